@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-const moduleTests = '{common,runtime,app,fakes}/**/*.test.ts';
+const moduleTests = '{common,machine,runtime,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 
 const flow = {
@@ -22,7 +22,7 @@ export default defineConfig({
       {
         test: { name: 'modules', include: [moduleTests], exclude: [mockingTests], isolate: false, testTimeout: 30_000 },
       },
-      { test: { name: 'mocks', include: [`{common,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
+      { test: { name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
       { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },
       { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
     ],

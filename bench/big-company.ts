@@ -1,6 +1,6 @@
 import { humanId, newId } from '../common/ids.ts';
 import { foldText } from '../common/text/fold-text.ts';
-import { minuteMs } from '../common/time/durations.ts';
+import { minuteMs, secondMs } from '../common/time/durations.ts';
 import { ensureUserNumber } from '../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../runtime/numbers/new-record-id.ts';
 import type { Database } from '../runtime/storage/database.ts';
@@ -42,6 +42,15 @@ export function fillBigCompany(db: Database, size = bigCompanySize, now = Date.n
       UPDATE members SET read_seq = (SELECT last_seq FROM conversations WHERE id = conversation_id);`);
     const tasks = Array.from({ length: size.tasks }, (_, n) => addTask(db, n, chats[n % chats.length]!, start));
     return { agents, chats: chats.map(({ id }) => id), tasks };
+  });
+}
+
+/** Fills an empty chat with read lines. */
+export function addLines(db: Database, chat: { id: string; agent: string }, count: number, now: number): void {
+  db.tx(() => {
+    for (let n = 1; n <= count; n++) addMessage(db, chat, n, sentence(n, 8 + (n % 30)), now - (count - n) * secondMs);
+    db.run('UPDATE conversations SET last_seq = ?, last_message_at = ? WHERE id = ?', [count, now, chat.id]);
+    db.run('UPDATE members SET read_seq = ? WHERE conversation_id = ?', [count, chat.id]);
   });
 }
 

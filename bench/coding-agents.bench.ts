@@ -8,7 +8,7 @@ import type { Message } from '../common/records/message.ts';
 import { ModelServer } from '../fakes/model-server/model-server.ts';
 import type { EngineResult } from '../runtime/engines/contract/engine-request.ts';
 import { anAccount } from '../runtime/models/accounts/account.test-support.ts';
-import { runHelperCall } from '../runtime/models/calls/run-helper-call.ts';
+import { runHelperCall } from '../runtime/models/helper-calls/run-helper-call.ts';
 import type { Services } from '../runtime/services.ts';
 import { geminiPeer } from '../tests/peers/acp/gemini-peer.ts';
 import { claudePeer } from '../tests/peers/claude/claude-peer.ts';

@@ -1,9 +1,9 @@
 import { closeSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClock } from '../common/time/clock.ts';
+import { writeFileAtomic } from '../machine/files/write-file-atomic.ts';
 import { EventBus } from '../runtime/storage/event-bus.ts';
 import { SettingsStore } from '../runtime/storage/settings/settings-store.ts';
-import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';
 import { medianTime, report } from './measure.ts';
 import { withFolder } from './with-runtime.ts';
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import type { AppFacts, HostAdapter, HostNotice, PowerEvent } from '../runtime/storage/host/host-adapter.ts';
-import type { HostMedia } from '../runtime/storage/host/host-media.ts';
+import type { AppFacts, HostAdapter, HostNotice, PowerEvent } from '../common/desktop/host-adapter.ts';
+import type { HostMedia } from '../common/desktop/host-media.ts';
 import { seal, unseal } from '../runtime/storage/host/seal.ts';
 
 /** One key for the process, as a keychain outlives the runtimes that use it. */

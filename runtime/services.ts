@@ -1,10 +1,13 @@
+import type { HostAdapter } from '../common/desktop/host-adapter.ts';
 import type { Clock } from '../common/time/clock.ts';
+import type { Log } from '../machine/log/log.ts';
+import type { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
+import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
-import type { UploadStaging } from './devices/upload-staging.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { FeedbackService } from './feedback/feedback-service.ts';
@@ -19,6 +22,7 @@ import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { LocalSpeech } from './media/speech/local-speech.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
+import type { UploadStaging } from './media/store/upload-staging.ts';
 import type { Subconscious } from './memory/companion/subconscious.ts';
 import type { KnowledgeFinder } from './memory/finder/knowledge-finder.ts';
 import type { KnowledgeService } from './memory/knowledge/knowledge-service.ts';
@@ -63,10 +67,7 @@ import type { SplitService } from './splits/split-service.ts';
 import type { DataPaths } from './storage/data-paths.ts';
 import type { Database } from './storage/database.ts';
 import type { EventBus } from './storage/event-bus.ts';
-import type { HostAdapter } from './storage/host/host-adapter.ts';
 import type { KvStore } from './storage/kv-store.ts';
-import type { Log } from './storage/log/log.ts';
-import type { ProcessSupervisor } from './storage/processes/process-supervisor.ts';
 import type { SettingsStore } from './storage/settings/settings-store.ts';
 import type { Scheduler } from './tasks/schedules/scheduler.ts';
 import type { WakeQueue } from './tasks/wakes/wake-queue.ts';
@@ -79,8 +80,9 @@ import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
-import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { RamGate } from './turns/ram-gate/ram-gate.ts';
+import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
@@ -107,6 +109,7 @@ export interface Services {
   rootWatcher: DataFolderWatcher;
   settings: SettingsStore;
   numbers: Numbers;
+  pcs: CompanyPcs;
 
   security: SecurityGate;
   secrets: SecretVault;
@@ -176,7 +179,8 @@ export interface Services {
   apps: ConnectorsService;
   devices: DeviceMesh;
 
-  memoryGate: MemoryGate;
+  ramGate: RamGate;
+  turns: RunningTurns;
   dispatcher: Dispatcher;
   workStop: WorkStopSwitch;
 

@@ -24,7 +24,7 @@ test('a key is refused, taken, revoked and limited, and is never seen again afte
   const connection = { provider: 'anthropic', baseUrl: server.baseUrl, apiKey: key } as const;
 
   await expect(runtime.call('accounts.test', connection)).rejects.toThrow(
-    'The provider did not accept this API key. Add a working key in Settings › AI.',
+    'The provider did not accept this API key. Add a working key in Settings › Models.',
   );
   const added = await runtime.call('accounts.add', connection);
   const { id } = added;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../common/json.ts';
 import type { KnowledgeItem } from '../common/records/knowledge.ts';
-import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';
+import { writeFileAtomic } from '../machine/files/write-file-atomic.ts';
 import { talkToModel } from './support/talk-to-model.ts';
 import { tempFolder } from './support/temp-folder.ts';
 

@@ -3,7 +3,7 @@ import { chmodSync, copyFileSync, existsSync, readFileSync, statSync, writeFileS
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appVersion } from '../common/version.ts';
-import { readRuntimeJson } from '../runtime/storage/runtime-json.ts';
+import { readRuntimeJson } from '../machine/companies/runtime-json.ts';
 import { projectDir, runtimeCli } from '../scripts/folders.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { tempFolder } from './support/temp-folder.ts';

@@ -1,6 +1,6 @@
 import './tokens.css';
 import './base.css';
-import { bootUi } from './foundation/boot/boot-ui.tsx';
+import { bootUi } from './boot/boot-ui.tsx';
 
 try {
   bootUi();

@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import { readEnum, readString } from '../fields/params.ts';
-import { approvalChoices, type SecurityRequestView } from '../records/security-request.ts';
+import { requestChoices, type SecurityRequestView } from '../records/security-request.ts';
 import { securityModes } from '../security/security-settings.ts';
 import {
   maxSecurityTextChars,
@@ -39,7 +39,7 @@ export const securityMethods = {
   'security.requests': method<SecurityRequestView[]>().takes("The steps that wait for the person's permission."),
   'security.answer': method().takesOnly("The person's answer to a security request.", {
     id: is.id,
-    answer: is.oneOf(approvalChoices).unlisted('maybe'),
+    answer: is.oneOf(requestChoices).unlisted('maybe'),
   }),
   'security.apps': method<string[]>().takes('The apps that have a window on this PC now.'),
 };

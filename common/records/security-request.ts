@@ -1,8 +1,8 @@
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 
-export const approvalChoices = ['once', 'setting', 'place', 'decline'] as const;
+export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
 
-export type ApprovalChoice = (typeof approvalChoices)[number];
+export type RequestChoice = (typeof requestChoices)[number];
 
 /** What the person may open for good: a real folder path, a normalised host or an app key. */
 export interface RequestPlace {
@@ -27,14 +27,14 @@ export const securityOrigin = { source: 'security', label: 'Security request' };
 
 type Asked = Pick<SecurityRequestView, 'capability' | 'place'>;
 
-export function approvalLabel({ capability, place }: Asked, choice: ApprovalChoice): string {
+export function choiceLabel({ capability, place }: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
   return `Always: ${choice === 'place' ? place?.value : permissionLabels[capability]}`;
 }
 
-export function approvalOptions(request: Asked): { value: ApprovalChoice; label: string }[] {
-  return approvalChoices
+export function requestOptions(request: Asked): { value: RequestChoice; label: string }[] {
+  return requestChoices
     .filter((value) => value !== 'place' || request.place)
-    .map((value) => ({ value, label: approvalLabel(request, value) }));
+    .map((value) => ({ value, label: choiceLabel(request, value) }));
 }

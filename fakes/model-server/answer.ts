@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../common/json.ts';
 import { type ModelRequest, tokensOf } from './model-request.ts';
 import { refuse, sendJson } from './refuse.ts';
+import type { ChatManner } from './services/service.ts';
 import type { Step, StopReason, Usage } from './steps.ts';
 import type { AnswerWriter, Part, Wire } from './wires/wire.ts';
 
@@ -24,8 +25,14 @@ export class Answer {
     private readonly request: ModelRequest,
     private readonly response: ServerResponse,
     steps: Step[],
+    private readonly manner: ChatManner = {},
   ) {
     this.#steps = steps.map((step) => (typeof step === 'string' ? { text: step } : step));
+    const first = this.#steps.findIndex((step) => 'reasoning' in step || 'text' in step || 'tool' in step);
+    const spoken = this.#steps[first];
+    if (spoken && !('reasoning' in spoken) && manner.thinks?.(request.body)) {
+      this.#steps.splice(first, 0, { reasoning: 'Let me think.' });
+    }
     this.#streams = request.body.stream === true || request.path.endsWith(':streamGenerateContent');
   }
 
@@ -69,11 +76,12 @@ export class Answer {
   }
 
   #callPart({ tool, id, namespace }: { tool: string; id?: string; namespace?: string }, custom = false): Part {
+    const count = `${this.id}_${++this.#calls}`;
     return {
       kind: 'call',
       custom,
       namespace,
-      id: id ?? `call_${this.id}_${++this.#calls}`,
+      id: id ?? this.manner.callId?.(count) ?? `call_${count}`,
       name: tool.replaceAll('.', '__'),
     };
   }
@@ -93,10 +101,16 @@ export class Answer {
 
   #writer(): AnswerWriter {
     if (this.#opened) return this.#opened;
-    const { id, request, response } = this;
-    if (this.#streams) response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
-    const send = (data: JsonObject | '[DONE]') => this.#streams && response.write(eventText(data));
-    return (this.#opened = this.wire.writer({ id, body: request.body, usage: this.#usage(), send }));
+    const { id, response, manner } = this;
+    const { body } = this.request;
+    const { wholeCalls, opening, dress } = manner;
+    if (this.#streams) {
+      response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
+      if (opening) response.write(opening);
+    }
+    const send = (data: JsonObject | '[DONE]') =>
+      this.#streams && response.write(eventText(dress && data !== '[DONE]' ? dress(data, body) : data));
+    return (this.#opened = this.wire.writer({ id, body, usage: this.#usage(), wholeCalls, send }));
   }
 
   #usage(): Usage {

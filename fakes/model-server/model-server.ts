@@ -14,11 +14,14 @@ import { ModelShelf, type ServedModel } from './model-shelf.ts';
 import type { PlanUsage } from './plan-endpoint.ts';
 import { planHeaders, planPath, planRefusal } from './plan-endpoint.ts';
 import { refuse, sendJson } from './refuse.ts';
+import type { Service } from './services/service.ts';
+import { type ServiceName, services } from './services/services.ts';
 import type { Refusal, Reply, Responder } from './steps.ts';
 import { chatWire } from './wires/chat.ts';
 import { geminiWire } from './wires/gemini.ts';
 import { messagesWire } from './wires/messages.ts';
 import { responsesWire } from './wires/responses.ts';
+import type { Wire } from './wires/wire.ts';
 
 export const fakeModelKey = 'sk-fake-0123456789abcdefghijklmnop';
 
@@ -33,6 +36,8 @@ const wireAt: Record<string, ModelRequest['wire']> = {
 
 export interface ModelServerOptions {
   port?: number;
+  /** Whose rules it enforces, and in whose manner it answers. Without one it forgives what real services refuse. */
+  service?: ServiceName;
   /** The keys that it accepts. An empty list asks for none, like a local server. */
   keys?: string[];
   models?: ServedModel[];
@@ -70,13 +75,16 @@ export class ModelServer {
       refuse(response, chatWire, { status: 500, message: errorText(error) }),
     );
   });
+  readonly #service?: Service;
   #port = 0;
   #taken = 0;
 
   private constructor(private readonly options: ModelServerOptions) {
     this.keys = options.keys ?? [fakeModelKey];
     this.respond = options.respond;
-    this.shelf = new ModelShelf(options.models ?? ['fake-model'], options.contextTokens ?? 1_048_576);
+    this.#service = options.service && services[options.service];
+    const models = options.models ?? this.#service?.models ?? ['fake-model'];
+    this.shelf = new ModelShelf(models, options.contextTokens ?? 1_048_576);
   }
 
   static async start(options: ModelServerOptions = {}): Promise<ModelServer> {
@@ -125,7 +133,7 @@ export class ModelServer {
     const http = await readRequest(incoming, response);
     this.traffic.push(http);
     const wireName = http.method === 'POST' ? wireAt[http.path.split(/[/:]/).at(-1) ?? ''] : undefined;
-    const wire = wires[wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat')];
+    const wire = this.#wire(wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat'));
     const isPlan = http.path === planPath;
     if (isPlan) for (const header of planHeaders(this.planUsage)) response.setHeader(...header);
     const refusal = this.intercept?.(http) ?? this.#keyRefusal(http) ?? (isPlan ? planRefusal(http) : undefined);
@@ -141,7 +149,12 @@ export class ModelServer {
     const id = String(this.requests.push(request));
     this.#arrivals.emit('request');
     const reply = this.#requestRefusal(request) ?? (await this.#replyTo(request));
-    await new Answer(id, wire, request, response, [reply].flat()).play();
+    await new Answer(id, wire, request, response, [reply].flat(), this.#service?.manner).play();
+  }
+
+  #wire(name: ModelRequest['wire']): Wire {
+    const { errorBody = wires[name].errorBody } = this.#service ?? {};
+    return { ...wires[name], errorBody };
   }
 
   #serveDecision(http: HttpRequest, response: ServerResponse): void {
@@ -157,11 +170,14 @@ export class ModelServer {
 
   #keyRefusal({ key = '' }: HttpRequest): Refusal | undefined {
     if (this.keys.length === 0 || this.keys.includes(key)) return undefined;
+    if (this.#service?.badKey) return this.#service.badKey;
     // Real providers quote the key too, so whoever shows this text is caught.
     return { status: 401, message: `Incorrect API key provided: ${key}` };
   }
 
   #requestRefusal(request: ModelRequest): Refusal | undefined {
+    const broken = this.#service?.rules.find((rule) => rule.isBroken(request));
+    if (broken) return broken.refusal;
     const fault = conversationFault(request);
     if (fault) return { status: 400, message: fault };
     const [held, needed] = [this.options.contextTokens, tokensOf(request.raw)];

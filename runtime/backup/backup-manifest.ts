@@ -2,8 +2,8 @@ import { lstatSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../common/json.ts';
+import { readJsonFile } from '../../machine/files/read-json-file.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
-import { readJsonFile } from '../storage/text-files/read-json-file.ts';
 
 /** What makes a folder a complete backup. */
 export interface BackupManifest {

@@ -1,7 +1,7 @@
 import type { RuntimeEvents } from '../../common/events.ts';
 import type { CalendarEntry } from '../../common/records/calendar-entry.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 
 /** An entry that was added or changed, or the id of one that left. */
 export type CalendarChange = CalendarEntry | { removed: string };

@@ -4,9 +4,8 @@ import type { CalendarSource, CalendarSourceView, SourceKind } from '../../commo
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
-import { guarded, guardedAsync } from '../storage/log/log.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
 import { addCaldavAccount, type CaldavAccount } from './caldav/add-caldav-account.ts';
@@ -52,7 +51,7 @@ export class CalendarSources {
     const parts: ProviderParts = {
       sources,
       entries: mirror.entries,
-      selfPc: () => new DeviceStore(db).self()?.id ?? 'this-pc',
+      selfPc: () => services.pcs.self()?.id ?? 'this-pc',
       zone: () => personZone(services),
       changed: () => this.#changed(),
       connected: (id) => void this.#reader.read(id, 'connect', true),

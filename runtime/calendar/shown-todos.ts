@@ -1,7 +1,7 @@
 import type { Task } from '../../common/records/task.ts';
 import { dayMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { personZone } from '../storage/person-zone.ts';
 import type { CalendarAnnouncer } from './calendar-announcer.ts';
 import type { CalendarRepo } from './store/calendar-repo.ts';

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SourceKind } from '../../common/records/calendar-source.ts';
-import { HttpFailure } from '../outside/http-json.ts';
+import { HttpFailure } from '../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 
 const kindLabels: Record<SourceKind, string> = {

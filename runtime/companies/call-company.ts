@@ -1,10 +1,10 @@
 import { type ErrorCode, isErrorCode, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject, asText, isPlainObject, tryParseJson } from '../../common/json.ts';
 import { mebibyte } from '../../common/sizes.ts';
-import { isTimedOut, timeLimit } from '../models/calls/helper-deadline.ts';
+import { runningCompany } from '../../machine/companies/runtime-json.ts';
+import { isTimedOut, timeLimit } from '../models/helper-calls/helper-deadline.ts';
 import { streamFetch } from '../models/http/stream-fetch.ts';
-import { bytesWithin } from '../outside/bytes-within.ts';
-import { runningCompany } from '../storage/runtime-json.ts';
+import { bytesWithin } from '../net/outgoing/bytes-within.ts';
 
 /** A tool's result with its pictures, and then some. */
 const maxAnswerBytes = 64 * mebibyte;

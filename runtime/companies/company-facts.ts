@@ -3,21 +3,13 @@ import { asObject, asObjects, asText } from '../../common/json.ts';
 import type { Company, CompanyFacts, CompanyView } from '../../common/records/company.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { secondMs } from '../../common/time/durations.ts';
-import { linkRole } from '../devices/link-role.ts';
+import { listCompanies } from '../../machine/companies/companies.ts';
+import { runningCompany } from '../../machine/companies/runtime-json.ts';
 import { linkedPcs } from '../devices/linked-pcs.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
-import { runningCompany } from '../storage/runtime-json.ts';
 import { callCompany } from './call-company.ts';
-import { listCompanies } from './companies.ts';
 
 const answerMs = 3 * secondMs;
-
-/** On an employee's PC the company's data is that of the firm which the person works for. */
-export function companyRole({ db }: Pick<Services, 'db'>): 'owner' | 'employee' {
-  const isEmployer = (device: Parameters<typeof linkRole>[0]) => linkRole(device) === 'employer';
-  return new DeviceStore(db).list({ kinds: ['pc'] }).some(isEmployer) ? 'employee' : 'owner';
-}
 
 /** This PC's companies, with what this one knows of itself. */
 export function companiesHere(services: Services): CompanyView[] {
@@ -27,7 +19,7 @@ export function companiesHere(services: Services): CompanyView[] {
 }
 
 function factsHere(services: Services): CompanyFacts {
-  const role = companyRole(services);
+  const role = services.pcs.hasEmployer() ? 'employee' : 'owner';
   const title = role === 'employee' ? `Employee · ${services.settings.get().profile.name}` : undefined;
   return dropUndefined({ role, title, linkedPcs: linkedPcs(services), start: services.host.app.start });
 }

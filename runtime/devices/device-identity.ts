@@ -1,15 +1,15 @@
 import type { KeyObject } from 'node:crypto';
+import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { newId } from '../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { Device } from '../../common/records/device.ts';
 import type { Clock } from '../../common/time/clock.ts';
+import type { Log } from '../../machine/log/log.ts';
 import type { Database } from '../storage/database.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { sha256Hex, toBase64Url } from '../storage/devices/encodings.ts';
 import { signData } from '../storage/devices/keys.ts';
-import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import { KvStore } from '../storage/kv-store.ts';
-import type { Log } from '../storage/log/log.ts';
 import { computerName } from './computer-name.ts';
 import { IdentityKeyUnavailable } from './identity-key-unavailable.ts';
 import { type DeviceKey, newSealedKey, openSealedKey } from './sealed-key.ts';

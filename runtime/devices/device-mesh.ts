@@ -1,13 +1,11 @@
 import type { WebSocket } from 'ws';
 import type { SentNotice } from '../../common/notices.ts';
-import type { Device } from '../../common/records/device.ts';
 import type { LinkRole } from './link-role.ts';
 
 /** What the runtime needs of the links to other devices so far. The mesh itself is not built yet. */
 export interface DeviceMesh {
   /** Pushes a notice to the owner's devices that are linked to other PCs. */
   relayNotice(notice: SentNotice): Promise<void>;
-  self(): Device | undefined;
   /** Runs the handshake on a socket that another PC opened. */
   accept(socket: WebSocket, remote: string): Promise<void>;
   /** The socket is about to be cut for its silence. */
@@ -15,8 +13,6 @@ export interface DeviceMesh {
   isOnline(deviceId: string): boolean;
   /** It runs an older version, and is linked only for its update. */
   isOutdated(deviceId: string): boolean;
-  /** The linked PCs that are the person's own, as against a colleague's. */
-  ownPcIds(): string[];
   call(
     deviceId: string,
     method: string,

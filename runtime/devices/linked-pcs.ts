@@ -2,7 +2,6 @@ import { dropUndefined } from '../../common/columns.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 
 interface LinkedPc {
   n?: number;
@@ -11,10 +10,9 @@ interface LinkedPc {
 }
 
 /** The company's other PCs, as agents are told of them. */
-export function linkedPcs({ db, devices }: Services): LinkedPc[] {
-  return new DeviceStore(db)
-    .list({ kinds: ['pc'] })
-    .filter(({ self, revokedAt, status }) => !self && !revokedAt && status !== 'revoked' && status !== 'pairing')
+export function linkedPcs({ pcs, devices }: Services): LinkedPc[] {
+  return pcs
+    .linked()
     .map(({ id, n, name }) =>
       dropUndefined({ n, name: cleanName(name), online: ifBuilt(devices)?.isOnline(id) ?? false }),
     );

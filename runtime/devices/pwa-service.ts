@@ -1,23 +1,20 @@
 import type { Device } from '../../common/records/device.ts';
 import type { DeviceScope } from '../../common/rpc.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { DeviceTokens } from '../storage/devices/device-tokens.ts';
 
 /** The owner's phones and browsers. So far it only checks their tokens; pairing and web push are not built yet. */
 export class PwaService {
   readonly #tokens: DeviceTokens;
-  readonly #devices: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'pcs'>) {
     this.#tokens = new DeviceTokens(services.db, services.clock);
-    this.#devices = new DeviceStore(services.db);
   }
 
   authenticate(token: string): DeviceScope | undefined {
     const device = this.#deviceOf(token);
     if (!device || isRevoked(device)) return undefined;
-    this.#devices.seen(device.id, device.status, this.services.clock.now());
+    this.services.pcs.store.seen(device.id, device.status, this.services.clock.now());
     return { kind: 'device', deviceId: device.id };
   }
 
@@ -27,7 +24,7 @@ export class PwaService {
 
   #deviceOf(token: string): Device | undefined {
     const caller = this.#tokens.authenticate(token);
-    return caller && this.#devices.get(caller.deviceId);
+    return caller && this.services.pcs.store.get(caller.deviceId);
   }
 }
 

@@ -4,6 +4,11 @@ export type Masker = (text: string) => string;
 
 const maxDepth = 64;
 
+/** The value itself, or nothing where masking would change it: half of a signed text is worth nothing. */
+export function withoutSecrets<T>(value: T, mask: Masker): T | undefined {
+  return JSON.stringify(maskStrings(value, mask)) === JSON.stringify(value) ? value : undefined;
+}
+
 /** A copy with every string masked. What lies in a cycle or absurdly deep is left out, so that nothing passes unmasked. */
 export function maskStrings<T>(value: T, mask: Masker): T {
   const above = new Set<unknown>();

@@ -57,7 +57,14 @@ function maskError(result: EngineResult, mask: Mask): EngineResult {
 
 function maskPast(message: PastMessage, mask: Mask): PastMessage {
   if (message.role === 'user') return { ...message, parts: mask(message.parts) };
-  return { ...message, text: mask(message.text), calls: message.calls.map((call) => maskCall(call, mask)) };
+  const { text, calls, kept } = message;
+  const isClean = JSON.stringify(mask(kept)) === JSON.stringify(kept);
+  return {
+    ...message,
+    text: mask(text),
+    calls: calls.map((call) => maskCall(call, mask)),
+    kept: isClean ? kept : undefined,
+  };
 }
 
 function maskCall<Call extends Pick<TraceCall, 'args' | 'output'>>(call: Call, mask: Mask): Call {

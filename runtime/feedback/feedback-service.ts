@@ -2,8 +2,8 @@ import type { FeedbackStatus, ReceiverSetup, ReportContext } from '../../common/
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guardedAsync } from '../storage/log/log.ts';
 import { companyLabel } from './company-label.ts';
 import { FeedbackInbox } from './inbox/feedback-inbox.ts';
 import { type SetupRequest, setupFeedbackReceiver } from './inbox/setup-feedback-receiver.ts';

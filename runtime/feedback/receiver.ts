@@ -3,8 +3,8 @@ import { join, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { checkReceiver, type Receiver } from '../../common/feedback/receiver.ts';
 import { tryParseJson } from '../../common/json.ts';
+import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
-import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
 
 type Place = Pick<Services, 'paths' | 'host' | 'outside'>;
 

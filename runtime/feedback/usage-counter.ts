@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { documentsBase, type Receiver } from '../../common/feedback/receiver.ts';
 import { dayMs } from '../../common/time/durations.ts';
+import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
-import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
 import { readReceiver } from './receiver.ts';
 import { postJson } from './sending/cloud-request.ts';
 

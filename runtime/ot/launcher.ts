@@ -2,8 +2,8 @@ import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../common/attempt.ts';
+import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
-import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
 import { cliLauncherTexts } from './launcher-texts.ts';
 
 /** The build puts the client beside the runtime's own script. */

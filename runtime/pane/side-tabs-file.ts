@@ -9,12 +9,11 @@ import {
   type WorkspaceLayout,
 } from '../../common/records/side-tabs.ts';
 import { mebibyte } from '../../common/sizes.ts';
+import { readTextFile } from '../../machine/files/read-text-file.ts';
+import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
-import { guarded } from '../storage/log/log.ts';
-import { readTextFile } from '../storage/text-files/read-text-file.ts';
-import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
 import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
 import { spaceForPages } from './shared-form.ts';
 
@@ -52,7 +51,7 @@ export class SideTabsFile {
 
   /** This PC, as tab ids name it. */
   get deviceId(): string {
-    return new DeviceStore(this.services.db).self()?.id ?? '';
+    return this.services.pcs.self()?.id ?? '';
   }
 
   sharedSideTabs(): SideTabs {

@@ -2,16 +2,16 @@ import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
+import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
-import { checkNoApprovalTodo } from './approvals/approval-todo.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
-import { personName } from './gate/names.ts';
 import { providerAddresses, rewritesProviders } from './moves-keys.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
+import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 
 export interface CheckedCall {
@@ -31,7 +31,7 @@ export async function agentCallCheck(
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
-  for (const { id } of work.tasks) checkNoApprovalTodo(services, id);
+  for (const { id } of work.tasks) checkNoRequestTodo(services, id);
   if (agentId) checkPrivateWork(services, work);
   const need =
     answerNeed(services, work, agentId) ?? (typeof declared === 'function' ? declared(params, agentId) : declared);

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
-import { tokensEqual } from '../devices/http/bearer-token.ts';
+import { tokensEqual } from '../net/incoming/bearer-token.ts';
 
 // Every agent holds the launch token, so a proof made from that could be forged. This key never leaves the process.
 const key = randomBytes(32);

@@ -3,7 +3,7 @@ import type { ChangeAuthor } from '../../common/records/security-change.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { isLiveAgentId } from '../org/member-ids.ts';
 import type { Services } from '../services.ts';
-import { agentName } from './gate/names.ts';
+import { agentName } from './gate/gate-names.ts';
 
 /** The agent that may change a Trust AI agreement under its own name; "forbidden" for every other caller. */
 export function agentSessionOf({ scope, services }: { scope: CallerScope; services: Services }): ChangeAuthor {

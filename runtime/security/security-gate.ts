@@ -1,30 +1,28 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { ApprovalChoice, SecurityRequestView } from '../../common/records/security-request.ts';
+import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import type { GatePlaces } from './agent-places.ts';
-import { answerOption } from './approvals/answer-option.ts';
-import { Approvals } from './approvals/approvals.ts';
 import { callerScopeNow } from './caller.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
+import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
 import { closedText } from './gate/gate-texts.ts';
-import { gateNames } from './gate/names.ts';
-import { whereFrom } from './gate/open-request.ts';
-import { answerRequest, releaseOpened } from './gate/settle-requests.ts';
-import { postBlockedLine } from './gate/tell-outcome.ts';
-import { waitForPerson } from './gate/wait-for-person.ts';
+import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
+import { waitForPerson, whereFrom } from './requests/ask-person.ts';
+import { PendingRequests } from './requests/pending-requests.ts';
+import { postBlockedLine } from './requests/tell-outcome.ts';
 import { securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
 const appOpenMs = 120_000;
 
 /** Every step of an agent that the security settings govern passes here: it runs, waits for the person or is refused. */
 export class SecurityGate {
-  readonly #approvals: Approvals;
+  readonly #pending: PendingRequests;
   readonly #places: GatePlaces;
   readonly #onceApps = new Map<string, number>();
 
@@ -32,7 +30,7 @@ export class SecurityGate {
     private readonly services: Services,
     private readonly waitMs = 120_000,
   ) {
-    this.#approvals = new Approvals(services.kv, services.clock);
+    this.#pending = new PendingRequests(services.kv, services.clock);
     this.#places = { ...services.paths, ownApp: appKey(win32.basename(services.host.app.executable)) };
   }
 
@@ -63,7 +61,7 @@ export class SecurityGate {
       if (verdict !== 'ask' || covered) continue;
       const asked = { ...request, capability };
       const waiting = { bySecure: this.bySecure(request, 'ask'), waitMs: this.waitMs };
-      const { outcome, text } = await waitForPerson(this.services, this.#approvals, asked, waiting);
+      const { outcome, text } = await waitForPerson(this.services, this.#pending, asked, waiting);
       if (outcome === 'waiting') this.#giveBack(allowedOnce.filter((one) => one.fingerprint !== fingerprint));
       if (outcome === 'waiting' || outcome === 'decline' || outcome === 'spent') return { ok: false, text };
       if (outcome === 'once') allowedOnce.push(asked);
@@ -74,15 +72,15 @@ export class SecurityGate {
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
-  answer(requestId: string, given: ApprovalChoice): void {
+  answer(requestId: string, given: RequestChoice): void {
     const choice = answerOption(callerScopeNow(), given);
-    const { place } = answerRequest(this.services, this.#approvals, requestId, choice);
+    const { place } = answerRequest(this.services, this.#pending, requestId, choice);
     if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
   }
 
   /** Oldest first. */
   requests(): SecurityRequestView[] {
-    return this.#approvals
+    return this.#pending
       .list()
       .map(({ id, agentId, agentName, at, capability, summary, place, chatId }) =>
         dropUndefined({ id, agentId, agentName, at, capability, summary, place, chatId }),
@@ -92,10 +90,10 @@ export class SecurityGate {
   /** Gives the function that ends the following. */
   follow(): () => void {
     const { bus, log } = this.services;
-    const release = () => releaseOpened(this.services, this.#approvals);
+    const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#approvals.reload())];
+    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#pending.reload())];
     return () => {
       for (const off of offs) off();
     };
@@ -130,7 +128,7 @@ export class SecurityGate {
 
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */
   #giveBack(allowedOnce: GateRequest[]): void {
-    for (const { agentId, fingerprint } of allowedOnce) this.#approvals.grant(agentId, fingerprint);
+    for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
   }
 
   #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {

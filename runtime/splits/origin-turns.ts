@@ -1,6 +1,6 @@
 import { humanId } from '../../common/ids.ts';
 import type { SplitGroup } from '../../common/records/split.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { wakeForUnread } from './origin-wakes.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { stopParts } from './parts/stop-parts.ts';
@@ -38,7 +38,7 @@ export function endOriginTurn(
 export function startGroup(core: SplitCore, runner: PartRunner, group: SplitGroup): void {
   const { services, store, now } = core;
   const origin = services.runs.get(group.parentRunId);
-  const live = services.dispatcher.activity().find(({ runId }) => runId === group.parentRunId);
+  const live = services.turns.activity().find(({ runId }) => runId === group.parentRunId);
   const find = () => parentSessionAt(services, group, origin, live);
   const parentSession = guarded(services.log, "the origin's session was not found", find, { groupId: group.id });
   store.updateGroup(group.id, { status: 'running', startedAt: now, parentSession });

@@ -1,14 +1,14 @@
 import type { SplitGroup, SplitPart, SplitPartStatus } from '../../common/records/split.ts';
 import { hasEnded } from '../../common/records/split.ts';
 import { cutText } from '../../common/text/cut-text.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { fullOrigin } from './full-origin.ts';
 import type { SplitCore } from './split-core.ts';
 
 const noteChars = 6000;
 const wayBack = 'are in this turn\'s input under "Split results": I merge them.';
 
-/** All wakes of one group fold into one. */
+/** All wakes of one group become one. */
 function keyOf({ id }: SplitGroup): string {
   return `splits:${id}`;
 }

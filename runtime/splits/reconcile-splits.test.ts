@@ -52,7 +52,7 @@ test('a turn that the person stopped while it took the results in does not come 
   await origin.end('My part is on it.');
   await (await next()).end('The Ritz');
   await next();
-  await services.dispatcher.interrupt(ben);
+  await services.turns.interrupt(ben);
   services.splits.reconcile([]);
   expect([states(group), services.wakes.list(ben)]).toEqual(['settled: done', []]);
 });

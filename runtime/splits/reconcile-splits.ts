@@ -2,7 +2,7 @@ import { humanId } from '../../common/ids.ts';
 import type { SplitPart } from '../../common/records/split.ts';
 import { hasEnded } from '../../common/records/split.ts';
 import { splitIdOf } from '../../common/threads.ts';
-import { guardedAsync } from '../storage/log/log.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
 import { startGroup } from './origin-turns.ts';
 import { hasOriginWake, wakeForUnread } from './origin-wakes.ts';

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';

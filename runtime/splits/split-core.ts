@@ -1,8 +1,8 @@
 import type { SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
 import { splitThread } from '../../common/threads.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
 import { forgetNotes } from './parts/part-notes.ts';
 import { SplitStore } from './split-store.ts';

@@ -18,7 +18,7 @@ test('parts start when the turn that split ends, build on each other, and come b
   const [hotels, trains] = [await next(), await next()];
   expect(states(group)).toBe('running: running running pending pending');
   expect(hotels.text).toMatch(/My part #1 of 4 – Hotels\nDo Hotels\nI bring back: three names/);
-  expect(services.dispatcher.activity()).toMatchObject([{ split: { idx: 1, of: 4, title: 'Hotels' } }, {}]);
+  expect(services.turns.activity()).toMatchObject([{ split: { idx: 1, of: 4, title: 'Hotels' } }, {}]);
 
   await hotels.end('The Ritz');
   const merging = await next();
@@ -63,7 +63,7 @@ test('a wait ends early for an important line, and after a failed turn the resul
   const call = waitFor(group);
   const [hotels, trains] = [await next(), await next()];
   await hotels.end('The Ritz');
-  void services.dispatcher.urgent(ben, room);
+  void services.turns.urgent(ben, room);
   expect(await call).toMatchObject({
     ended: 'early',
     text: expect.stringMatching(/My parts that still work come back/),
@@ -80,13 +80,13 @@ test('the stop of a turn reaches the parts that it waits for, and those that wer
   const later = split(['Food']);
   const call = waitFor(waiting);
   const hotels = await next();
-  await services.dispatcher.interrupt(ben);
+  await services.turns.interrupt(ben);
   expect(await call).toMatchObject({ ended: 'stopped' });
   expect([states(waiting), states(later)]).toEqual(['stopped: stopped stopped', 'stopped: stopped']);
   expect(stored(later).splits[0]?.error).toBe('Not started: the person stopped the turn that split.');
   expect([hotels.signal.aborted, origin.signal.aborted]).toEqual([true, true]);
   await settled();
-  expect([services.dispatcher.activity(), services.wakes.list(ben)]).toEqual([[], []]);
+  expect([services.turns.activity(), services.wakes.list(ben)]).toEqual([[], []]);
   attempts.length = 0;
 });
 
@@ -111,7 +111,7 @@ test('parts stop with all agent work, with their agent and with their chat, and 
     'Stopped: Ben was paused.',
     'Stopped: the chat it was split in was deleted.',
   ]);
-  expect([services.dispatcher.activity(), attempts]).toEqual([[], []]);
+  expect([services.turns.activity(), attempts]).toEqual([[], []]);
 });
 
 test('an agent that stops its own parts still hears of them; whoever else does ends the group', async () => {

@@ -1,7 +1,7 @@
 import { humanId } from '../../common/ids.ts';
 import type { SplitGroup } from '../../common/records/split.ts';
 import { livePartStatuses } from '../../common/records/split.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { endGroup, stopParts } from './parts/stop-parts.ts';
 import type { SplitCore } from './split-core.ts';

@@ -1,8 +1,9 @@
 import type { PeerMode } from '../../common/settings/choices.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
-import { bindAddressFor } from '../devices/http/addresses.ts';
+import { bindAddressFor } from '../net/incoming/addresses.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
 import { defaultPort } from '../server/http/listener.ts';
@@ -10,7 +11,6 @@ import { StaticUi } from '../server/http/static/static-ui.ts';
 import { dropInstall } from '../server/notices/install-follow-up.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { RpcHub } from '../server/rpc/rpc-hub.ts';
-import { guarded } from '../storage/log/log.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { RestartPause } from './restart-pause.ts';
 import { systemExtras } from './system-extras.ts';

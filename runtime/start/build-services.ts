@@ -1,11 +1,11 @@
 import { errorText } from '../../common/errors.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
+import type { Log } from '../../machine/log/log.ts';
 import type { DeviceIdentity } from '../devices/device-identity.ts';
 import type { Services } from '../services.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
-import type { Log } from '../storage/log/log.ts';
 import { openCompanyData } from './open-company-data.ts';
 import { runShutdownSteps } from './run-shutdown-steps.ts';
 import { type Ground, serviceBuilders } from './service-builders.ts';

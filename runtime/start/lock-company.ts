@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { readRuntimeJson, runtimeJsonFile } from '../storage/runtime-json.ts';
+import { readRuntimeJson, runtimeJsonFile } from '../../machine/companies/runtime-json.ts';
 
 /** Of two starts in the same instant, this lets one win. */
 const waitMs = 300;

@@ -1,5 +1,5 @@
+import type { PowerEvent } from '../../common/desktop/host-adapter.ts';
 import type { Services } from '../services.ts';
-import type { PowerEvent } from '../storage/host/host-adapter.ts';
 
 /** Timers stand still while the PC sleeps, so what fell due meanwhile is looked for at once. */
 export function onPowerEvent({ scheduler, accounts, calendarSources }: Services, event: PowerEvent): void {

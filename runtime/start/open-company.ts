@@ -1,3 +1,4 @@
+import { guarded } from '../../machine/log/log.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
@@ -10,7 +11,6 @@ import { storeStartNotice } from '../server/notices/start-notice.ts';
 import { sendUpdateNote } from '../server/notices/update-note.ts';
 import { startOldDataTakeover } from '../server/old-data/start-old-data-takeover.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { startCompanyPicture } from '../tasks/watch/picture/company-picture.ts';
 import { pictureModel } from '../tasks/watch/picture/picture-model.ts';
 import type { LeftOpen } from './reconcile.ts';

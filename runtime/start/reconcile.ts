@@ -1,7 +1,8 @@
 import { backoffTable } from '../../common/backoff.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
+import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
 
 export interface LeftOpen {
@@ -21,6 +22,7 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });
+  void finishRemovals(services);
   const checkInAt = services.clock.now() + backoffTable.quiet.first;
   for (const { id } of services.org.list()) armOpenWorkCheckIn(services, id, checkInAt);
   return { runIds };

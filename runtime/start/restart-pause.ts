@@ -1,4 +1,4 @@
-import type { Log } from '../storage/log/log.ts';
+import type { Log } from '../../machine/log/log.ts';
 
 interface RestartPauseDeps {
   ms?: number;

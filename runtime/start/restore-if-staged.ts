@@ -1,9 +1,9 @@
+import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { errorText } from '../../common/errors.ts';
+import type { Log } from '../../machine/log/log.ts';
 import { applyStagedRestore, HalfRestored } from '../backup/restore/apply-staged-restore.ts';
 import { hasStagedRestore } from '../backup/restore/restore-marker.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
-import type { HostAdapter } from '../storage/host/host-adapter.ts';
-import type { Log } from '../storage/log/log.ts';
 
 /**
  * A restore that waits in the data folder is applied before the data file opens. When it fails, the old company

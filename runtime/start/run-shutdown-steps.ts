@@ -1,5 +1,5 @@
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
-import { guardedAsync, type Log } from '../storage/log/log.ts';
+import { guardedAsync, type Log } from '../../machine/log/log.ts';
 
 export interface ShutdownStep {
   name: string;

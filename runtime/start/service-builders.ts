@@ -1,6 +1,9 @@
+import { guarded } from '../../machine/log/log.ts';
+import { RunningRecord } from '../../machine/processes/left-running.ts';
+import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
 import { buildApps } from '../connectors/build-apps.ts';
-import { buildUploadStagings } from '../devices/upload-staging.ts';
+import { CompanyPcs } from '../devices/company-pcs.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { FeedbackService } from '../feedback/feedback-service.ts';
@@ -15,6 +18,7 @@ import { OpenCopies } from '../media/opening/open-copies.ts';
 import { LocalSpeech } from '../media/speech/local-speech.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
+import { buildUploadStagings } from '../media/store/upload-staging.ts';
 import { Subconscious } from '../memory/companion/subconscious.ts';
 import { KnowledgeFinder } from '../memory/finder/knowledge-finder.ts';
 import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
@@ -59,10 +63,6 @@ import type { Services } from '../services.ts';
 import { buildSplits } from '../splits/build-splits.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
-import { guarded } from '../storage/log/log.ts';
-import { RunningRecord } from '../storage/processes/left-running.ts';
-import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
@@ -76,8 +76,9 @@ import { ToolRegistry } from '../tools/tool-registry.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
 import { ContextLedger } from '../turns/ledger/context-ledger.ts';
-import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
 import { WorkPresence } from '../turns/presence/work-presence.ts';
+import { buildRamGate } from '../turns/ram-gate/build-ram-gate.ts';
+import { RunningTurns } from '../turns/running-turns.ts';
 import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
 import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
@@ -117,6 +118,7 @@ export const serviceBuilders: ServiceBuilders = {
       stampIds: true,
     });
   },
+  pcs: (services) => new CompanyPcs(services),
 
   security: (services) => {
     trackSecurityChanges(services);
@@ -195,7 +197,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 
-  managedPaths: ({ db, clock }) => new ManagedPaths(db, clock, () => new DeviceStore(db).self()?.id ?? ''),
+  managedPaths: ({ db, clock, pcs }) => new ManagedPaths(db, clock, () => pcs.self()?.id ?? ''),
   engines: (services, { fakeEngine }) => createEngines(services, { fake: fakeEngine }),
   sessionSweeper: (services) => started(new SessionSweeper(services)),
 
@@ -225,14 +227,15 @@ export const serviceBuilders: ServiceBuilders = {
   planLoginProofs: (services) => new PlanLoginProofs(services),
 
   tools: (services) =>
-    registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),
+    registerBuiltinTools(new ToolRegistry(services, (call, state) => services.turns.setCall(call, state))),
   mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
   apps: buildApps,
   devices: () => notBuilt('devices'),
 
-  memoryGate: buildMemoryGate,
-  dispatcher: (services) => new Dispatcher(services, { memoryGate: services.memoryGate }),
+  ramGate: buildRamGate,
+  turns: (services) => new RunningTurns(services, services),
+  dispatcher: (services) => new Dispatcher(services),
   workStop: (services) => {
     const workStop = new WorkStopSwitch(services);
     workStop.restore();

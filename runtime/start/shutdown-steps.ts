@@ -1,5 +1,5 @@
+import { killGraceMs } from '../../machine/processes/tree-killer.ts';
 import type { Services } from '../services.ts';
-import { killGraceMs } from '../storage/processes/tree-killer.ts';
 import type { NetworkParts } from './build-network.ts';
 import type { ShutdownStep } from './run-shutdown-steps.ts';
 

@@ -1,5 +1,5 @@
-import { guarded } from '../storage/log/log.ts';
-import type { RuntimeLog } from '../storage/log/runtime-log.ts';
+import { guarded } from '../../machine/log/log.ts';
+import type { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import type { NetworkParts } from './build-network.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { runShutdownSteps } from './run-shutdown-steps.ts';

@@ -1,6 +1,7 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import { systemClock } from '../../common/time/clock.ts';
+import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { notBuilt } from '../not-built.ts';
 import { registerRepairRpc } from '../rpc/backup/register-repair-rpc.ts';
 import { registerSessionInfoRpc } from '../rpc/system/register-session-info-rpc.ts';
@@ -11,7 +12,6 @@ import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { makeDataPaths } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
-import { RuntimeLog } from '../storage/log/runtime-log.ts';
 import type { RuntimeHandle, StartOptions } from './start-runtime.ts';
 
 export type RepairHandle = Pick<RuntimeHandle, 'attach' | 'shutdown'>;

@@ -4,10 +4,9 @@ import type { PeerMode } from '../../common/settings/choices.ts';
 import { countOf } from '../../common/text/cut-text.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
-import type { Dispatcher } from '../turns/dispatcher.ts';
+import type { RunningTurns } from '../turns/running-turns.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { processStats, type StatsMemo } from './process-stats.ts';
 import type { RestartPause } from './restart-pause.ts';
@@ -25,7 +24,7 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   return {
     info: () => systemInfo(parts),
     resources: () => systemResources(parts.core, memo),
-    restartReadiness: () => restartReadiness(parts.core.services.dispatcher),
+    restartReadiness: () => restartReadiness(parts.core.services.turns),
     prepareRestart: (cancel, to) => prepareRestart(parts, cancel, to),
   };
 }
@@ -38,7 +37,7 @@ function systemInfo({ core: { services, identity }, startedAt, peerMode }: Syste
     arch: process.arch,
     dataDir: services.paths.data,
     deviceId: identity.deviceId,
-    deviceName: new DeviceStore(services.db).self()?.name,
+    deviceName: services.pcs.self()?.name,
     packaged,
     startedAt,
     // The listener for other PCs is not built yet, so it is closed in every mode.
@@ -57,7 +56,7 @@ function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
     freeMemoryMb: Math.round(freemem() / 2 ** 20),
     totalMemoryMb: Math.round(totalmem() / 2 ** 20),
     cpuCount: availableParallelism(),
-    heavySlots: services.dispatcher.capacity(),
+    heavySlots: services.turns.capacity(),
     heavyInUse: leases.filter(({ kind }) => kind === 'heavy').length,
     queued: services.wakes.pending(),
     processes: leases.map(({ owner, pid, lastActiveAt }) => ({
@@ -69,8 +68,8 @@ function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
   };
 }
 
-function restartReadiness(dispatcher: Dispatcher): { ready: boolean; reasons: string[] } {
-  const turns = dispatcher.activity();
+function restartReadiness(running: RunningTurns): { ready: boolean; reasons: string[] } {
+  const turns = running.activity();
   const agents = new Set(turns.filter(({ split }) => !split).map(({ agentId }) => agentId)).size;
   const splits = turns.filter(({ split }) => split).length;
   const reasons: string[] = [];

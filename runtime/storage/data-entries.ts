@@ -1,4 +1,4 @@
-import { pathKey } from './path-keys.ts';
+import { pathKey } from '../../machine/files/path-keys.ts';
 
 /** What the person may read and edit at the top of the data folder, in the order the folder's map lists it. */
 export const dataEntries = {

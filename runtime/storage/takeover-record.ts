@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isPlainObject } from '../../common/json.ts';
 import type { OldProfileNote } from '../../common/records/old-profile-note.ts';
+import { readJsonFile } from '../../machine/files/read-json-file.ts';
+import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { DataPaths } from './data-paths.ts';
-import { readJsonFile } from './text-files/read-json-file.ts';
-import { writeFileAtomic } from './text-files/write-file-atomic.ts';
 
 export interface CopyCounts {
   copied: number;

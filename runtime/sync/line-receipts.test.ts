@@ -4,14 +4,13 @@ import { addColleague } from '../../tests/support/colleague.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 
 test('a receipt names the devices that hold a line, and the members who can see it there', async () => {
   const { services, mara, ben, chat } = await testCompany();
   const pia = addColleague(services, { name: 'Pia' }).id;
   const conversationId = chat([mara, ben], { people: [pia] });
-  new DeviceStore(services.db).upsert(testDevice('Laptop', { personId: pia }));
+  services.pcs.store.upsert(testDevice('Laptop', { personId: pia }));
   services.db.run("UPDATE devices SET n = 9, user_n = ? WHERE id = 'Laptop'", [services.numbers.userOf(pia)!.n]);
   services.db.run("UPDATE agents SET device_id = 'Laptop' WHERE id = ?", [ben]);
   insertRows(services.db, 'sync_seen', { device: 9, src: '1.1', c: 5 });

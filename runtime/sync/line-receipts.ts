@@ -2,7 +2,6 @@ import type { LineReceipt } from '../../common/chats/answers.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 import { SyncSeen } from './sync-seen.ts';
 
@@ -37,7 +36,7 @@ function seesOn(services: Services, self: OwnNumbers, { memberId, kind }: Member
     return (holders) => user === self.user || holders.some((device) => device.user === user);
   }
   const homeId = services.org.get(memberId)?.deviceId;
-  const key = homeId && new DeviceStore(services.db).get(homeId)?.publicKey;
+  const key = homeId && services.pcs.store.get(homeId)?.publicKey;
   const home = key ? services.numbers.deviceByKey(key)?.n : undefined;
   return (holders) => !homeId || home === self.device || holders.some(({ n }) => n === home);
 }

@@ -3,10 +3,10 @@ import type { JsonObject } from '../../common/json.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { cutText, lastChars } from '../../common/text/cut-text.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { maskStrings } from '../engines/mask-strings.ts';
-import { timeLimit } from '../models/calls/helper-deadline.ts';
+import { timeLimit } from '../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { maskText } from './pipeline/masking.ts';
 import { raceAbort } from './race-abort.ts';
 

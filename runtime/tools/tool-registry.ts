@@ -1,9 +1,9 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { callAsGuest, type GuestCaller, type GuestRequest } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';

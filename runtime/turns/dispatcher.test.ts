@@ -4,7 +4,7 @@ import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
-import type { MemoryGate } from './memory-gate/memory-gate.ts';
+import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
 
@@ -47,6 +47,28 @@ test('closing words go only to a person who waits for them', async () => {
   say(group, '@Ben and now?');
   expect(await turnSaying('Now this')).toBe('posted');
   expect(answers(group).map(({ body }) => body)).toEqual(['@Ben over to you', 'Now this']);
+});
+
+test('half an answer stays and says why it ended, and only the person asks for the rest; an empty one is tried again', async () => {
+  const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Tell me all');
+  const cut = await next();
+  for (const delta of ['It begins', ' with a']) cut.onEvent({ type: 'text', delta });
+  await cut.end({ stop: 'error', error: { code: 'internal', message: 'Cut off.', details: { cutOff: true } } });
+  await pass(minute);
+  const half = { state: 'failed', body: 'It begins with a', meta: { error: 'Cut off.' } };
+  expect([answers(room), attempts]).toMatchObject([[half], []]);
+
+  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  const retry = await next();
+  expect(JSON.stringify(retry.input)).toContain('It begins with a');
+  await retry.end('');
+  const empty = { state: 'failed', meta: { error: 'The model gave an empty answer. It is tried again in 1 min.' } };
+  expect(answers(room)).toMatchObject([half, empty]);
+  await pass(minute);
+  await (await next()).end('dragon. <idle/>');
+  expect(answers(room)).toMatchObject([half, { state: 'final', body: 'dragon.' }]);
 });
 
 test('an ask is a to-do as soon as its line is stored, so a crash leaves none that nobody was asked', async () => {
@@ -92,10 +114,10 @@ test('a steered line counts once the engine confirms it, and that of another cha
   for (const { taken } of steered) taken?.();
   say(own, 'Never seen');
   const missed = vi.fn();
-  expect(await services.dispatcher.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
+  expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
   await turn.end(`<chat to="${answered}">Yes</chat>`);
   expect(missed).toHaveBeenCalledOnce();
-  expect(await services.dispatcher.tell(ben, turn.runId, 'Too late')).toBe('held');
+  expect(await services.turns.tell(ben, turn.runId, 'Too late')).toBe('held');
 
   const later: string[] = [];
   while (attempts.length > 0) {
@@ -128,7 +150,7 @@ test.each(['answered', 'stopped'])(
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
     await callMethod(services, 'messages.retry', { messageId: answers(room)[0]!.id });
     const retry = await next();
-    await (end === 'answered' ? retry.end('Paid <idle/>') : services.dispatcher.cancelRun(retry.runId));
+    await (end === 'answered' ? retry.end('Paid <idle/>') : services.turns.cancelRun(retry.runId));
     await pass(5 * minute);
     expect(attempts.map(({ text }) => text)).toEqual([]);
   },
@@ -157,7 +179,7 @@ test.each([
     throw new Error('database or disk is full');
   });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  await (status === 'failed' ? end('Good morning') : services.dispatcher.cancelRun(runId));
+  await (status === 'failed' ? end('Good morning') : services.turns.cancelRun(runId));
   expect(services.runs.get(runId)?.status).toBe('running');
   fullDisk.mockRestore();
   vi.advanceTimersByTime(5000);
@@ -180,17 +202,17 @@ test('an end that cannot be stored leaves nothing half done, and the work comes 
 });
 
 test('a turn that waits for memory says so, and a stop ends it before any engine starts', async () => {
-  const acquire: MemoryGate['acquire'] = ({ signal }, report) => {
+  const acquire: RamGate['acquire'] = ({ signal }, report) => {
     report({ freeMiB: 1, reservedMiB: 0, targetMiB: 2 });
     return new Promise((resolve) => signal.addEventListener('abort', () => resolve(undefined)));
   };
-  const { services, chat, say, attempts, ben } = await testTurns({ memoryGate: { acquire } });
+  const { services, chat, say, attempts, ben } = await testTurns({ ramGate: { acquire } });
   const room = chat([ben]);
   say(room, 'Hello');
   await settled();
-  expect(services.dispatcher.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
-  expect(await services.dispatcher.interrupt(ben, chat([ben]))).toBe(false);
-  expect(await services.dispatcher.interrupt(ben, room)).toBe(true);
+  expect(services.turns.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
+  expect(await services.turns.interrupt(ben, chat([ben]))).toBe(false);
+  expect(await services.turns.interrupt(ben, room)).toBe(true);
   expect([attempts, services.wakes.list(ben), services.runs.list(ben, 5)]).toMatchObject([
     [],
     [],
@@ -225,7 +247,7 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
     { kind: 'error' },
   ]);
   expect(answers(room)).toMatchObject([{ state: 'failed' }]);
-  expect(services.dispatcher.activity()).toEqual([]);
+  expect(services.turns.activity()).toEqual([]);
 });
 
 test('words that turn out to be thinking leave the chat, and a colleague never sees them', async () => {

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guardedAsync } from '../storage/log/log.ts';
 
 const stopText = 'All agent work was stopped by the person.';
 const place = ['work', 'stop'] as const;
@@ -32,24 +32,24 @@ export class WorkStopSwitch {
   }
 
   current(): WorkState {
-    const { dispatcher } = this.services;
+    const { dispatcher, turns } = this.services;
     return {
       stopped: this.stopped,
       ...this.#stop,
       at: this.#at,
-      working: dispatcher.activity().length > 0 || dispatcher.holdsWork(),
+      working: turns.activity().length > 0 || dispatcher.holdsWork(),
     };
   }
 
   /** `from`: the name of the device that asked, when it is not this PC. */
   async stop(from?: string): Promise<WorkState> {
-    const { dispatcher, engines, kv, log } = this.services;
+    const { turns, engines, kv, log } = this.services;
     if (this.#stop) return this.current();
-    const runIds = dispatcher.activity().map(({ runId }) => runId);
+    const runIds = turns.activity().map(({ runId }) => runId);
     const at = this.#throwSwitch();
     this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runIds.length });
     // The turns are told first: a disk that is full must not keep them running.
-    const endings = runIds.map((runId) => dispatcher.cancelRun(runId, stopText));
+    const endings = runIds.map((runId) => turns.cancelRun(runId, stopText));
     // Split work hears of it by the event, before the end of one part starts the next.
     this.#announce();
     kv.set(...place, this.#stop, at);

@@ -5,7 +5,7 @@ import type { BrowserContext } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sandboxDocument } from '../../common/blocks/sandbox-document.ts';
-import { appPagePolicy } from '../../runtime/server/http/static/content-policy.ts';
+import { appPageHeaders } from '../../runtime/server/http/static/content-policy.ts';
 import { findChromium } from '../../scripts/find-chromium.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { fence } from './scripted-chat.ts';
@@ -33,7 +33,7 @@ async function tryWays(
   const frames = pages.map(
     (_, at) => `<iframe ${framed ? 'sandbox="allow-scripts allow-forms"' : ''} src="/${at}"></iframe>`,
   );
-  const top = { headers: framed ? { 'content-security-policy': appPagePolicy } : {}, html: frames.join('') };
+  const top = { headers: framed ? appPageHeaders : {}, html: frames.join('') };
   const unasked = new Set(pages.map((_, at) => `/${at}`));
   const server = createServer(({ url = '' }, response) => {
     unasked.delete(url);

@@ -1,4 +1,4 @@
-import type { Log, LogFields, LogLevel } from '../../runtime/storage/log/log.ts';
+import type { Log, LogFields, LogLevel } from '../../machine/log/log.ts';
 
 export interface MemoryLog extends Log {
   entries: { level: LogLevel; message: string; fields?: LogFields }[];

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { type AccountProvider, isAccountProvider } from '../../common/models/providers.ts';
 import type { WireName } from '../../fakes/model-server/model-request.ts';
 import type { ModelServer } from '../../fakes/model-server/model-server.ts';
 import type { RuntimeProcess } from './runtime-process.ts';
@@ -10,11 +11,15 @@ export const modelOfWire = { messages: 'claude-sonnet-4-5', responses: 'gpt-5', 
 export async function connectScriptedModel(
   runtime: Pick<RuntimeProcess, 'call'>,
   server: ModelServer,
-  wire: WireName = 'chat',
+  on: WireName | AccountProvider = 'chat',
 ): Promise<string> {
   const { baseUrl, key: apiKey } = server;
   await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
-  const { id } = await runtime.call('accounts.add', { provider: providerOfWire[wire], baseUrl, apiKey });
+  const { id } = await runtime.call('accounts.add', {
+    provider: isAccountProvider(on) ? on : providerOfWire[on],
+    baseUrl,
+    apiKey,
+  });
   for (let tries = 0; tries < 600; tries++) {
     const models = await runtime.call('models.list');
     if (models.some(({ available, accounts }) => available && accounts.includes(id))) return id;

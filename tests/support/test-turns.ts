@@ -7,6 +7,7 @@ import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
+import { RunningTurns } from '../../runtime/turns/running-turns.ts';
 import { testCompany } from './test-company.ts';
 
 /** An attempt that waits for the test to play the engine. */
@@ -43,8 +44,9 @@ export async function testTurns(
   services.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
   await ensureDemoAccount(services);
   await services.catalog.refresh();
-  const memoryGate = { acquire: async () => () => {} };
-  services.dispatcher = new Dispatcher(services, { memoryGate, ...options });
+  const ramGate = { acquire: async () => () => {} };
+  services.turns = new RunningTurns(services, { ramGate, ...options });
+  services.dispatcher = new Dispatcher(services);
   services.scheduler.start();
   services.dispatcher.start();
   onTestFinished(async () => {

@@ -3,7 +3,7 @@ import '../tokens.css';
 import '../base.css';
 import { signal } from '@preact/signals';
 import { render } from 'preact';
-import { watchCompactLayout } from '../foundation/platform.ts';
+import { watchCompactLayout } from '../foundation/layout.ts';
 import { Badge } from './badge.tsx';
 import { Button, IconButton } from './button.tsx';
 import { Callout } from './callout.tsx';

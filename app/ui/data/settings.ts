@@ -1,9 +1,9 @@
 import { computed, signal } from '@preact/signals';
 import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
-import { compactLayout } from '../foundation/platform.ts';
 
 export const settingsValue = signal<Settings | null>(null);
 export const preferences = computed(() => settingsValue.value?.preferences ?? defaultPreferences);

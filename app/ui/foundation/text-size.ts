@@ -1,6 +1,6 @@
 import { type Signal, signal } from '@preact/signals';
 import { clamp } from '../../../common/clamp.ts';
-import { type LocalKey, readLocal, writeLocal } from '../data/storage/local-store.ts';
+import { type LocalKey, readLocal, writeLocal } from './storage/local-store.ts';
 
 interface SizeKind {
   base: number;

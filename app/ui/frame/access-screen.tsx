@@ -1,9 +1,9 @@
 import './access-screen.css';
+import { accessRemovedText, readPersonMarker } from '../boot/person-marker.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
-import { accessRemovedText, readPersonMarker } from '../foundation/boot/person-marker.ts';
+import { hostedShell } from '../foundation/hosts.ts';
 import { token } from '../foundation/link/token.ts';
-import { hostedShell } from '../foundation/platform.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
   return (

@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect } from 'preact/hooks';
 import { together } from '../controls/listen.ts';
 import { liveDataShown } from '../data/load/store-state.ts';
-import { compactLayout, desktopBridge } from '../foundation/platform.ts';
+import { desktopBridge } from '../foundation/hosts.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
 import { startStatusNotices } from './notices/start-status-notices.ts';

@@ -3,10 +3,11 @@ import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
 import { lazyView } from '../controls/lazy.tsx';
 import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
+import { phoneHostPort } from '../foundation/hosts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
 import { token } from '../foundation/link/token.ts';
-import { isPcWindow, phoneHostPort } from '../foundation/platform.ts';
+import { isPcWindow } from '../foundation/platform.ts';
 import { AppFrame } from './app-frame.tsx';
 import { repairState } from './repair/repair-state.ts';
 

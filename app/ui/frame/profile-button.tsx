@@ -1,4 +1,4 @@
-import { compactLayout } from '../foundation/platform.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { UsageMeter } from './usage-meter.tsx';
 import './profile-button.css';
 import { OwnAvatar } from '../controls/avatars/agent-avatar.tsx';

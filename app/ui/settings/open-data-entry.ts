@@ -1,9 +1,10 @@
 import { type MenuSection, sectionOf } from '../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../controls/notices/toasts.ts';
 import { joinPcPath } from '../data/files/join-pc-path.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
-import { compactLayout, isPcWindow } from '../foundation/platform.ts';
+import { isPcWindow } from '../foundation/platform.ts';
 import { openFileTab, openFolderTab } from '../pane/contents/open-tabs.ts';
 
 /** The data folder, or the workspace. */

@@ -1,4 +1,4 @@
-import { compactLayout } from '../foundation/platform.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { goBack } from '../foundation/routes/go-back.ts';
 import type { Cell } from '../frame/header/cells.ts';
 import { backButton } from '../frame/header/cells.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import { Sheet } from '../controls/layers/dialog.tsx';
-import { compactLayout } from '../foundation/platform.ts';
+import { compactLayout } from '../foundation/layout.ts';
 import { desktopLayout, phoneLayout } from './film/tour-layout.ts';
 import { makeTour } from './film/tour-state.ts';
 import { closeTour, tourAutoplay } from './open-tour.ts';

@@ -1,4 +1,5 @@
 import { asObject, asObjects, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { betweenResultsAndUser } from '../../../runtime/engines/api/compatible/chat-content.ts';
 import type { Entry } from '../model-request.ts';
 import {
   type AnswerContext,
@@ -19,7 +20,10 @@ export const chatWire: Wire = {
   read: ({ messages, tools }) => ({
     system: contentText(asObjects(messages).find(({ role }) => role === 'system')?.content),
     tools: asObjects(tools).map((tool) => asText(asObject(tool.function).name)),
-    entries: asObjects(messages).flatMap(entriesOf),
+    entries: asObjects(messages)
+      // It only keeps the roles in turn.
+      .filter(({ content }) => content !== betweenResultsAndUser)
+      .flatMap(entriesOf),
   }),
   writer,
   errorBody: openAiErrorBody,
@@ -38,7 +42,7 @@ function entriesOf(message: JsonObject): Entry[] {
   return text || calls.length === 0 ? [{ role: 'assistant', text }, ...calls] : calls;
 }
 
-function writer({ id, body, usage, send }: AnswerContext): AnswerWriter {
+function writer({ id, body, usage, wholeCalls, send }: AnswerContext): AnswerWriter {
   const head = { id: `chatcmpl-${id}`, object: 'chat.completion.chunk', created: 1, model: body.model };
   const said = { text: '', reasoning: '' };
   const calls: JsonObject[] = [];
@@ -51,13 +55,14 @@ function writer({ id, body, usage, send }: AnswerContext): AnswerWriter {
   return {
     open(next) {
       part = next;
-      if (part.kind === 'call') sendCall(callOf(part, ''));
+      if (part.kind === 'call' && !wholeCalls) sendCall(callOf(part, ''));
     },
     delta(piece) {
-      if (part.kind === 'call') sendCall({ function: { arguments: piece } });
-      else sendDelta(part.kind === 'text' ? { content: piece } : { reasoning_content: piece });
+      if (part.kind !== 'call') sendDelta(part.kind === 'text' ? { content: piece } : { reasoning_content: piece });
+      else if (!wholeCalls) sendCall({ function: { arguments: piece } });
     },
     close(whole) {
+      if (part.kind === 'call' && wholeCalls) sendCall(callOf(part, whole));
       if (part.kind === 'call') calls.push(callOf(part, whole));
       else said[part.kind] += whole;
     },

@@ -13,7 +13,7 @@ const errorTypes: Record<number, string> = {
 };
 const stopReasons = { length: 'max_tokens', refusal: 'refusal', pause: 'pause_turn' };
 const streamErrorStatus = { rate_limit: 429, overloaded: 529, server: 500 };
-const signature = 'c2lnbmVk';
+export const thoughtSignature = 'c2lnbmVk';
 
 /** Anthropic's Messages API. */
 export const messagesWire: Wire = {
@@ -50,7 +50,7 @@ function blockOf(part: Part, text: string): JsonObject {
   if (part.kind === 'call') return { type: 'tool_use', id: part.id, name: part.name, input: tryParseJson(text) ?? {} };
   return part.kind === 'text'
     ? { type: 'text', text }
-    : { type: 'thinking', thinking: text, signature: text && signature };
+    : { type: 'thinking', thinking: text, signature: text && thoughtSignature };
 }
 
 function deltaOf({ kind }: Part, piece: string): JsonObject {
@@ -78,7 +78,7 @@ function writer({ id, body, usage, send }: AnswerContext): AnswerWriter {
     },
     delta: (piece) => sendDelta(deltaOf(part, piece)),
     close(whole) {
-      if (part.kind === 'reasoning') sendDelta({ type: 'signature_delta', signature });
+      if (part.kind === 'reasoning') sendDelta({ type: 'signature_delta', signature: thoughtSignature });
       send({ type: 'content_block_stop', index: content.length });
       content.push(blockOf(part, whole));
     },

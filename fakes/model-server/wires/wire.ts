@@ -19,6 +19,8 @@ export interface AnswerContext {
   id: string;
   body: JsonObject;
   usage: Usage;
+  /** Tool calls come in one piece. */
+  wholeCalls?: boolean;
   send(data: JsonObject | '[DONE]'): void;
 }
 
@@ -26,7 +28,7 @@ export interface Wire {
   read(body: JsonObject): Conversation;
   /** Sends the events that open an answer. */
   writer(context: AnswerContext): AnswerWriter;
-  errorBody(status: number, message: string, code?: string): JsonObject;
+  errorBody(status: number, message: string, code?: string): unknown;
   overflowBody(overflow: Overflow): JsonObject;
 }
 

@@ -1,7 +1,7 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import { isPassing } from '../left-out.ts';
 
 /** A file, a link or something odder. */

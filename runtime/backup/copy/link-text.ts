@@ -1,5 +1,5 @@
 import { dirname, isAbsolute, relative, sep } from 'node:path';
-import { pathParts } from '../../storage/path-keys.ts';
+import { pathParts } from '../../../machine/files/path-keys.ts';
 
 /**
  * The relative text of a link that stays inside `root`, and nothing for one that leads out. `link` is its absolute

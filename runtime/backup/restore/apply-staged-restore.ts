@@ -2,9 +2,9 @@ import { rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import type { Log } from '../../storage/log/log.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { copyFolder, exchange, undoExchange } from './exchange.ts';
 import { prepareCopy } from './prepare-copy.ts';
 import {
@@ -45,8 +45,8 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
     // In this order: half a copy without the marker's plan means nothing to the next start.
     setMarkerAside(dataDir);
     if (plan) refuseWaiting(dataDir);
-    rmSync(copyFolder(paths), { recursive: true, force: true });
     writeResult(dataDir, { ok: false, at: now, from, error: reasonOf(error) });
+    attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
     return false;
   }
   writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });

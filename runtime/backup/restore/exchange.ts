@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
-import type { Log } from '../../storage/log/log.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import { type CompanyPaths, placeOf } from '../places.ts';
 import { isThere, unusedPath } from '../unused-path.ts';
 import type { ExchangePlan } from './restore-marker.ts';

@@ -3,8 +3,8 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import { pathParts } from '../../storage/path-keys.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { pathParts } from '../../../machine/files/path-keys.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
 /** The file that makes the next start restore a backup. */
 interface RestoreMarker {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import { HttpFailure } from '../../outside/http-json.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { giveTask } from '../../tasks/work/giving/give-task.ts';
 import { signInExpired } from '../texts.ts';
 import type { BlockEvent } from './block-event.ts';

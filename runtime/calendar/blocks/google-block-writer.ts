@@ -3,7 +3,7 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { HttpFailure } from '../../outside/http-json.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';

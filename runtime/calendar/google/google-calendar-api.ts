@@ -1,5 +1,5 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
+import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import type { BlocksApi } from '../blocks/google-block-writer.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import type { GoogleEvent } from './google-event.ts';

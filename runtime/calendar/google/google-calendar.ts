@@ -4,7 +4,7 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { weekMs } from '../../../common/time/durations.ts';
-import { HttpFailure } from '../../outside/http-json.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
 import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';

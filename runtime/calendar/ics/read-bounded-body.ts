@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { bodyWithin } from '../../outside/bytes-within.ts';
+import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
 
 /** Refuses a body as soon as it passes the limit, before it is decoded. `what` names it in the refusal. */
 export async function readBoundedBody(response: Response, maxBytes: number, what: string): Promise<string> {

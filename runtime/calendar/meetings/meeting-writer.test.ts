@@ -4,7 +4,7 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { HttpFailure } from '../../outside/http-json.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { CalendarProvider } from '../calendar-provider.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';

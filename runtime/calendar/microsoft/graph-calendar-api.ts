@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
+import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import { signInExpired } from '../texts.ts';
 import { type GraphEvent, graphEventFields } from './graph-event.ts';

@@ -6,7 +6,6 @@ import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { calendarHere, sharedEntries } from '../who/calendar-here.ts';
 import { isSpan } from './calendar-request.ts';
 
@@ -22,7 +21,7 @@ export function registerCalendarAsk(services: Services): void {
 
 /** What a linked PC learns of the person's calendar here, and the appointments it may make in it. */
 export async function answerCalendarAsk(services: Services, request: unknown, callerId: string) {
-  const caller = new DeviceStore(services.db).get(callerId);
+  const caller = services.pcs.store.get(callerId);
   if (!caller || !isOtherPc(caller) || caller.status === 'revoked') {
     throw new OstrelError('forbidden', 'Calendar requests come only from linked PCs.');
   }

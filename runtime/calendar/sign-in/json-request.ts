@@ -1,7 +1,7 @@
 import { asObject, asObjects, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { askServer, HttpFailure, readAnswer } from '../../outside/http-json.ts';
+import { askServer, HttpFailure, readAnswer } from '../../net/outgoing/http-json.ts';
 
 const maxBytes = 32 * mebibyte;
 const maxCodeChars = 40;

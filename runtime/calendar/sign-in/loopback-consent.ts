@@ -4,7 +4,11 @@ import { humanId, newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarSignIn, CalendarSource } from '../../../common/records/calendar-source.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
-import { type ConsentAnswer, type LoopbackListener, startLoopbackListener } from '../../outside/loopback-listener.ts';
+import {
+  type ConsentAnswer,
+  type LoopbackListener,
+  startLoopbackListener,
+} from '../../net/incoming/loopback-listener.ts';
 import type { Services } from '../../services.ts';
 import type { ClientChoice } from './client-choice.ts';
 import { OAuthTokens } from './oauth-tokens.ts';

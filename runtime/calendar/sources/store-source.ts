@@ -2,9 +2,9 @@ import { newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { SaveSecretRequest } from '../../security/secrets/vault/save-secret.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { CalendarSourceRepo } from './calendar-source-repo.ts';
 
 type NewSource = Pick<CalendarSource, 'ownerId' | 'kind' | 'label' | 'writable' | 'lastSyncAt'>;

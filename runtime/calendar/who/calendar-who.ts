@@ -1,9 +1,7 @@
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
-import type { DeviceStatus } from '../../../common/records/device.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { emailAddressOf } from './email-address.ts';
 import { roomIdOf } from './room-id.ts';
 
@@ -14,8 +12,6 @@ export type CalendarTarget = { who: string; name: string } & (
   | { where: 'linked'; deviceId: string; pc: string; online: boolean }
   | { where: 'none'; reason: string }
 );
-
-const notLinked: DeviceStatus[] = ['revoked', 'pairing'];
 
 export function calendarWho(services: Services, who: string, nameOf: (memberId: string) => string): CalendarTarget {
   if (who === humanId) return { who, name: nameOf(who), where: 'here', ownerId: humanId };
@@ -41,9 +37,9 @@ function roomTarget({ calendar }: Services, who: string): CalendarTarget {
 function personTarget(services: Services, who: string, name: string): CalendarTarget {
   const isTheirs = (device: Parameters<typeof linkRole>[0]) =>
     who === ownerEntryId ? linkRole(device) === 'employer' : device.personId === who;
-  const pcs = new DeviceStore(services.db)
-    .list({ kinds: ['pc'] })
-    .filter((device) => !device.self && !notLinked.includes(device.status) && isTheirs(device))
+  const pcs = services.pcs
+    .linked()
+    .filter(isTheirs)
     .map(({ id, name: pc }) => ({ deviceId: id, pc, online: ifBuilt(services.devices)?.isOnline(id) ?? false }));
   const pc = pcs.find(({ online }) => online) ?? pcs[0];
   if (pc) return { who, name, where: 'linked', ...pc };

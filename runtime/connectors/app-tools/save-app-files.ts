@@ -6,7 +6,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
 import { publicDownloader } from '../../prompts/skills/install/public-download.ts';
-import type { UsedSecrets } from '../../tools/secrets/use-secrets.ts';
+import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
 import { hasMediaExtension, savedName } from './saved-name.ts';

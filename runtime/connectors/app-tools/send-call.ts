@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Origin } from '../../../common/origin.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
-import { guarded } from '../../storage/log/log.ts';
+import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
-import { type UsedSecrets, useSecrets } from '../../tools/secrets/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Connector } from '../files/connector.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';

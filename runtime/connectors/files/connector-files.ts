@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import type { Log } from '../../storage/log/log.ts';
 import { jsonProblem } from '../../storage/text-files/json-problem.ts';
 import { OpenFile } from '../../storage/text-files/open-file.ts';
-import type { OwnWrites } from '../../storage/text-files/write-file-atomic.ts';
 
 const sections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
 

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ConnectedApp } from '../../../common/records/connected-app.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { type OwnWrites, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { Connector } from './connector.ts';
 

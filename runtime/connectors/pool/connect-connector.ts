@@ -1,6 +1,6 @@
+import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
 import { type MailboxOptions, openMailbox } from '../mail/tools/mailbox-connector.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { appToolDefinitions } from '../app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../app-tools/app-tool-host.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { lanOrigin } from '../../outside/safe-url.ts';
+import { lanOrigin } from '../../net/outgoing/safe-url.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
 import type { MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';

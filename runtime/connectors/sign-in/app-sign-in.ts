@@ -1,5 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { type ConsentAnswer, type LoopbackListener, startLoopbackListener } from '../../outside/loopback-listener.ts';
+import {
+  type ConsentAnswer,
+  type LoopbackListener,
+  startLoopbackListener,
+} from '../../net/incoming/loopback-listener.ts';
 import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import { callbackPorts, keepPort, usualPort } from './callback-ports.ts';
 import { clientAt, knownClient } from './client-identity.ts';

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { HttpFailure } from '../../outside/http-json.ts';
-import type { ConsentAnswer } from '../../outside/loopback-listener.ts';
+import type { ConsentAnswer } from '../../net/incoming/loopback-listener.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import type { GrantFacts } from './grants/records.ts';
 import { dropRegistration, isClientRefusal } from './grants/registrations.ts';
 import { type TokenAnswer, tokenRequest } from './grants/token-request.ts';

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { HttpFailure, httpJson } from '../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../net/outgoing/http-json.ts';
 import type { AuthServer } from './discovery/auth-server.ts';
 import type { AuthMethod, ClientRegistration } from './grants/records.ts';
 import { dropRegistration, keepRegistration } from './grants/registrations.ts';

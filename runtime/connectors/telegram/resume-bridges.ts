@@ -1,4 +1,4 @@
-import { guarded } from '../../storage/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { plainToken } from './connect/bot-tokens.ts';
 import { botIdOf } from './polling/telegram-streams.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';

@@ -2,10 +2,10 @@ import { errorText, throwBadRequest, throwNotFound } from '../../../common/error
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { HttpError, sendHttpError, sendJson } from '../../devices/http/answers.ts';
+import { HttpError, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
 import { rpcFailure } from '../../tools/mcp/json-rpc.ts';
 import type { HubLease } from './relay-to-hub.ts';
 import { relayToHub } from './relay-to-hub.ts';

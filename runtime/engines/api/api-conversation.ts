@@ -1,7 +1,7 @@
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';
-import type { TraceCall } from '../contract/engine-request.ts';
+import type { Keepsake, TraceCall } from '../contract/engine-request.ts';
 
 export type Emit = (event: EngineEvent) => void;
 
@@ -32,6 +32,8 @@ export interface StepResult {
   /** The provider paused the turn: the same conversation is to be sent again. */
   continue?: boolean;
   usage?: TokenUsage;
+  /** Goes back with this answer in later turns. */
+  kept?: Keepsake;
 }
 
 /**

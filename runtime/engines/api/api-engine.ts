@@ -14,6 +14,7 @@ import { engineErrors, modelErrorData } from '../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import { type ApiConnection, getFromProvider } from './api-connection.ts';
 import type { ApiConversation } from './api-conversation.ts';
+import { DispensableFields } from './dispensable-fields.ts';
 import { ToolLoop } from './tool-loop.ts';
 
 const maxModels = 500;
@@ -35,6 +36,7 @@ export abstract class ApiEngine implements Engine {
   readonly steerConfirms = true;
   protected readonly modelsPath: string = '/models';
   readonly #running = new Map<string, ToolLoop>();
+  readonly #dispensable = new DispensableFields();
 
   constructor(private readonly options: ApiEngineOptions) {}
 
@@ -65,7 +67,7 @@ export abstract class ApiEngine implements Engine {
   async listModels(account: Account): Promise<ListedModel[]> {
     const connection = await this.#connect(account);
     const { baseUrl, key } = connection;
-    const keyCheckPath = this.keyCheckPath(baseUrl);
+    const keyCheckPath = this.keyCheckPath(account.provider, baseUrl);
     if (keyCheckPath) await discardBody(await getFromProvider(connection, keyCheckPath));
     const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath)));
     if (!Array.isArray(data)) {
@@ -105,7 +107,7 @@ export abstract class ApiEngine implements Engine {
   }
 
   /** A path that proves the key, for a server that shows its listing to anybody. */
-  protected keyCheckPath(_baseUrl: string): string | undefined {
+  protected keyCheckPath(_provider: string, _baseUrl: string): string | undefined {
     return undefined;
   }
 
@@ -121,7 +123,8 @@ export abstract class ApiEngine implements Engine {
     const { fetch, clock } = this.options;
     const baseUrl = serverBaseUrl(account);
     const key = await this.options.apiKey(account);
-    return { baseUrl, key, headers: this.authHeaders(key), fetch, clock };
+    const headers = this.authHeaders(key);
+    return { accountId: account.id, baseUrl, key, headers, fetch, clock, dispensable: this.#dispensable };
   }
 }
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { EngineRequest } from '../contract/engine-request.ts';
 import { type InputPart, liveBlock } from '../shared/input-parts.ts';
-import type { InlineImage } from '../shared/tool-results.ts';
+import type { InlineImage } from '../shared/tool-calls.ts';
 
 export type LoadedPart = { type: 'text'; text: string } | ({ type: 'image' } & InlineImage);
 

@@ -1,6 +1,6 @@
 // Tool results for the wires whose results hold nothing but text.
 import type { ToolCallResult } from '../../tools/tool-result.ts';
-import { toolResultImages, toolResultText } from '../shared/tool-results.ts';
+import { toolResultImages, toolResultText } from '../shared/tool-calls.ts';
 import type { CallResult } from './api-conversation.ts';
 import type { LoadedPart } from './opening-parts.ts';
 

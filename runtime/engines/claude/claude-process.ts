@@ -2,9 +2,9 @@ import type { JsonObject } from '../../../common/json.ts';
 import { asObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { readJsonLines } from '../../storage/processes/json-lines.ts';
-import type { LeaseOptions, ProcessLease } from '../../storage/processes/process-lease.ts';
-import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
+import { readJsonLines } from '../../../machine/processes/json-lines.ts';
+import type { LeaseOptions, ProcessLease } from '../../../machine/processes/process-lease.ts';
+import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 
 const drainMs = 2 * secondMs;
 

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asObjects, tryParseJson } from '../../../common/json.ts';
-import type { ProcessLease } from '../../storage/processes/process-lease.ts';
+import type { ProcessLease } from '../../../machine/processes/process-lease.ts';
 
 export function userLine(content: JsonObject[], uuid?: string): JsonObject {
   return { type: 'user', uuid, message: { role: 'user', content } };

@@ -1,7 +1,7 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import type { LeaseOptions, ProcessLease } from '../../storage/processes/process-lease.ts';
-import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
+import type { LeaseOptions, ProcessLease } from '../../../machine/processes/process-lease.ts';
+import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 
 /** An installed program. Every command line is `command`, then `prefixArgs`, then its own arguments. */
 export interface CliExecutable {

@@ -4,7 +4,7 @@ import { errorText } from '../../../common/errors.ts';
 import { asObject, asText, isGiven, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { readJsonLines } from '../../storage/processes/json-lines.ts';
+import { readJsonLines } from '../../../machine/processes/json-lines.ts';
 
 /** What sets one kind of connection apart from another. */
 export interface WireProfile {

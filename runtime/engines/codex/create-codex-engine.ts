@@ -1,7 +1,7 @@
+import { guarded } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { commandRefusal } from '../../tools/shell/command-refusal.ts';
 import { CodexEngine } from './codex-engine.ts';
 

@@ -37,8 +37,23 @@ export interface PastCall extends TraceCall {
   isError?: boolean;
 }
 
+/**
+ * What a service sent with an answer and wants to see again with it in each later request, such as the model's thoughts
+ * or a seal on its calls. Nobody else can use it.
+ */
+export interface Keepsake {
+  /** The service and the model that it goes back to. */
+  by: string;
+  /** Fields of the answer's message, and of its calls by their ids. */
+  message?: JsonObject;
+  calls?: Record<string, JsonObject>;
+  /** How many characters of it the model reads. */
+  chars?: number;
+}
+
 /** A message of earlier turns; an answer comes with its calls and their results. */
-export type PastMessage = { role: 'user'; parts: string[] } | { role: 'assistant'; text: string; calls: PastCall[] };
+export type PastMessage =
+  { role: 'user'; parts: string[] } | { role: 'assistant'; text: string; calls: PastCall[]; kept?: Keepsake };
 
 /** Engines read the files from `path` themselves; `text` is a transcript or the extracted text. */
 export type InputItem =
@@ -75,7 +90,7 @@ export interface EngineRequest {
   nativeTools?: 'image';
   onEvent(event: EngineEvent): void;
   /** Such an engine hands over each whole answer of the model, before its calls run. */
-  onStep?(text: string): void;
+  onStep?(text: string, kept?: Keepsake): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
   signal: AbortSignal;
   /** For a text that the engine cuts before it reports it: half a secret can no longer be masked. */

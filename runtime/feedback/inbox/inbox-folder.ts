@@ -13,7 +13,7 @@ import {
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import type { InboxReport } from '../../../common/records/inbox-report.ts';
 import { dayMs } from '../../../common/time/durations.ts';
-import { writeBytesAtomic, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { OpenedReport } from './read-opened-report.ts';
 
 export const maxUnreadable = 20;

@@ -1,6 +1,6 @@
 import { secondMs } from '../../../common/time/durations.ts';
-import { timeLimit } from '../../models/calls/helper-deadline.ts';
-import { bodyWithin } from '../../outside/bytes-within.ts';
+import { timeLimit } from '../../models/helper-calls/helper-deadline.ts';
+import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
 
 const requestMs = 20 * secondMs;
 

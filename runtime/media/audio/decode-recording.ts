@@ -1,9 +1,9 @@
 import { clamp } from '../../../common/clamp.ts';
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import type { Services } from '../../services.ts';
-import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { audioKind, hostDecodesAudio } from './audio-kind.ts';
 import { decodeRawFile } from './decode-raw-file.ts';
 import { needsDesktopText } from './hearing-check.ts';

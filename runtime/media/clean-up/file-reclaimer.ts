@@ -6,10 +6,10 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { Database } from '../../storage/database.ts';
-import type { Log } from '../../storage/log/log.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { FileRepo } from '../store/file-repo.ts';
 import { busyWithFile, whereUsed } from './file-uses.ts';
@@ -118,11 +118,13 @@ export class FileReclaimer {
       const batch = this.#queue.due(this.options.clock.now(), batchSize);
       if (batch.length === 0 || batch.some((id) => handled.has(id))) break;
       for (const id of batch) {
+        if (this.#disposed) return;
         handled.add(id);
         const settled = guarded(this.options.log, 'file clean-up step failed', () => this.#settle(id), { id });
         if (!settled) this.#backOff(id);
+        // In an old company each file is sought among many rows.
+        await nextRound();
       }
-      await nextRound();
     }
     if (handled.size >= maxPerDrain) this.#again = true;
     if (!this.#disposed) this.#arm();

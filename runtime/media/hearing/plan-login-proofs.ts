@@ -2,7 +2,6 @@ import { attempt } from '../../../common/attempt.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { fromBase64Url } from '../../storage/devices/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 
@@ -18,17 +17,16 @@ export function planLoginProofText(deviceId: string, at: number): string {
 export class PlanLoginProofs {
   readonly #lastAt = new Map<string, number>();
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock'>) {}
+  constructor(private readonly services: Pick<Services, 'pcs' | 'clock'>) {}
 
   /** A proof holds once. */
   accept(scope: CallerScope, at: number, proof: string): boolean {
     if (scope.kind !== 'device' || !scope.secure) return false;
-    const { db, clock } = this.services;
+    const { pcs, clock } = this.services;
     const { deviceId } = scope;
     if (Math.abs(clock.now() - at) > proofLifeMs || at <= (this.#lastAt.get(deviceId) ?? -1)) return false;
-    const devices = new DeviceStore(db);
-    const { kind, self, revokedAt, publicKey } = devices.get(deviceId) ?? {};
-    if (kind !== 'phone' || self || revokedAt !== undefined || devices.personOf(deviceId) || !publicKey) return false;
+    const { kind, self, revokedAt, publicKey } = pcs.store.get(deviceId) ?? {};
+    if (kind !== 'phone' || self || revokedAt !== undefined || pcs.store.personOf(deviceId) || !publicKey) return false;
     const signed = Buffer.from(planLoginProofText(deviceId, at));
     if (!attempt(() => verifySignature(fromBase64Url(publicKey), signed, fromBase64Url(proof)))) return false;
     this.#lastAt.set(deviceId, at);

@@ -5,8 +5,8 @@ import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { PlanLoginToken } from '../../../common/records/hearing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import type { CodexAuth } from '../../models/calls/lean/plan-token.ts';
-import { planTokenOf, refreshPlanLogin } from '../../models/calls/lean/plan-token.ts';
+import type { CodexAuth } from '../../models/helper-calls/lean/plan-token.ts';
+import { planTokenOf, refreshPlanLogin } from '../../models/helper-calls/lean/plan-token.ts';
 import type { Services } from '../../services.ts';
 
 const leastLifeMs = minuteMs;

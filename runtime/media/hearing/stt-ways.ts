@@ -2,7 +2,7 @@ import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts'
 import { loginMediaOption } from '../../../common/models/login-media-options.ts';
 import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { listenOptions } from '../../models/calls/listen-options.ts';
+import { listenOptions } from '../../models/helper-calls/listen-options.ts';
 import type { Services } from '../../services.ts';
 import { loginPicks, mediaLogins } from '../making/routes/media-logins.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';

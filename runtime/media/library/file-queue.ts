@@ -1,5 +1,5 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
-import { guardedAsync, type Log } from '../../storage/log/log.ts';
+import { guardedAsync, type Log } from '../../../machine/log/log.ts';
 
 /** Works on files in the background: one at a time, oldest first, each waiting once. */
 export class FileQueue {

@@ -9,9 +9,9 @@ import type { MediaEntry, Thumbnail } from '../../../common/records/media-entry.
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { writeBytesAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { MediaRepo } from '../media-repo.ts';
 
 const maxPx = 160;

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { HostPreview } from '../../../common/desktop/host-media.ts';
 import { errorData, errorText } from '../../../common/errors.ts';
 import type { MediaEntry } from '../../../common/records/media-entry.ts';
 import { hourMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { HostPreview } from '../../storage/host/host-media.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sha256OfFile } from '../store/file-pieces.ts';
 import { FileQueue } from './file-queue.ts';

@@ -1,6 +1,6 @@
 import { extensionOfType } from '../../../common/media/mime-type.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
-import { pathParts } from '../../storage/path-keys.ts';
+import { pathParts } from '../../../machine/files/path-keys.ts';
 import { safeFileName } from '../safe-file-name.ts';
 
 const runnable = new Set(

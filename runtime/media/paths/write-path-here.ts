@@ -2,9 +2,9 @@ import { chmodSync, realpathSync, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { PathWritten } from '../../../common/records/path.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { fileStamp } from './file-stamp.ts';
 import { pathError } from './path-error.ts';
 

@@ -1,5 +1,5 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { pathParts } from '../../storage/path-keys.ts';
+import { pathParts } from '../../../machine/files/path-keys.ts';
 
 /** The name that a stored file is shown by. One that goes onto a disk needs `safeFileName`. */
 export function cleanFileName(given = ''): string {

@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { decideMime, mediaKindOf } from '../facts/file-types.ts';
 import { type ImageSize, imageSize } from '../facts/image-size.ts';
 import { sniffBytes } from '../facts/sniff-mime.ts';

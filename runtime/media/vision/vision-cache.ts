@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { isPartFile, removeStale } from '../clean-up/remove-stale.ts';
 import type { ImageCopy } from './convert-image.ts';
 

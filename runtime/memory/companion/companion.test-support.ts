@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import type { StructuredRequest } from '../../models/calls/structured-runner.ts';
+import type { StructuredRequest } from '../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../services.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { fromMyMemorySection } from './hints.ts';

@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Log, LogFields } from '../../storage/log/log.ts';
+import type { Log, LogFields } from '../../../machine/log/log.ts';
 
 /** For the companion's own steps: it never fails its caller, and its failures are worth no more than a debug line. */
 export function quietly<T>(log: Log, message: string, step: () => T, fields?: LogFields): T | undefined {

@@ -18,11 +18,11 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import type { ReadResult } from '../../../machine/files/read-text-file.ts';
+import { readTextFile, readTextFileAsync } from '../../../machine/files/read-text-file.ts';
+import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { pathWithin } from '../../security/real-path.ts';
-import type { ReadResult } from '../../storage/text-files/read-text-file.ts';
-import { readTextFile, readTextFileAsync } from '../../storage/text-files/read-text-file.ts';
-import type { OwnWrites } from '../../storage/text-files/write-file-atomic.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import type { FolderView } from './browse-folder.ts';
 import { browseFolder } from './browse-folder.ts';
 import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from './memory-paths.ts';
@@ -145,8 +145,8 @@ export class MemoryFolder {
     return noteFilesAsync(this, folders, limit);
   }
 
-  browse(folder: string, mask?: (text: string) => string): FolderView {
-    return browseFolder(this, folder, mask);
+  browse(folder: string, mask?: (text: string) => string, maxFiles?: number): FolderView {
+    return browseFolder(this, folder, mask, maxFiles);
   }
 
   description(folder: string, mask = (text: string) => text): string | undefined {

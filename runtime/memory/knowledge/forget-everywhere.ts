@@ -1,8 +1,8 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import { forgetThoughts } from '../thoughts.ts';

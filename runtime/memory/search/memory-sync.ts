@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
+import { guarded } from '../../../machine/log/log.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
 import { noteMemoryBlobs, scanMemoryBlobs } from '../memory-blobs.ts';

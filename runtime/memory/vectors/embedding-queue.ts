@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import type { Log } from '../../storage/log/log.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { RankedHit } from './blend-hits.ts';
 import { blendHits } from './blend-hits.ts';
 import type { Embedder, EmbedPurpose } from './embedder.ts';

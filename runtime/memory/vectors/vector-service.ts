@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import { Embedders } from './embedders.ts';
 import type { Ranking, RankRequest } from './embedding-queue.ts';

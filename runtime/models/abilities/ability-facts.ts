@@ -11,7 +11,7 @@ import { leadingLogin } from '../../media/hearing/stt-ways.ts';
 import type { GenerationKind } from '../../media/making/generation-kinds.ts';
 import { mediaRoute } from '../../media/making/routes/media-route.ts';
 import type { Services } from '../../services.ts';
-import { listenOptions } from '../calls/listen-options.ts';
+import { listenOptions } from '../helper-calls/listen-options.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
 import { makerOf } from './maker-of.ts';
 

@@ -10,8 +10,8 @@ import {
   toJson,
 } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
-import type { Log } from '../../storage/log/log.ts';
 
 /** The table `accounts`. Only the accounts service writes it, so that every change is announced. */
 export class AccountStore {

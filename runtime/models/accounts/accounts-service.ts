@@ -11,9 +11,9 @@ import {
   providerName,
 } from '../../../common/models/providers.ts';
 import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { AccountStore } from './account-store.ts';
 import { addAccount, type NewAccount } from './add-account.ts';
 import { AccountChecker } from './checks/account-checker.ts';

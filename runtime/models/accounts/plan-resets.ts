@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ResetOutcome } from '../../../common/records/account.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { engineOf } from './account-engine.ts';
 import type { AccountsService } from './accounts-service.ts';
 

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { guarded } from '../../storage/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { dismissKeysOf, loginKey } from './detection/login-keys.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';

@@ -1,5 +1,5 @@
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { installPwsh7 } from './installs/install-pwsh7.ts';
 
 /** The scripted engine never calls its address. */

@@ -1,7 +1,7 @@
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { AccountListings } from './account-listings.ts';
 import { buildCatalog } from './build-catalog.ts';
 import { CatalogIndex } from './catalog-index.ts';

@@ -3,7 +3,7 @@ import { assertPaidUseAllowed, isPaidUseOffError } from '../../../common/models/
 import type { Account } from '../../../common/records/account.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { isTimedOut, timeLimit } from '../calls/helper-deadline.ts';
+import { isTimedOut, timeLimit } from '../helper-calls/helper-deadline.ts';
 import { modelFetch } from '../http/model-fetch.ts';
 import { discardBody, readModelJson } from '../http/read-body.ts';
 import { decisionRoute } from '../uses/decision-route.ts';

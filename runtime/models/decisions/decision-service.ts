@@ -1,13 +1,13 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
-import { isPositive, timeLimit } from '../calls/helper-deadline.ts';
-import { leanAvailable, leanTiers } from '../calls/lean/lean-candidates.ts';
-import { leanPlanRunner } from '../calls/lean/lean-plan-call.ts';
-import { structuredRunner } from '../calls/structured-runner.ts';
+import { isPositive, timeLimit } from '../helper-calls/helper-deadline.ts';
+import { leanAvailable, leanTiers } from '../helper-calls/lean/lean-candidates.ts';
+import { leanPlanRunner } from '../helper-calls/lean/lean-plan-call.ts';
+import { structuredRunner } from '../helper-calls/structured-runner.ts';
 import { checkDecision } from './check-decision.ts';
 import type { Decision, DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
 import { backendTimeoutMs, decisionOutcome, noneOption } from './decision.ts';

@@ -1,8 +1,8 @@
 import { asNumber } from '../../../common/json.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { nearestEffort } from '../../engines/shared/nearest-effort.ts';
-import { answerObject } from '../calls/answer-object.ts';
-import type { StructuredAnswer, StructuredRequest, StructuredRunner } from '../calls/structured-runner.ts';
+import { answerObject } from '../helper-calls/answer-object.ts';
+import type { StructuredAnswer, StructuredRequest, StructuredRunner } from '../helper-calls/structured-runner.ts';
 import type { DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
 import { backendTimeoutMs, sureFrom } from './decision.ts';
 import { decisionPrompt, decisionSchema, decisionSystemText } from './decision-prompt.ts';

@@ -5,7 +5,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { maskKeys } from '../accounts/keys/mask-keys.ts';
-import { timeLimit } from '../calls/helper-deadline.ts';
+import { timeLimit } from '../helper-calls/helper-deadline.ts';
 import { firstListedModel, namedDecisionModel } from '../uses/decision-route.ts';
 import type { DecisionRequest } from './decision.ts';
 import { decisionHttpCall } from './decision-client.ts';

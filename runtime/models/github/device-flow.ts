@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { httpJson, oauthErrorCode } from '../../outside/http-json.ts';
+import { httpJson, oauthErrorCode } from '../../net/outgoing/http-json.ts';
 import type { Outside } from '../../outside/outside.ts';
 
 export const githubScopes = 'repo workflow read:org';

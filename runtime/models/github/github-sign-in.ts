@@ -6,8 +6,8 @@ import { type GitHubView, githubSecretId } from '../../../common/methods/github.
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { DeviceFlow } from './device-flow.ts';
 import { codeExpiredText, githubScopes, loginOf, pollForToken, requestDeviceCode } from './device-flow.ts';
 

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { contextSizeError, type LocalServerKind, localServerKind } from './context-size-error.ts';
-import { errorFromResponse } from './error-from-response.ts';
+import { errorFromResponse, errorInAnswer } from './error-from-response.ts';
 import { quotaDetails, rateLimitError } from './rate-limit-error.ts';
 
 /** Noon in Los Angeles. */
 const now = Date.parse('2026-01-15T20:00:00Z');
+const capped = 'You have reached your specified API usage limits.';
+const tooLarge =
+  'Request too large for model `a` on tokens per minute (TPM): Limit 8000, Requested 21000, please reduce.';
 
 test.each([
   ['Please try again in 1m30.5s.', 90_500, undefined],
@@ -30,9 +33,44 @@ test.each<[number, unknown, Record<string, string>, object]>([
   [400, { error: 'Incorrect API key provided: x' }, {}, { code: 'unavailable' }],
   [400, { error: { message: 'Incorrect API key provided: x' } }, {}, { code: 'bad_request' }],
   [403, '', {}, { code: 'forbidden' }],
+  [
+    403,
+    { code: 'x', error: 'Your team has used all available credits or reached its monthly spending limit.' },
+    {},
+    { code: 'rate_limited', retryAfterMs: dayMs },
+  ],
+  [
+    400,
+    { error: { message: `${capped} You will regain access on 2026-01-15 at 23:00 UTC.` } },
+    {},
+    { code: 'rate_limited', retryAfterMs: 3 * hourMs },
+  ],
+  [400, { error: { message: capped } }, {}, { code: 'rate_limited', retryAfterMs: dayMs }],
+  [
+    413,
+    { error: { message: tooLarge } },
+    {},
+    { message: expect.stringContaining('8,000 tokens a minute, and this request has 21,000') },
+  ],
+  [
+    400,
+    [{ error: { code: 400, message: 'Unknown name', param: 'top_k' } }],
+    {},
+    { code: 'bad_request', details: { param: 'top_k' } },
+  ],
 ])('status %i with %j and %j', async (status, body, headers, error) => {
   const response = new Response(JSON.stringify(body), { status, headers });
   expect(await errorFromResponse(response, undefined, now)).toMatchObject(error);
+});
+
+test.each<[unknown, object]>([
+  [{ error: { code: 429, message: 'Upstream.' } }, { code: 'rate_limited' }],
+  [{ type: 'error', error: { type: 'overloaded_error' } }, { code: 'unavailable' }],
+  [{ error: { code: 502, message: 'Gone.' } }, { message: 'The model request failed (HTTP 502).' }],
+  [{ object: 'error', code: 'insufficient_quota' }, { retryAfterMs: dayMs }],
+  [{ error: 'Something.' }, { message: 'The model could not complete this turn.' }],
+])('the error %j within an answer', (data, error) => {
+  expect(errorInAnswer(data, undefined, now)).toMatchObject(error);
 });
 
 test('an endless error body is read only at its start', async () => {

@@ -1,6 +1,6 @@
 import { mebibyte } from '../../../common/sizes.ts';
 import { LineSplitter } from './line-splitter.ts';
-import { bodyChunks, parseModelJson, responseTooLarge } from './read-body.ts';
+import { bodyChunks, parseModelJson, readModelJson, responseTooLarge } from './read-body.ts';
 
 const maxEventChars = mebibyte;
 
@@ -10,8 +10,15 @@ interface SseEvent {
   data: unknown;
 }
 
-/** The events of a server-sent stream. What follows the last blank line is an unfinished event and is dropped. */
+/**
+ * The events of a server-sent stream. What follows the last blank line is an unfinished event and is dropped. An answer
+ * in one piece of JSON, as some providers send an error with status 200, is one event.
+ */
 export async function* sseEvents(response: Response, limit = 32 * mebibyte): AsyncGenerator<SseEvent> {
+  if (response.headers.get('content-type')?.startsWith('application/json')) {
+    yield { data: await readModelJson(response, limit) };
+    return;
+  }
   const decoder = new TextDecoder();
   const lines = new LineSplitter();
   let event: string | undefined;

@@ -5,7 +5,9 @@ import { engineErrors } from '../../engines/contract/engine-errors.ts';
 export function statusError(status: number): ErrorData {
   switch (status) {
     case 401:
-      return engineErrors.unavailable('The provider did not accept this API key. Add a working key in Settings › AI.');
+      return engineErrors.unavailable(
+        'The provider did not accept this API key. Add a working key in Settings › Models.',
+      );
     case 402:
       return {
         code: 'rate_limited',

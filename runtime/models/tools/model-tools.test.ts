@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { callingCompany } from '../calls/calls.test-support.ts';
+import { callingCompany } from '../helper-calls/calls.test-support.ts';
 import { nextModelChoice } from '../next-model.ts';
 import type { RouteCase } from '../routing/router.test-support.ts';
 import { routerFor } from '../routing/router.test-support.ts';
@@ -84,7 +84,7 @@ test('a named model becomes the start model, and auto takes away only that', asy
 
 test('a model that would cost money does not take over the running turn', async () => {
   const { services, call } = await benAtWork();
-  const continueNow = vi.spyOn(services.dispatcher, 'continueNow');
+  const continueNow = vi.spyOn(services.turns, 'continueNow');
   expect((await call('model.set', { model: 'gpt', now: true })).structured).toMatchObject({
     modelId: 'claude:sonnet-2',
     instead: expect.stringMatching(/^Asked for gpt – .* gpt stays my model/),

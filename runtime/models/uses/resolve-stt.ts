@@ -4,7 +4,7 @@ import { leadingLogin, listenerReady } from '../../media/hearing/stt-ways.ts';
 import { mediaRoute } from '../../media/making/routes/media-route.ts';
 import type { Services } from '../../services.ts';
 import { firstUsable } from '../abilities/ability-facts.ts';
-import { listenOptions } from '../calls/listen-options.ts';
+import { listenOptions } from '../helper-calls/listen-options.ts';
 import type { Resolution } from './model-uses-report.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 

@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import { agentFolderPath } from '../../storage/agent-folder.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { guarded, type Log } from '../../storage/log/log.ts';
 import type { Moves } from '../merge/numbering-result.ts';
 
 /** Never over a folder that stays. One that is itself about to move steps aside first, as when two ids swap. */

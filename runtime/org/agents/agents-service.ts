@@ -11,7 +11,7 @@ import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
-import { commOnlyRefusal } from '../../sync/visibility/comm-only-refusal.ts';
+import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
 import { nameMax } from '../fields/field-checks.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
 import { recordsAfterArchiving, restoredAgent } from './agent-archiving.ts';
@@ -184,7 +184,7 @@ export class AgentsService {
   }
 
   #checkDevices(before: Agent | undefined, after: Agent): void {
-    const refusal = commOnlyRefusal(this.services.db, before, after);
+    const refusal = commOnlyRefusal(this.services, before, after);
     if (refusal) throw new OstrelError('conflict', refusal);
   }
 

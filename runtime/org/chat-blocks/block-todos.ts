@@ -1,7 +1,7 @@
 import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
 
 export function hasTodoBlocks(body: string): boolean {

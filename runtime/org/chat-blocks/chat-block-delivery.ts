@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
 import { newLinesSince } from './new-lines-since.ts';

@@ -1,5 +1,5 @@
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { deliveryPrefix, summaryOnlyText } from './texts.ts';
 
 /** Hands a text to the running engine; false when it cannot take it. */

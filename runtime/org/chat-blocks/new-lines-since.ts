@@ -1,10 +1,10 @@
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { memberDisplayName } from '../names.ts';
+import { memberDisplayName } from '../member-names.ts';
 
 export interface NewLineSince {
   author: string;

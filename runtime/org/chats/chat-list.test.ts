@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { companyRoomId } from '../../../common/ids.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { personChatAccess, personUnread } from '../../sync/visibility/chat-access.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { personChatAccess, personUnread } from '../../visibility/chat-access.ts';
 import { markCompanyRoom } from './chat-settings.ts';
 
 test("the list shows the person's own chats, pinned first, then by their last line that was not quiet", async () => {

@@ -8,7 +8,7 @@ import type { Attachment, Draft, Message, StatusLine } from '../../../common/rec
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import type { Services } from '../../services.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
-import { knownMemberName } from '../names.ts';
+import { knownMemberName } from '../member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';

@@ -3,15 +3,15 @@ import { isCompanyRoom, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
 export function removeChat(services: Services, chat: Conversation): void {
-  if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
+  refuseCompanyRoom(chat.id);
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
     for (const id of conversationStore.subChatIds(chat.id)) {
@@ -31,6 +31,10 @@ export function removeChat(services: Services, chat: Conversation): void {
       }
     });
   });
+}
+
+export function refuseCompanyRoom(chatId: string): void {
+  if (isCompanyRoom(chatId)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
 }
 
 export function removeChatIfAny({ chats }: Services, chatId: string): void {

@@ -1,8 +1,8 @@
 // Which lines of people were meant for an agent: the end of its turn looks here for one it has not answered.
 import { isByPersonLike } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 const namespace = 'addressed';
 const maxMarks = 64;

@@ -1,5 +1,5 @@
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { markAddressed } from './addressed-marks.ts';
 
 const maxLines = 200;
@@ -11,8 +11,8 @@ export function deliverHandedOver(services: Services, agentId: string, chatId: s
   if (lines.length === 0) return;
   const urgent = lines.some(({ authorKind, priority }) => authorKind === 'human' && priority === 'important');
   void guardedAsync(services.log, 'handed-over delivery failed', async () => {
-    if (urgent) services.dispatcher.urgent(agentId, chatId);
-    else await services.dispatcher.steer(agentId, chatId);
+    if (urgent) services.turns.urgent(agentId, chatId);
+    else await services.turns.steer(agentId, chatId);
   });
 }
 

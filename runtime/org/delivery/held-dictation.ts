@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 /** Holds a voice note back until its transcript is there, so that the agent wakes to words. */
 export class HeldDictation {

@@ -96,15 +96,15 @@ test('outside agents hear of their mentions, and lose their tokens with their pl
 });
 
 test('lines handed over from another PC are marked and steer, or interrupt when important', async () => {
-  const dispatcher = { steer: vi.fn(async () => true), urgent: vi.fn() };
-  const { services, chat, say, ben, ida } = await testCompany({ dispatcher });
+  const turns = { steer: vi.fn(async () => true), urgent: vi.fn() };
+  const { services, chat, say, ben, ida } = await testCompany({ turns });
   const room = chat([ben, ida]);
   for (const body of ['For all', '@Ben for you']) say(room, body, { deliver: false });
   deliverHandedOver(services, ben, room);
   expect([...addressedSeqs(services, ben, room)]).toEqual([2]);
   say(room, 'Stop', { deliver: false, priority: 'important' });
   deliverHandedOver(services, ben, room);
-  expect([dispatcher.steer.mock.calls, dispatcher.urgent.mock.calls]).toEqual([[[ben, room]], [[ben, room]]]);
+  expect([turns.steer.mock.calls, turns.urgent.mock.calls]).toEqual([[[ben, room]], [[ben, room]]]);
 });
 
 test('the activity view names only the chats and tasks whose agents changed', async () => {

@@ -8,7 +8,7 @@ import { notificationAllowed } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
-import { knownMemberName } from '../names.ts';
+import { knownMemberName } from '../member-names.ts';
 
 const previewLength = 160;
 

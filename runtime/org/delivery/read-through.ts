@@ -2,7 +2,7 @@
 export interface TurnReading {
   /** The newest line of its own chat that it was started with. */
   lastSeq: number;
-  /** The newest one folded in since. */
+  /** The newest one steered in since. */
   steeredSeq: number;
   /** The same for other chats, by chat id. */
   others: ReadonlyMap<string, number>;

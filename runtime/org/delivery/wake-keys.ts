@@ -1,4 +1,4 @@
-// An agent's waiting wakes with the same key fold into one.
+// An agent's waiting wakes with the same key become one.
 
 export function chatCoalesceKey(chatId: string): string {
   return `chat:${chatId}`;

@@ -2,11 +2,11 @@ import { readdirSync, realpathSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { Mode } from '../../../common/records/mode.ts';
+import { pathKey } from '../../../machine/files/path-keys.ts';
+import { fileSig } from '../../../machine/files/read-text-file.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import type { Log } from '../../storage/log/log.ts';
-import { pathKey } from '../../storage/path-keys.ts';
-import { fileSig } from '../../storage/text-files/read-text-file.ts';
 
 export interface ModeRoot {
   folder: string;

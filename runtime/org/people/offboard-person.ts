@@ -1,8 +1,8 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { chatsOfPerson } from './people-store.ts';
 

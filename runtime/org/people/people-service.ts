@@ -3,10 +3,10 @@ import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common
 import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, hasJoined, type Person, personTitleMax } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';

@@ -1,7 +1,7 @@
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { PeopleService } from './people-service.ts';
 
 export function setupPeople(services: Services): PeopleService {

@@ -1,6 +1,6 @@
 import type { Attachment, Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { quoteIntoTaskRoom } from './room-note.ts';
 import { ensureTaskRoom } from './task-room.ts';
 

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
 
 const searchedLines = 500;
 

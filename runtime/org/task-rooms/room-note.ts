@@ -2,8 +2,8 @@ import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { couldSeeQuote, type Quote } from './quotes.ts';
 import { ensureTaskRoom } from './task-room.ts';
 

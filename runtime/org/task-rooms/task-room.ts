@@ -5,9 +5,9 @@ import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
 /** The room of a task, made or brought up to date. A colleague or agent who asks joins it; the owner reads it anyway. */

@@ -1,7 +1,7 @@
 import { WebSocket } from 'ws';
 import { asObject, tryParseJson } from '../../../common/json.ts';
+import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { runningCompany } from '../../storage/runtime-json.ts';
 import { otVariables } from '../variables.ts';
 
 /** The running company, as the agent of the environment or as a script reaches it. */

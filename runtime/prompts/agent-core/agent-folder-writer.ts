@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { sigOf } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
-import { sigOf } from '../../storage/text-files/read-text-file.ts';
 import { readManifest, writeManifest } from './agent-manifest.ts';
 import { SystemFile } from './system-file.ts';
 

@@ -1,10 +1,10 @@
 import { isAbsolute } from 'node:path';
 import { isGiven, isPlainObject, trimmed, tryParseJson } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { agentManifestPath } from '../../storage/agent-folder.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
 import { moveAside } from '../../storage/text-files/rejected-file.ts';
-import { type OwnWrites, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { isHomeText } from '../home/home-folder.ts';
 
 /** An agent's `agent.json`. Only its home counts; the rest is there for people and tools. */

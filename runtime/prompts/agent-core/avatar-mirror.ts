@@ -2,10 +2,10 @@ import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isImageAvatar } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { writeBytesAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 const nameByType = new Map([
   ['image/png', 'avatar.png'],

@@ -1,9 +1,9 @@
 import { humanTextMax } from '../../../common/records/agent-folder-info.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { moveAside } from '../../storage/text-files/rejected-file.ts';
-import { type OwnWrites, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 const limits = { maxBytes: 64 * 1024 };
 

@@ -8,9 +8,8 @@ import { compareText } from '../../../common/text/compare-text.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { localDate } from '../../../common/time/local-time.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { readFirstAnswer } from '../onboarding/first-answer-store.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import type { TaskEntry, TaskNeed } from './text-manifest.ts';
@@ -28,7 +27,7 @@ export function queueFeedTasks(services: Services): void {
     const met = needsMet(services);
     const due = dueTasks(services, met);
     const lead = due.length > 0 && topManager(org.list());
-    if (!lead || agentElsewhere(services, lead.id)) return;
+    if (!lead || services.pcs.agentElsewhere(lead.id)) return;
     for (const [path, entry] of due) {
       const give = () => giveTask(services, path, entry, lead.id, met.feedback);
       guarded(log, 'task from Tamsel not given', give, { task: path });

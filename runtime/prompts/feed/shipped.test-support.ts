@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { TextFeed } from './text-feed.ts';
 
 /** A company whose app ships only what the test gives it. `ship` is an update of the app. */

@@ -4,8 +4,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
-import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
 import { feedText, isFeedPath, readManifestLists, readTextManifest, type TextManifest } from './text-manifest.ts';
 
 export interface StandardText {

@@ -2,7 +2,7 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, trimmed } from '../../../common/json.ts';
 import { cleanLine, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import type { StructuredRunner } from '../../models/calls/structured-runner.ts';
+import type { StructuredRunner } from '../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../services.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
 

@@ -1,7 +1,7 @@
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { pathKey } from '../../storage/path-keys.ts';
+import { pathKey } from '../../../machine/files/path-keys.ts';
 
 const lifeMs = 10 * minuteMs;
 const maxFolders = 32;

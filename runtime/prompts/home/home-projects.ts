@@ -1,8 +1,8 @@
 import type { HomeState } from '../../../common/records/agent-folder-info.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { sigOf } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
 import { agentManifestPath, isAgentFolderName } from '../../storage/agent-folder.ts';
-import { sigOf } from '../../storage/text-files/read-text-file.ts';
 import { readManifest } from '../agent-core/agent-manifest.ts';
 import { type SkillScan, scanSkills } from '../skills/scan-skills.ts';
 import { FolderCache } from './folder-cache.ts';

@@ -1,9 +1,9 @@
 import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { timeLimit } from '../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../models/helper-calls/helper-deadline.ts';
 import { discardBody } from '../../models/http/read-body.ts';
+import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
 import { addressVariable } from '../../outside/addresses.ts';
-import { bodyWithin } from '../../outside/bytes-within.ts';
 import type { Outside } from '../../outside/outside.ts';
 
 /** Ends in one "/". Nothing until the maker's address is set. */

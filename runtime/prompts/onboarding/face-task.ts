@@ -3,9 +3,8 @@ import { origins } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 
 const firstStartMs = 5 * minuteMs;
@@ -24,7 +23,7 @@ interface FaceTaskOptions {
 export function createFaceTask(services: Services, agent: Agent, options: FaceTaskOptions = {}): string | undefined {
   const { startInMs = firstStartMs, again } = options;
   const create = () => {
-    if (agent.archivedAt !== undefined || agentElsewhere(services, agent.id)) return;
+    if (agent.archivedAt !== undefined || services.pcs.agentElsewhere(agent.id)) return;
     // Tests switch the unasked tasks off, or each agent they hire would bring a task along.
     if (again === undefined && services.outside.env.TAMSEL_FACE_TASKS === 'off') return;
     const task = again === undefined ? firstFace(agent, services.clock.now() + startInMs) : newPortrait;

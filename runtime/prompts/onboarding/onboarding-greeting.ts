@@ -1,7 +1,7 @@
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { cutText, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { languageName } from '../texts/language-name.ts';
 import { renderTemplate, type TemplateValues } from '../texts/render-template.ts';
 

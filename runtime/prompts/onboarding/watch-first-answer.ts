@@ -2,8 +2,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from './first-answer-store.ts';
 import { firstAnswerCards } from './onboarding-greeting.ts';
 

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
-import { personName } from '../../security/gate/names.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { languageName } from '../texts/language-name.ts';
 

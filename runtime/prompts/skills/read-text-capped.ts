@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
-import type { ReadProblem } from '../../storage/text-files/read-text-file.ts';
+import type { ReadProblem } from '../../../machine/files/read-text-file.ts';
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 

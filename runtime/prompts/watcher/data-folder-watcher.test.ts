@@ -1,11 +1,11 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { DataFolderWatcher, type WatcherOptions } from './data-folder-watcher.ts';
 import type { FolderListener } from './watch-folder.ts';
 

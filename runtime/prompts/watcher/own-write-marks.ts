@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { mebibyte } from '../../../common/sizes.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
-import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
 
 type Mark = { size: number; hash: string } | 'deleted';
 

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, watch } from 'node:fs';
 import { basename, join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
-import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 
 export interface FolderListener {
   /** A path relative to the watched folder; none when the system does not say what changed. */

@@ -1,11 +1,20 @@
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { registrar } from '../registrar.ts';
-import { countRunningTurns, detectAccounts, listAccounts, listUsage } from './account-reads.ts';
-import { changeAccount, connectAccount, disconnectAccount, usePlanReset } from './change-accounts.ts';
+import {
+  changeAccount,
+  connectAccount,
+  countRunningTurns,
+  detectAccounts,
+  disconnectAccount,
+  listAccounts,
+  listUsage,
+  runAccountTest,
+  testEndpoint,
+  usePlanReset,
+} from './accounts.ts';
 import { setupCredits } from './setup-credits.ts';
 import { declineFoundLogin, handOverSignInCode, installCli, signOut, startSignIn, useFoundLogin } from './sign-ins.ts';
 import { openUnlessStoredKey } from './stored-key-guard.ts';
-import { runAccountTest, testEndpoint } from './test-accounts.ts';
 
 export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.list': { agent: 'open', secure: true, run: listAccounts },

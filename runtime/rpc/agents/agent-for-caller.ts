@@ -1,5 +1,5 @@
 import type { Agent } from '../../../common/records/agent.ts';
-import { agentForColleague } from '../../sync/visibility/visible-agents.ts';
+import { agentForColleague } from '../../visibility/visible-agents.ts';
 import type { ChatCallerView } from '../callers/chat-caller.ts';
 
 export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent {

@@ -1,5 +1,5 @@
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
-import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
+import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';

@@ -22,6 +22,6 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
   }
   services.org.archive(id, { successorId });
   // It is gone from every list, so nobody could stop it later. Only an agent that archives itself finishes its turn.
-  if (callingAgentId(scope) !== id) await services.dispatcher.interrupt(id);
+  if (callingAgentId(scope) !== id) await services.turns.interrupt(id);
   return { ok: true };
 };

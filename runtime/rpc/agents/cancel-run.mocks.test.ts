@@ -35,7 +35,7 @@ test.each<[object, string[], string?]>([
   const stop = async (runId: string) => stopped.push(runId) > 0;
   const services = await testServices({
     runs: { get: (runId) => (runId === 'over' ? ({ status: 'done' } as Run) : undefined) },
-    dispatcher: { activity: () => inChat.filter(({ deviceId }) => !deviceId), cancelRun: stop },
+    turns: { activity: () => inChat.filter(({ deviceId }) => !deviceId), cancelRun: stop },
   });
   liveMirrors.set(services, {
     deviceOf: (runId) => inChat.find((entry) => entry.runId === runId)?.deviceId,

@@ -12,14 +12,14 @@ export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId
 };
 
 /** Stops a run on this PC. "ended": it exists but was not running here. Nothing: it is unknown here. */
-async function stopRun({ dispatcher, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
+async function stopRun({ turns, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
   const run = runs.get(runId);
   const live =
     run?.status === 'running' ||
     run?.status === 'queued' ||
-    dispatcher.activity().some((entry) => entry.runId === runId && !entry.deviceId);
+    turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
   if (!live) return run && 'ended';
-  return (await dispatcher.cancelRun(runId)) ? 'stopped' : 'ended';
+  return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
 }
 
 /** True when a run was stopped or is known to be over. */

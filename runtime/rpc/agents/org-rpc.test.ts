@@ -6,7 +6,6 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { type StandIns, testServices } from '../../../tests/support/test-services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 
 async function company(standIns?: StandIns) {
@@ -78,7 +77,7 @@ test('picture, PC and status are checked against what there is', async () => {
   const [image, pdf] = ['a'.repeat(64), 'b'.repeat(64)];
   const files = { get: (id: string) => ({ mime: id === image ? 'image/png' : 'application/pdf' }) as StoredFile };
   const { services, call, hire, update } = await company({ files });
-  const devices = new DeviceStore(services.db);
+  const devices = services.pcs.store;
   const self = devices.self()!;
   const addPc = (id: string, status: Device['status']) =>
     devices.upsert({ ...self, id, name: id, status, self: false, n: undefined, publicKey: undefined });

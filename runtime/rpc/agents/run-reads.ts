@@ -8,7 +8,7 @@ import type { Handler } from '../registrar.ts';
 export const listActivity: Handler<'agents.activity'> = (_, context) => {
   const { services } = context;
   const person = personCallerOf(context);
-  const entries = activityWithChats(services.bus, services.dispatcher.activity());
+  const entries = activityWithChats(services.bus, services.turns.activity());
   return person ? activityForPerson(services, person.id, entries) : entries;
 };
 

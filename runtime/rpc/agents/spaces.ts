@@ -1,4 +1,4 @@
-import { spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
+import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -8,7 +8,6 @@ import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
@@ -59,13 +58,12 @@ function checkAvatarImage({ files }: Services, avatar: unknown): void {
 }
 
 /** The device to store: none for this PC. */
-function checkHomePc({ db }: Services, agent: Agent, deviceId: string): string | undefined {
-  const pc = new DeviceStore(db).get(deviceId);
-  if (pc?.self) return undefined;
-  if (pc?.kind !== 'pc' || pc.status === 'revoked' || pc.status === 'pairing' || pc.revokedAt !== undefined) {
+function checkHomePc(services: Services, agent: Agent, deviceId: string): string | undefined {
+  if (services.pcs.isThisPc(deviceId)) return undefined;
+  if (!services.pcs.linked().some(({ id }) => id === deviceId)) {
     throw patchError('deviceId', 'Choose this PC or a linked PC.');
   }
-  const refusal = unreachableRefusal(agent, pc);
+  const refusal = unreachableRefusal(services, agent, deviceId);
   if (refusal) throw patchError('deviceId', refusal, 'unavailable');
   return deviceId;
 }

@@ -1,10 +1,8 @@
 import { blockMethods } from '../../../common/methods/blocks.ts';
 import { registrar } from '../registrar.ts';
-import { answerBlock } from './answer-block.ts';
 import { sendAppEvent } from './app-event.ts';
-import { handBackAppFile } from './app-file.ts';
 import { getAppHtml, getSandboxDoc, getSandboxUrl } from './app-frames.ts';
-import { readOrStoreBlockState } from './block-state.ts';
+import { answerBlock, handBackAppFile, readOrStoreBlockState } from './blocks.ts';
 
 export const registerBlocksRpc = registrar(blockMethods, {
   'blocks.answer': { agent: 'open', run: answerBlock },

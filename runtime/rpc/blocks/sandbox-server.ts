@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { appBlockHtml } from '../../../common/blocks/message/message-blocks.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
 import { isId } from '../../../common/ids.ts';
-import { HttpError, securityHeaders } from '../../devices/http/answers.ts';
+import { HttpError, securityHeaders } from '../../net/incoming/answers.ts';
 import { sandboxHeaders } from '../../server/http/static/content-policy.ts';
 import type { StaticUi } from '../../server/http/static/static-ui.ts';
 import type { Services } from '../../services.ts';

@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
-import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
-import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
+import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
+import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
 /** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
 export function activityForPerson(

@@ -5,18 +5,16 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { CallSeat } from '../../calls/call-service.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 
 export function callSeatOf({ scope, services }: RpcContext): CallSeat {
   if (!isOwnWindowOrDevice(scope)) {
     const message = "Calls are open to the person's own window and devices; an agent joins a call with chat.call.";
     throw new OstrelError('forbidden', message);
   }
-  const devices = new DeviceStore(services.db);
-  const pc = devices.self();
+  const pc = services.pcs.self();
   const personId = pc?.user === undefined ? `pc:${pc?.id ?? 'here'}` : `user:${pc.user}`;
   return scope.kind === 'device'
-    ? { key: scope.deviceId, name: seatName(devices.get(scope.deviceId)) || 'a phone', personId }
+    ? { key: scope.deviceId, name: seatName(services.pcs.store.get(scope.deviceId)) || 'a phone', personId }
     : { key: 'pc', name: seatName(pc) || 'This PC', personId };
 }
 

@@ -7,10 +7,10 @@ import type { ExternalScope } from '../../../common/rpc.ts';
 import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
-import { type ChatAccess, personChatAccess } from '../../sync/visibility/chat-access.ts';
-import { chatSummaryForPerson, memberForPerson } from '../../sync/visibility/chat-for-person.ts';
-import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
-import { idForPerson, idFromPerson } from '../../sync/visibility/person-ids.ts';
+import { type ChatAccess, personChatAccess } from '../../visibility/chat-access.ts';
+import { chatSummaryForPerson, memberForPerson } from '../../visibility/chat-for-person.ts';
+import { messageForPerson } from '../../visibility/message-for-person.ts';
+import { idForPerson, idFromPerson } from '../../visibility/person-ids.ts';
 import { personCallerOf } from './person-caller.ts';
 import { requireLiveCaller } from './require-live-caller.ts';
 

@@ -1,7 +1,7 @@
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 /** The chat that the app opens with. */
 export function lastChatId(kv: KvStore): string | undefined {

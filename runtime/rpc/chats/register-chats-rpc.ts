@@ -1,16 +1,10 @@
 import { chatMethods } from '../../../common/methods/chats.ts';
 import { registrar } from '../registrar.ts';
-import { archiveChat, deleteChat, unarchiveChat } from './archive-chat.ts';
-import { changeMembers } from './chat-members.ts';
-import { getChat, listChats } from './chat-reads.ts';
-import { createChat } from './create-chat.ts';
-import { directChat } from './direct-chat.ts';
+import { archiveChat, changeMembers, deleteChat, unarchiveChat, updateChat } from './change-chats.ts';
 import { exportChosenChats, writesToDir } from './export-chats.ts';
-import { markChatRead } from './mark-read.ts';
-import { getReceipts } from './receipts.ts';
+import { getChat, getReceipts, listChats, listThreadNews, markChatRead, openThread } from './read-chats.ts';
 import { searchChats } from './search-chats.ts';
-import { listThreadNews, openThread } from './threads.ts';
-import { updateChat } from './update-chat.ts';
+import { createChat, directChat } from './start-chat.ts';
 
 export const registerChatsRpc = registrar(chatMethods, {
   'chats.list': { agent: 'open', person: 'member', run: listChats },

@@ -1,4 +1,4 @@
-import { chatTitleOf } from '../../org/names.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -8,7 +8,6 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { Portability } from '../../backup/portability.ts';
 import { notBuilt } from '../../not-built.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 
 /** The first company of a PC that has others, which do not run. */
 async function firstCompany(others: string[] = []) {
@@ -85,7 +84,7 @@ test("another company's agent is let in over loopback alone, and not into an emp
   expect(await call('companies.tool', tool, callers.script)).toMatchObject({ structured: expect.any(Array) });
   await expect(call('companies.tool', tool, callers.phone)).rejects.toThrow('a phone or browser asks an agent instead');
   await expect(call('companies.tool', tool, callers.agent(mara))).rejects.toThrow('my own tools I call directly');
-  new DeviceStore(services.db).upsert({
+  services.pcs.store.upsert({
     id: 'dev_firm',
     name: 'Firm',
     kind: 'pc',

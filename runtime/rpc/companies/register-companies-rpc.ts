@@ -1,11 +1,8 @@
 import { companyMethods } from '../../../common/methods/companies.ts';
 import { registrar } from '../registrar.ts';
-import { callTool } from './call-tool.ts';
+import { callTool, listCompaniesWithFacts, openCompany, removeCompany } from './companies.ts';
 import { exportCompany } from './export-company.ts';
 import { importCompany } from './import-company.ts';
-import { listCompaniesWithFacts } from './list-companies.ts';
-import { openCompany } from './open-company.ts';
-import { removeCompany } from './remove-company.ts';
 
 export const registerCompaniesRpc = registrar(companyMethods, {
   'companies.list': { agent: 'open', secure: true, run: listCompaniesWithFacts },

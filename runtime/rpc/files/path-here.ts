@@ -2,7 +2,7 @@ import { isAbsolute, resolve } from 'node:path';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
 import type { Services } from '../../services.ts';
-import { requireThisPc } from '../system/is-this-pc.ts';
+import { requireThisPc } from '../system/require-this-pc.ts';
 
 /** The entry of every method that takes a path: gives it normalised, once it is known to be one of this PC. */
 export function pathHere(services: Services, { path, device }: { path: string; device?: string }): string {

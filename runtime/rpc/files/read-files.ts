@@ -3,7 +3,7 @@ import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { fileForPerson, personMaySeeFile } from '../../sync/visibility/person-files.ts';
+import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 

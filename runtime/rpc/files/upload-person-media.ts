@@ -4,7 +4,7 @@ import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.
 import { base64Field } from '../../../common/methods/files.ts';
 import { safeFileName } from '../../media/safe-file-name.ts';
 import { maxUtteranceBytes, speechWindowMs } from '../../media/speech-limits.ts';
-import { recordPersonUpload } from '../../sync/visibility/person-uploads.ts';
+import { recordPersonUpload } from '../../visibility/person-uploads.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';

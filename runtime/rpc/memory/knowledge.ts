@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
+import { rememberMessage } from '../../memory/references.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { services: { knowledge } }) => {
@@ -17,4 +18,12 @@ export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { ser
 export const forgetKnowledge: Handler<'knowledge.forget'> = (params, { services }) => {
   if (!params.confirm) rejectParam('confirm', 'true (forgetting deletes every version and cannot be undone)');
   return { ok: true, ids: forgetEverywhere(services, params.id, humanId) };
+};
+
+export const rememberReference: Handler<'references.remember'> = (params, { services }) =>
+  rememberMessage(services, { ...params }, humanId);
+
+export const purgeProviderHistory: Handler<'privacy.purgeProviderHistory'> = (params, { services }) => {
+  if (!params.confirm) rejectParam('confirm', 'true (deleting the provider history cannot be undone)');
+  return services.privacy.purgeProviderHistory(params.accountId);
 };

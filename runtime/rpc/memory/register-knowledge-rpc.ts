@@ -2,8 +2,7 @@ import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
 import { skillMethods } from '../../../common/methods/skills.ts';
 import { registrar } from '../registrar.ts';
 import { forgetKnowledge, listKnowledgePage } from './knowledge.ts';
-import { deleteMode, getModes, writeMode } from './modes.ts';
-import { deleteSkill, getSkills, openSkill, writeSkill } from './skills.ts';
+import { deleteMode, deleteSkill, getModes, getSkills, openSkill, writeMode, writeSkill } from './skills-and-modes.ts';
 
 export const registerKnowledgeRpc = registrar(
   { ...knowledgeMethods, ...skillMethods },

@@ -1,8 +1,7 @@
 import { noteMethods } from '../../../common/methods/notes.ts';
 import { registrar } from '../registrar.ts';
+import { purgeProviderHistory, rememberReference } from './knowledge.ts';
 import { getNotes, getNotesMeta, saveNotes } from './notes.ts';
-import { purgeProviderHistory } from './purge-provider-history.ts';
-import { rememberReference } from './remember-reference.ts';
 
 export const registerNotesRpc = registrar(noteMethods, {
   'notes.get': { agent: 'open', person: 'member', run: getNotes },

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { isTrustedScope } from '../../../common/rpc.ts';
 import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts';
-import { personName } from '../../security/gate/names.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 

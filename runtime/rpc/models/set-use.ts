@@ -1,8 +1,8 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { Handler } from '../registrar.ts';
 
 export const setUse: Handler<'models.setUse'> = (params, { services }) => {

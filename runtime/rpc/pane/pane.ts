@@ -9,12 +9,11 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { refuseNotBuilt } from '../../not-built.ts';
 import { entryHere, isWebTab } from '../../pane/shared-form.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import type { Handler } from '../registrar.ts';
-import { requireThisPc } from '../system/is-this-pc.ts';
+import { requireThisPc } from '../system/require-this-pc.ts';
 
 export const listPaneTargets: Handler<'pane.targets'> = (_, { services }) => {
-  const name = new DeviceStore(services.db).self()?.name || 'This PC';
+  const name = services.pcs.self()?.name || 'This PC';
   const colleagues = services.people.list().filter(({ id, revokedAt }) => id !== humanId && !revokedAt);
   return [
     { id: humanId, me: true, name: 'Me', pcs: [{ id: services.sideTabs.deviceId, name, online: true, self: true }] },

@@ -1,7 +1,7 @@
 import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
 import { tabMethods } from '../../../common/methods/tabs.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
-import { personSideTabs } from '../../sync/visibility/person-side-tabs.ts';
+import { personSideTabs } from '../../visibility/person-side-tabs.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { type Handler, registrar } from '../registrar.ts';
 

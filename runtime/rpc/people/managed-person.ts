@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Services } from '../../services.ts';
-import { personRecordForPerson } from '../../sync/visibility/person-record.ts';
+import { personRecordForPerson } from '../../visibility/person-record.ts';
 import type { ChatCallerView } from '../callers/chat-caller.ts';
 
 /** The real id of the person a call is about. The owner manages everybody, a CEO only the members. */

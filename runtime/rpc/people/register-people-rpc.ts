@@ -1,10 +1,7 @@
 import { peopleMethods } from '../../../common/methods/people.ts';
 import { registrar } from '../registrar.ts';
-import { removePerson, removePersonDevice, revokePerson } from './end-access.ts';
-import { listPeople } from './list-people.ts';
-import { listPersonAudit } from './person-audit.ts';
-import { listChatsOfPerson } from './person-chats.ts';
-import { savePerson } from './save-person.ts';
+import { removePerson, removePersonDevice, revokePerson, savePerson } from './change-people.ts';
+import { listChatsOfPerson, listPeople, listPersonAudit } from './read-people.ts';
 
 const managers = { secure: true, person: 'ceo' } as const;
 

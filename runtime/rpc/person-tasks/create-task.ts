@@ -1,5 +1,5 @@
 import { throwNotFound } from '../../../common/errors.ts';
-import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
 import { readNewTask } from '../tasks/create-task.ts';
 import { forColleague, personTarget, personTask } from './person-tasks.ts';
 

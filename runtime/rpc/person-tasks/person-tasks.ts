@@ -6,10 +6,10 @@ import type { Method, ParamsOf, Result } from '../../../common/methods/methods.t
 import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { idFromPerson } from '../../sync/visibility/person-ids.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
-import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
+import { idFromPerson } from '../../visibility/person-ids.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -1,5 +1,5 @@
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
-import { idFromPerson } from '../../sync/visibility/person-ids.ts';
+import { idFromPerson } from '../../visibility/person-ids.ts';
 import { readTaskFilter } from '../tasks/list-tasks.ts';
 import { forColleague, personTask } from './person-tasks.ts';
 

@@ -1,7 +1,7 @@
+import { guarded } from '../../../machine/log/log.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
 import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
 import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { Handler } from '../registrar.ts';
 
 export const importSecretsText: Handler<'secrets.import'> = async ({ text, fileName }, { services }) => {

@@ -1,11 +1,16 @@
 import { secretMethods } from '../../../common/methods/secrets.ts';
 import { registrar } from '../registrar.ts';
-import { captureForChat, captureFromMessage } from './capture.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
 import { exportSecretsFile, importSecretsText } from './import-and-export.ts';
-import { approveInput, getInputLog } from './input-recordings.ts';
-import { getSecretFolder, listSecretGroups, listSecrets } from './list-secrets.ts';
-import { deleteSecret, deleteSecretGroup, storeSecret, storeSecretGroup } from './store-secrets.ts';
+import { approveInput, getInputLog, getSecretFolder, listSecretGroups, listSecrets } from './read-secrets.ts';
+import {
+  captureForChat,
+  captureFromMessage,
+  deleteSecret,
+  deleteSecretGroup,
+  storeSecret,
+  storeSecretGroup,
+} from './store-secrets.ts';
 
 export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.capture': { agent: 'accounts', secure: true, run: captureForChat },

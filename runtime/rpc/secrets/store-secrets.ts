@@ -1,7 +1,9 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
+import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
+import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import type { Handler } from '../registrar.ts';
-import { secretView } from './secret-view.ts';
+import { secretView } from './read-secrets.ts';
 
 export const storeSecret: Handler<'secrets.save'> = async (params, { services: { secrets } }) => {
   const request = { ...params };
@@ -30,3 +32,10 @@ export const deleteSecretGroup: Handler<'secrets.deleteGroup'> = ({ id }, { serv
   services.secrets.removeGroup(id);
   return { ok: true };
 };
+
+export const captureForChat: Handler<'secrets.capture'> = (params, { services }) =>
+  captureSecret(services, { ...params });
+
+export const captureFromMessage: Handler<'secrets.fromMessage'> = async ({ messageId, value }, { services }) => ({
+  ids: await secretsFromMessage(services, messageId, value),
+});

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { readTheme } from '../../storage/custom/theme.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { requireThisPc } from './is-this-pc.ts';
+import { requireThisPc } from './require-this-pc.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
 
@@ -20,3 +21,22 @@ export const getRoot: Handler<'system.root'> = ({ device }, { services }) => {
   const readme = join(paths.data, dataEntries.readme);
   return { path: paths.data, workspace: paths.workspace, readme, notices: notice ? [notice] : [] };
 };
+
+export const getSpeechLanguage: Handler<'todos.speechLanguage'> = (_, { services }) => ({
+  language: languageTag(services.settings.get().profile.language),
+});
+
+function languageTag(setting: string): string | null {
+  const tag = setting.trim().replaceAll('_', '-');
+  if (setting.length > 64 || !/^[a-z]{2,8}(-[a-z\d]{1,8})*$/i.test(tag)) return null;
+  try {
+    const { baseName } = new Intl.Locale(tag);
+    return /^und(-|$)/.test(baseName) ? null : baseName;
+  } catch {
+    return null;
+  }
+}
+
+export const getTheme: Handler<'theme.get'> = (_, { services }) => ({
+  css: readTheme(services.paths.data, services.log),
+});

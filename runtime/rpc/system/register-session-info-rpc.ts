@@ -1,7 +1,6 @@
 import { sessionMethods } from '../../../common/methods/session.ts';
 import { registrar } from '../registrar.ts';
-import { methodList } from './method-list.ts';
-import { sessionInfo } from './session-info.ts';
+import { methodList, sessionInfo } from './session-info.ts';
 
 export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
   'rpc.methods': { agent: 'open', run: (params) => methodList(registry, params) },

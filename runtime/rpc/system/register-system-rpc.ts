@@ -2,10 +2,8 @@ import { systemMethods } from '../../../common/methods/system.ts';
 import { registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 import { subscribe, unsubscribe } from './events.ts';
-import { getResources, getRoot, getSystemInfo } from './facts.ts';
+import { getResources, getRoot, getSpeechLanguage, getSystemInfo, getTheme } from './facts.ts';
 import { getRestartReadiness, getRestoreStatus, prepareRestart, restartRuntime } from './restart.ts';
-import { getSpeechLanguage } from './speech-language.ts';
-import { getTheme } from './theme.ts';
 import { install, update } from './update.ts';
 
 export const registerSystemRpc = registrar(systemMethods, {

@@ -5,12 +5,9 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { changeAuthor, withChangeAuthor } from '../../security/changes/change-author.ts';
 import { securityChanges } from '../../security/changes/security-changes.ts';
-import { buildDefaults } from '../../storage/settings/registry/registry.ts';
+import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-
-const plainHttpSections = ['preferences', 'notifications'];
-const pcPreferences = ['openAtLogin', 'autoDownloadUpdates', 'keepPcAwake', 'memoryAwareTurns'];
 
 export const getSettings: Handler<'settings.get'> = (_, context) => {
   const settings = context.services.settings.get();
@@ -37,7 +34,7 @@ function settingsForPerson({ profile: { company, language, timezone } }: Setting
 
 /** Over plain http anybody on the network may be listening in, or speaking. */
 function guardSettingsPatch(patch: JsonObject): void {
-  const section = Object.keys(patch).find((name) => !plainHttpSections.includes(name));
+  const section = Object.keys(patch).find((name) => !sectionDefinition(name)?.keys.some(({ overHttp }) => overHttp));
   if (section !== undefined) {
     throw new OstrelError(
       'forbidden',
@@ -45,13 +42,15 @@ function guardSettingsPatch(patch: JsonObject): void {
       { details: { section, needsSecure: true } },
     );
   }
-  const preferences = isPlainObject(patch.preferences) ? Object.keys(patch.preferences) : [];
-  const key = preferences.find((name) => pcPreferences.includes(name));
-  if (key) {
+  for (const [name, changes] of Object.entries(patch)) {
+    const closed = sectionDefinition(name)?.keys.find(
+      ({ key, overHttp }) => !overHttp && isPlainObject(changes) && key in changes,
+    );
+    if (!closed) continue;
     throw new OstrelError(
       'forbidden',
       'This setting changes the PC; open the HTTPS address or use the paired phone app to change it.',
-      { details: { section: 'preferences', key, needsSecure: true } },
+      { details: { section: name, key: closed.key, needsSecure: true } },
     );
   }
 }

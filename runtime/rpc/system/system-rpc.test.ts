@@ -8,7 +8,6 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { updateForPeer } from './update.ts';
 
 describe('events', () => {
@@ -182,7 +181,7 @@ describe('restarts and updates', () => {
     Object.assign(services.host, {
       update: async () => ({ status: 'current', message: 'm'.repeat(301), path: '/x', version: '' }),
     });
-    const store = new DeviceStore(services.db);
+    const store = services.pcs.store;
     const self = store.self()!;
     const pcs: Partial<Device>[] = [
       { id: 'on' },

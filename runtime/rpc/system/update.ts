@@ -1,12 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
-import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
 import type { Handler } from '../registrar.ts';
-import { isThisPc } from './is-this-pc.ts';
 
 export const install: Handler<'system.install'> = async ({ installer }, { services }) => {
   const { from, to } = await installBuild(services, installer);
@@ -16,12 +13,12 @@ export const install: Handler<'system.install'> = async ({ installer }, { servic
 export const update: Handler<'system.update'> = ({ device }, { services }) => {
   // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
   if (device === null) rejectParam('device', 'an id');
-  return device === undefined || isThisPc(services, device) ? updateHere(services) : updateOtherPc(services, device);
+  return device === undefined || services.pcs.isThisPc(device) ? updateHere(services) : updateOtherPc(services, device);
 };
 
 /** What this PC answers when a linked PC calls `system.update` on it. */
 export async function updateForPeer(services: Services, callerDeviceId: string): Promise<UpdateState> {
-  if (!ownPc(services, callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
+  if (!services.pcs.isOwn(callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
   return updateHere(services);
 }
 
@@ -34,8 +31,8 @@ async function updateHere({ host }: Services): Promise<UpdateState> {
 }
 
 async function updateOtherPc(services: Services, deviceId: string): Promise<UpdateState> {
-  const { devices } = services;
-  const pc = ownPc(services, deviceId);
+  const { devices, pcs } = services;
+  const pc = pcs.own().find(({ id }) => id === deviceId);
   if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
   if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
     throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
@@ -43,12 +40,4 @@ async function updateOtherPc(services: Services, deviceId: string): Promise<Upda
     });
   }
   return readUpdateState(await devices.call(deviceId, 'system.update', {}));
-}
-
-/** Another PC of the owner: no phone, and none of a colleague or an employer. */
-function ownPc({ db }: Services, deviceId: string): Device | undefined {
-  const device = new DeviceStore(db).get(deviceId);
-  return device && isOtherPc(device) && device.status !== 'revoked' && !device.personId && !device.joinedAs
-    ? device
-    : undefined;
 }

@@ -5,7 +5,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { recordPersonUpload } from '../../sync/visibility/person-uploads.ts';
+import { recordPersonUpload } from '../../visibility/person-uploads.ts';
 
 const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', size: 3, createdAt: 1 } as StoredFile;
 const attachments = [{ fileId: file.id }];

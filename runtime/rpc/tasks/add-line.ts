@@ -4,10 +4,10 @@ import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.
 import { humanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { Attachment } from '../../../common/records/message.ts';
-import { personUploaded } from '../../sync/visibility/person-uploads.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
-import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { addTaskLines, type LineRequest } from '../../tasks/quick-add/add-task-lines.ts';
+import { personUploaded } from '../../visibility/person-uploads.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';

@@ -13,7 +13,6 @@ import { hearingCompany, transcriptions } from '../../media/hearing/hearing.test
 import { planLoginProofText } from '../../media/hearing/plan-login-proofs.ts';
 import { speechModelDir, speechModelUnpackDir } from '../../media/speech/install/model-places.ts';
 import { SpeechLimits } from '../../media/speech-limits.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 
@@ -56,7 +55,7 @@ test("the plan's login goes only to the person's own phone, for a fresh proof, a
   writeToken(tokenUntil(now + 30_000));
   const keys = newKeyPair();
   const pair = (fields: Partial<Device> = {}) =>
-    new DeviceStore(services.db).upsert({
+    services.pcs.store.upsert({
       id: callers.phone.deviceId,
       name: 'Phone',
       kind: 'phone',

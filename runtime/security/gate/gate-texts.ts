@@ -1,8 +1,8 @@
 // What an agent reads about a step that the gate held.
 
-import { type ApprovalChoice, approvalLabel } from '../../../common/records/security-request.ts';
+import { choiceLabel, type RequestChoice } from '../../../common/records/security-request.ts';
 import { type GateCapability, permissionLabels } from '../../../common/security/security-settings.ts';
-import type { SecurityRequest } from '../approvals/approvals.ts';
+import type { SecurityRequest } from '../requests/pending-requests.ts';
 import type { Verdict } from '../security-verdict.ts';
 
 export interface Names {
@@ -39,11 +39,9 @@ export function spentText({ person }: Names, { summary }: SecurityRequest): stri
   return `${person} allowed "${summary}" once, and that one time went to the same step running alongside this one; this call did not run.`;
 }
 
-export function allowedNote({ person }: Names, request: SecurityRequest, how: ApprovalChoice | 'opened'): string {
+export function allowedNote({ person }: Names, request: SecurityRequest, how: RequestChoice | 'opened'): string {
   const cause =
-    how === 'opened'
-      ? `${person}'s security settings allowed it`
-      : `${person} clicked "${approvalLabel(request, how)}"`;
+    how === 'opened' ? `${person}'s security settings allowed it` : `${person} clicked "${choiceLabel(request, how)}"`;
   return `This step waited for ${person}'s permission and ran after ${cause}.`;
 }
 
@@ -51,9 +49,9 @@ export function earlierOnceNote({ person }: Names): string {
   return `This step was held for ${person}'s permission earlier; ${person} clicked "Allow once", so it ran now.`;
 }
 
-export function answerWakeNote(names: Names, request: SecurityRequest, choice: ApprovalChoice): string {
+export function answerWakeNote(names: Names, request: SecurityRequest, choice: RequestChoice): string {
   if (choice === 'decline') return declinedText(names, request);
-  return `${names.person} answered my request "${request.summary}": ${approvalLabel(request, choice)}. The same step goes through now${choice === 'once' ? ' – once' : ''}.`;
+  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${choice === 'once' ? ' – once' : ''}.`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {

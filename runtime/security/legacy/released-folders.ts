@@ -2,8 +2,8 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { agentFiles, agentsDir } from '../../storage/agent-folder.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
 
 const maxFolders = 50;
 const maxPathLength = 1024;

@@ -1,5 +1,5 @@
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { personName } from '../gate/names.ts';
 import { secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';

@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import type { InputLog, SecretGroupInfo, SecretInfo, SecretKind } from '../../../common/records/secret.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
-import type { HostAdapter } from '../../storage/host/host-adapter.ts';
-import { guarded, type Log } from '../../storage/log/log.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
 import { Redactor } from './masking/redactor.ts';
 import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';

@@ -1,11 +1,10 @@
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ChangeAuthor, SecurityChange } from '../../../common/records/security-change.ts';
-import { unknownAuthors } from '../../../common/records/security-change.ts';
+import { type ChangeAuthor, type SecurityChange, unknownAuthors } from '../../../common/records/security-change.ts';
 import { type SecurityTextName, securityTextPath } from '../../../common/security/security-topics.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { rejectedPath } from '../../storage/text-files/rejected-file.ts';
-import { personName } from '../gate/names.ts';
 import { standardSecurityText } from './standard-security-text.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 

@@ -12,10 +12,10 @@ import {
   securityTopics,
 } from '../../../common/security/security-topics.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { appendSecurityChanges } from '../changes/security-changes.ts';
 import { CompanyText } from './company-text.ts';
 import {

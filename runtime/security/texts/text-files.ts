@@ -2,8 +2,8 @@ import { rmSync } from 'node:fs';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { maxSecurityTextChars, type SecurityTopic } from '../../../common/security/security-topics.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
-import { type ReadResult, readTextFile } from '../../storage/text-files/read-text-file.ts';
-import { type OwnWrites, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { type ReadResult, readTextFile } from '../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
 /** Null stands for no file. */
 export type FileText = string | null;

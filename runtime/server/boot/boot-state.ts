@@ -5,10 +5,10 @@ import type { RepairProblem } from '../../../common/records/repair-state.ts';
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
-import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
 
 const maxAttempts = 3;

@@ -2,9 +2,9 @@ import { errorText } from '../../../common/errors.ts';
 import { githubSecretId } from '../../../common/methods/github.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { HttpConnector } from '../../connectors/files/connector.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { githubSite } from './github-site.ts';
 
 /** Hands the apps over at every sign-in. The function it gives stops that, and ends a sign-in under way. */

@@ -3,9 +3,8 @@ import { humanId } from '../../../common/ids.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { githubSite } from './github-site.ts';
 import { readStarConsent, storeStarConsent } from './star-consent.ts';
 import { starRepository, type TokenSource } from './star-repository.ts';
@@ -41,7 +40,7 @@ async function starAnswer(services: Services, tokenSource: TokenSource, task: Ta
   if (readStarConsent(services)) return;
   // Every linked PC hears the answer; the manager's acts on it.
   const manager = topManager(services.org.list());
-  if (!manager || agentElsewhere(services, manager.id)) return;
+  if (!manager || services.pcs.agentElsewhere(manager.id)) return;
 
   const yes = singleChoiceOf(task) === 'yes';
   const consent = { answer: yes ? 'yes' : 'no', at: services.clock.now(), taskId: task.id } as const;

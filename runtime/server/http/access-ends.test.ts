@@ -14,15 +14,15 @@ import {
 } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { agentProof } from '../../security/agent-proof.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const body = '{"method":"session.info"}';
 const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events[0], { timeout: 10_000 }).toBeDefined();
 
 test('a hello that proves nobody closes the socket with its own code', async () => {
-  const { services, mara, theo } = await testCompany();
+  const { services, mara, theo, chat } = await testCompany();
   const { connect } = await testServer(services);
+  const outsider = admitOutsider(services, chat([mara])).token;
   services.org.archive(theo);
   const hellos: [token: string, hello: object, code: number, reason: string][] = [
     ['', {}, 4400, 'expected hello'],
@@ -31,6 +31,7 @@ test('a hello that proves nobody closes the socket with its own code', async () 
     [launchToken, { agent: 'a b' }, 4400, 'expected hello'],
     ['wrong', {}, 4401, 'unauthorized'],
     ['wrong', { client: 'pwa' }, 4404, 'unknown here'],
+    [outsider, { client: 'pwa' }, 4401, 'unauthorized'],
     [personToken, { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
     [pairPhone(services), { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
     [launchToken, { agent: mara }, 4403, 'agent without its proof'],
@@ -53,10 +54,7 @@ test('a revoked phone loses its socket, its stream and a call it had begun at on
   const heldBack = request({ host: '127.0.0.1', port, path: '/rpc', method: 'POST', headers });
   await Promise.all([once(heldBack, 'continue'), socket.subscribe('system'), ready(stream)]);
 
-  services.bus.emit(
-    'device.upserted',
-    new DeviceStore(services.db).patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!,
-  );
+  services.bus.emit('device.upserted', services.pcs.store.patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!);
 
   expect(await socket.closed).toEqual({ code: 4403, reason: 'revoked' });
   await stream.closed;

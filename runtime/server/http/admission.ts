@@ -1,9 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 import type { PeerMode } from '../../../common/settings/choices.ts';
-import { isLoopback } from '../../devices/http/addresses.ts';
-import { HttpError } from '../../devices/http/answers.ts';
-import type { HostGuard } from '../../devices/http/host-guard.ts';
-import { type RequestFacts, readRequestFacts } from '../../devices/http/request-facts.ts';
+import { isLoopback } from '../../net/incoming/addresses.ts';
+import { HttpError } from '../../net/incoming/answers.ts';
+import type { HostGuard } from '../../net/incoming/host-guard.ts';
+import { type RequestFacts, readRequestFacts } from '../../net/incoming/request-facts.ts';
 import type { Services } from '../../services.ts';
 
 const peerRoutes = ['/peer', '/peer/pair', '/.well-known/ostrel'];

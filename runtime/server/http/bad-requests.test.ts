@@ -83,8 +83,8 @@ test('each bad request gets its refusal, and the server goes on', async () => {
 });
 
 test('an upgrade is refused by host, origin, path and peer mode', async () => {
-  const devices = { self: () => ({ fingerprint: 'abc' }) as never, accept: async () => {} };
-  const services = await testServices({ devices });
+  const services = await testServices({ devices: { accept: async () => {} } });
+  const own = services.pcs.self()?.fingerprint.toUpperCase();
   const { port } = await testServer(services, { peerMode: () => 'tailscale' });
   const { lan, tailnet } = await portsFromElsewhere(port);
   const cases: [port: number, path: string, status: number, headers?: Record<string, string>][] = [
@@ -93,7 +93,7 @@ test('an upgrade is refused by host, origin, path and peer mode', async () => {
     [port, '/other', 404],
     [lan, '/peer', 403],
     [tailnet, '/peer?to=def', 421],
-    [tailnet, '/peer?to=ABC', 101],
+    [tailnet, `/peer?to=${own}`, 101],
   ];
   for (const [via, path, status, headers] of cases) {
     const opened = once(new WebSocket(`ws://127.0.0.1:${via}${path}`, { headers }), 'open');

@@ -1,9 +1,10 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { CallerScope, RpcEvent } from '../../../common/rpc.ts';
-import { chatTitleOf, knownMemberName, memberDisplayName } from '../../org/names.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
+import { knownMemberName, memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { idFromPerson } from '../../sync/visibility/person-ids.ts';
+import { idFromPerson } from '../../visibility/person-ids.ts';
 import { carriesLine } from '../rpc/events/event-filter.ts';
 
 /** Per viewer, so that streams of one viewer still share a frame and its encoding. */

@@ -1,8 +1,8 @@
 import type { Server } from 'node:http';
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import { type Bound, listenAgain, listenOnFirstFree } from '../../devices/http/listen.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { type Bound, listenAgain, listenOnFirstFree } from '../../net/incoming/listen.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 export const defaultPort = 47811;
 

@@ -1,6 +1,6 @@
 import type { CallerScope } from '../../../common/rpc.ts';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
-import { guarded, type Log } from '../../storage/log/log.ts';
 
 type ScopeTest = (scope: CallerScope | undefined) => boolean;
 

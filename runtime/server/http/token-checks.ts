@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { tokensEqual } from '../../devices/http/bearer-token.ts';
-import type { RequestFacts } from '../../devices/http/request-facts.ts';
 import type { PwaService } from '../../devices/pwa-service.ts';
+import { tokensEqual } from '../../net/incoming/bearer-token.ts';
+import type { RequestFacts } from '../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { asObject, asText } from '../../../common/json.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import type { Services } from '../../services.ts';
 import { readInstall, removeInstall, systemNamespace } from '../../storage/installs/install-record.ts';
-import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
 import { installOutcome } from './install-outcome.ts';
 
 type Words = Omit<StartNotice, 'id' | 'at'>;

@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 const noteFile = (paths: DataPaths) => join(paths.data, 'old-profile.json');
 

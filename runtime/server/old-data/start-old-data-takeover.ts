@@ -1,6 +1,6 @@
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { readTakeover } from '../../storage/takeover-record.ts';
 import { askAboutOldData } from './ask/ask-about-old-data.ts';
 import { followOldDataAnswers } from './ask/follow-old-data-answers.ts';

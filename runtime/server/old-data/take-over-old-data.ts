@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import {
   changeTakeover,
   newTakeover,
@@ -10,7 +11,6 @@ import {
   type TakeoverRecord,
   writeTakeover,
 } from '../../storage/takeover-record.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { readOldProfileNote } from './old-profile-note.ts';
 import { leftEntries } from './report/left-entries.ts';
 import { takeoverReport } from './report/takeover-report.ts';

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 
 const perHour = 2;
 

@@ -5,7 +5,7 @@ import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/
 import { asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { ReleaseList } from '../../../common/records/repair-state.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { readText } from '../../outside/http-json.ts';
+import { readText } from '../../net/outgoing/http-json.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { githubSite } from '../github/github-site.ts';
 

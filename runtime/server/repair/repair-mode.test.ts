@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import type { RepairCode } from '../../../common/records/repair-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { FakeGitHub } from '../../../fakes/fake-github.ts';
@@ -13,7 +14,6 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { readZipEntry, zipEntries } from '../../media/documents/zip.ts';
 import { copyFiles, writeCopyManifest } from '../../storage/data-file/copies/copy-manifests.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
-import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { BootState } from '../boot/boot-state.ts';
 import { exportDataZip } from './export-data-zip.ts';
 import { Releases, releaseAssetName } from './releases.ts';

@@ -1,3 +1,4 @@
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import {
   isKeyringProblem,
@@ -8,11 +9,10 @@ import {
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../storage/data-file/copies/copy-manifests.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
-import type { HostAdapter } from '../../storage/host/host-adapter.ts';
-import type { Log } from '../../storage/log/log.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';

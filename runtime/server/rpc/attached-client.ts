@@ -1,6 +1,6 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
-import type { Log } from '../../storage/log/log.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { RpcConnection } from './rpc-connection.ts';
 
 const callerGone = new OstrelError('cancelled', 'Cancelled.');

@@ -1,5 +1,5 @@
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { RecentWarning } from '../../storage/log/recent-warnings.ts';
+import type { RecentWarning } from '../../../machine/log/recent-warnings.ts';
 import type { StatusEntry } from '../../storage/status-entry.ts';
 
 const legend =

@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Run } from '../../../common/records/run.ts';
+import { RecentWarnings } from '../../../machine/log/recent-warnings.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { RecentWarnings } from '../../storage/log/recent-warnings.ts';
 import { BootState } from '../boot/boot-state.ts';
 import { StatusWriter } from './status-writer.ts';
 

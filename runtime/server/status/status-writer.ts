@@ -1,14 +1,14 @@
 import { join } from 'node:path';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { type RecentWarnings, recentWarnings } from '../../../machine/log/recent-warnings.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { type RecentWarnings, recentWarnings } from '../../storage/log/recent-warnings.ts';
 import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { bootFileName } from '../boot/boot-record.ts';
 import { textIn } from '../rpc/events/topics.ts';
 import { statusEntries } from './status-entries.ts';

@@ -3,7 +3,7 @@ import { hasEnded } from '../../../common/records/split.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { wakeForPart } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { PartRunEnd } from '../split-facts.ts';
@@ -137,7 +137,7 @@ export class PartRunner {
   #startParts(agentId: string, queued: readonly SplitPart[]): void {
     const { store, services } = this.core;
     // Not the parts that are stored as running: the turn of a stopped one still works for a while.
-    const lanes = services.dispatcher.splitLanes(agentId);
+    const lanes = services.turns.splitLanes(agentId);
     const starting = [...this.#starting.values()].filter((id) => id === agentId);
     let places = aiSettings(services.settings.get()).partsAtOnce;
     places -= lanes.length + starting.length + this.folders.openingOf(agentId);

@@ -1,8 +1,8 @@
 import { humanId } from '../../../common/ids.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
-import { memberDisplayName } from '../../org/names.ts';
-import { guarded } from '../../storage/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import { forgetAsked } from '../asked-groups.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
 import type { SplitTarget } from '../split-call.ts';
@@ -46,8 +46,8 @@ export function endGroup(core: SplitCore, group: SplitGroup): void {
   forgetAsked(core.services.kv, group.id);
 }
 
-function stopLane({ services: { dispatcher, log } }: SplitCore, { id, status }: SplitPart): void {
-  const stop = () => dispatcher.stopSplit(id);
+function stopLane({ services: { turns, log } }: SplitCore, { id, status }: SplitPart): void {
+  const stop = () => turns.stopSplit(id);
   if (status === 'running') guarded(log, 'split lane not stopped', stop, { splitId: id });
 }
 

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { splitThread } from '../../../common/threads.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { totalCost } from '../../turns/ledger/context-item.ts';
 import { hideInCopy } from '../../turns/ledger/fold/hide-items.ts';
 import { sessionTooLargeReason } from '../split-limits.ts';

@@ -2,8 +2,8 @@ import { asNumber, asText } from '../../../common/json.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 export const toOriginNote = 'To my origin';
 const answerNote = 'Answer';

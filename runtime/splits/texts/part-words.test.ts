@@ -48,12 +48,12 @@ test('a part hears what the others said, after a pause, and never itself', async
   });
   let seq = 0;
   let running = [turn(1), turn(2), turn(3)];
-  const dispatcher = {
+  const turns = {
     activity: () => running,
     tell: async (_: string, runId: string, text: string) =>
       void told.push(`${runId} ${text.split('\n').slice(1).join('|')}`),
   };
-  const relay = new SplitRelay({ dispatcher, clock, log: memoryLog() } as unknown as Services, timers);
+  const relay = new SplitRelay({ turns, clock, log: memoryLog() } as unknown as Services, timers);
   const say = (idx: number, text: string) =>
     relay.onItem({
       id: '',

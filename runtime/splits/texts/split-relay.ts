@@ -28,7 +28,7 @@ export class SplitRelay {
   readonly #groups = new Map<string, GroupLines>();
 
   constructor(
-    private readonly services: Pick<Services, 'dispatcher' | 'clock' | 'log'>,
+    private readonly services: Pick<Services, 'turns' | 'clock' | 'log'>,
     private readonly timers: Timers = unrefTimers,
   ) {}
 
@@ -70,13 +70,13 @@ export class SplitRelay {
     const more = new Set(others.map(({ splitId }) => splitId)).size - shown.length;
     const text = [opening, ...shown.map(lineText), ...(more > 0 ? [`+ ${more} more of my parts said something.`] : [])];
     try {
-      await this.services.dispatcher.tell(agentId, runId, text.join('\n'));
+      await this.services.turns.tell(agentId, runId, text.join('\n'));
     } catch (error) {
       this.services.log.debug("a part's lines did not reach another part", { runId, error: errorText(error) });
     }
   }
 
   #activity(): LiveActivity[] {
-    return attempt(() => this.services.dispatcher.activity()) ?? [];
+    return attempt(() => this.services.turns.activity()) ?? [];
   }
 }

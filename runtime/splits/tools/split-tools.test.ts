@@ -68,7 +68,7 @@ test('a call that waits shows what it waits for, and answers with results and no
   const { services, origin, call, part, next } = await maraWorks();
   const waiting = call(origin, 'split', { goal: 'The trip', parts: [part('Hotels')], wait: true });
   const hotels = await next();
-  expect(services.dispatcher.activity()).toEqual(
+  expect(services.turns.activity()).toEqual(
     expect.arrayContaining([expect.objectContaining({ note: 'Waiting for 1 part of me' })]),
   );
   expect(await call(hotels, 'split_tell', { to: 'origin', text: 'Full in May' })).toContain(

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
@@ -9,7 +10,6 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { EventBus } from '../event-bus.ts';
 import { openFileProblems } from '../text-files/open-file-problems.ts';
-import { writeFileAtomic } from '../text-files/write-file-atomic.ts';
 import { listPages, pageHtml } from './pages.ts';
 import { readTheme, watchTheme } from './theme.ts';
 

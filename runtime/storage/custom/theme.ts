@@ -1,9 +1,9 @@
 import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
-import { guarded, type Log } from '../log/log.ts';
 import { OpenFile } from '../text-files/open-file.ts';
 
 const limits = { maxBytes: 512 * 1024 };

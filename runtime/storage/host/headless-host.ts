@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { AppFacts, HostAdapter, HostNotice } from './host-adapter.ts';
+import type { AppFacts, HostAdapter, HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { addressOpener, pathOpener, startOpener } from './openers.ts';
 import { loadRuntimeKey } from './runtime-key.ts';
 import { seal, unseal } from './seal.ts';

@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { spawnProcess } from '../processes/spawn-process.ts';
+import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
 
 /** The command that opens something in the person's own program. */
 interface Opener {

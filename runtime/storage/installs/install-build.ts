@@ -3,8 +3,8 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
-import { readTextFile } from '../text-files/read-text-file.ts';
 import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } from './install-record.ts';
 
 const releaseFiles = ['latest.yml', 'latest-linux.yml'];

@@ -1,9 +1,14 @@
 import { systemClock } from '../../../common/time/clock.ts';
-import type { Log } from '../log/log.ts';
+import {
+  type ReadProblem,
+  type ReadResult,
+  readTextFile,
+  type TextLimits,
+} from '../../../machine/files/read-text-file.ts';
+import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import { openFileProblems } from './open-file-problems.ts';
-import { type ReadProblem, type ReadResult, readTextFile, type TextLimits } from './read-text-file.ts';
 import { TextDocument } from './text-document.ts';
-import type { OwnWrites } from './write-file-atomic.ts';
 
 type Parsed<Value> = { value: Value } | { problem: string };
 

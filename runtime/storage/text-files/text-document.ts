@@ -1,6 +1,5 @@
 import { lstatSync, readFileSync, renameSync, type Stats, statSync } from 'node:fs';
 import type { Clock } from '../../../common/time/clock.ts';
-import { type FileNotice, NoticeSlot } from './notice-slot.ts';
 import {
   failedStatus,
   fileSig,
@@ -8,9 +7,10 @@ import {
   type ReadResult,
   readTextFile,
   type TextLimits,
-} from './read-text-file.ts';
+} from '../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { type FileNotice, NoticeSlot } from './notice-slot.ts';
 import { rejectedPath } from './rejected-file.ts';
-import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from './write-file-atomic.ts';
 
 interface TextDocumentOptions {
   file: string;

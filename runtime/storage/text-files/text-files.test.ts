@@ -2,16 +2,16 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, wr
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isConflict } from '../../../common/text/normalize-text.ts';
+import { moveIntoPlace } from '../../../machine/files/move-into-place.ts';
+import { readTextFile, readTextFileAsync } from '../../../machine/files/read-text-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { jsonProblem } from './json-problem.ts';
-import { moveIntoPlace } from './move-into-place.ts';
 import { OpenFile } from './open-file.ts';
 import { openFileProblems } from './open-file-problems.ts';
-import { readTextFile, readTextFileAsync } from './read-text-file.ts';
 import { TextDocument } from './text-document.ts';
-import { writeFileAtomic } from './write-file-atomic.ts';
 
 /** Without those that other tests of this process left behind. */
 const problemsOf = (name: string) => openFileProblems.list().filter(({ label }) => label === name);

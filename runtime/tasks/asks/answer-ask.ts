@@ -5,13 +5,13 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import { approvalChoice, approvalRequestOf } from '../../security/approvals/approval-todo.ts';
+import { answerRequestTodo } from '../../security/requests/answer-request-todo.ts';
+import { choiceOfAnswer, requestOfTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { answerApproval } from './answer-approval.ts';
 import { answerEvidence, answerFiles } from './answer-files.ts';
 import { type BlockRef, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
@@ -32,9 +32,9 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   const task = todoOf(services, input);
   if (task?.status === 'done' && task.result?.answer !== undefined) return services.tasks.get(task.id);
   const decline = declineOf(input, task);
-  const requestId = task && approvalRequestOf(services.db, task.id);
+  const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId)
-    return answerApproval(services, task, requestId, approvalChoice(input.answer, decline !== undefined), input.by);
+    return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
 
   const { ask, widget } = locate(services, input, task);
   if (decline) {

@@ -7,8 +7,8 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 const maxCandidates = 10;
 

@@ -22,7 +22,8 @@ async function askedByBen() {
   const update = vi.fn<TaskService['update']>();
   const steer = vi.fn(async () => true);
   const company = await testCompany({
-    dispatcher: { steer, quietArrived() {} },
+    turns: { steer },
+    dispatcher: { quietArrived() {} },
     files: { get: (id) => stored.find((file) => file.id === id), path: (id) => `/files/${id[0]}` },
     tasks: {
       get: (id) => tasks.get(id),

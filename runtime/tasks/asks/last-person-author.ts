@@ -1,8 +1,8 @@
 import { hasSecretField } from '../../../common/blocks/ask-rules.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 /** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
 export function lastPersonAuthor(

@@ -4,11 +4,11 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import type { AnswerFile } from './answer-files.ts';
 
 /** An ask, and who answers it. */
@@ -92,7 +92,7 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId: 
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
   if (line.authorKind !== 'human') return;
-  const steer = () => services.dispatcher.steer(agentId, conversationId);
+  const steer = () => services.turns.steer(agentId, conversationId);
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
 }
 

@@ -1,9 +1,9 @@
 import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { blockIdSlug } from '../../../common/blocks/values/loose-values.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 /** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room. */
 export function postAskLine(

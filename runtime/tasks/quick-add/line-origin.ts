@@ -3,9 +3,9 @@ import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { chatTitleOf } from '../../org/names.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
 
 /** What the author may not see reads exactly like what does not exist. */
 export function lineOrigin(

@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Log } from '../../storage/log/log.ts';
+import type { Log } from '../../../machine/log/log.ts';
 
 export type DueListener = (agentIds: string[]) => void;
 

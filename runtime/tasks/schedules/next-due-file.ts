@@ -2,7 +2,7 @@ import fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { systemErrorCode } from '../../../common/errors.ts';
-import { guardedAsync, type Log } from '../../storage/log/log.ts';
+import { guardedAsync, type Log } from '../../../machine/log/log.ts';
 
 type FileIo = Pick<typeof fs, 'mkdir' | 'writeFile' | 'rename' | 'rm'>;
 

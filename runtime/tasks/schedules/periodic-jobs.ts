@@ -1,5 +1,5 @@
 import type { Clock } from '../../../common/time/clock.ts';
-import { guardedAsync, type Log } from '../../storage/log/log.ts';
+import { guardedAsync, type Log } from '../../../machine/log/log.ts';
 
 interface Job {
   /** When the job is due; infinite while it runs, so that two runs never overlap. */

@@ -3,7 +3,7 @@ import { toJson } from '../../../common/columns.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import type { SqlValue } from '../../storage/database.ts';
-import { readableTasksFilter } from '../../sync/visibility/readable-tasks.ts';
+import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
 
 export interface TaskFilter {
   /** The to-dos inside quests too. */

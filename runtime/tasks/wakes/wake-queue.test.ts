@@ -22,7 +22,7 @@ test('ids are made with the standard hash, as linked PCs make them', () => {
   expect(fnv64Base36('abc')).toBe('3ij4032qvzk23');
 });
 
-test('wakes with one key fold into one, which keeps the most urgent of each', async () => {
+test('wakes with one key become one, which keeps the most urgent of each', async () => {
   const { wakes, now } = await setUp();
   const base = { agentId, coalesceKey: 'k' };
   wakes.wake({ ...base, reason: 'retry', note: 'One.', dueAt: now + 50, conversationId: 'first' });
@@ -47,7 +47,7 @@ test('without a key the reason, chat, task and source tell wakes apart', async (
   expect(['schedule::', 'schedule:::quiet', 'message:c:'].every((key) => wakes.hasKey(agentId, key))).toBe(true);
 });
 
-test('work on different mail never folds, and an unreadable mail part permits nothing', async () => {
+test('work on different mail never joins, and an unreadable mail part permits nothing', async () => {
   const { wakes, db } = await setUp();
   const newMail = { source: 'app:mail', label: 'New mail in Inbox' };
   const known: Origin = { ...newMail, mailProvenance: { appId: 'mail', messageIds: ['INBOX/1/7'] } };
@@ -62,7 +62,7 @@ test('work on different mail never folds, and an unreadable mail part permits no
   expect([wakes.cancelKey(agentId, 'k'), wakes.pending(), wakes.cancelKey(agentId, 'k')]).toEqual([true, 0, false]);
 });
 
-test('a claim takes what is due once; released, it folds into the wake that came meanwhile', async () => {
+test('a claim takes what is due once; released, it joins the wake that came meanwhile', async () => {
   const { wakes, now, changes } = await setUp();
   const base = { agentId, reason: 'task', taskId: 't' } as const;
   wakes.wake({ ...base, note: 'Old.\n\nMy last turn stalled. I continue.' });

@@ -27,7 +27,7 @@ export class WakeQueue {
     this.#store = new WakeStore(db);
   }
 
-  /** Queues a wake, or folds it into the waiting one with the same key. */
+  /** Queues a wake, or joins it to the waiting one with the same key. */
   wake(request: WakeRequest): void {
     const dueAt = request.dueAt ?? this.clock.now();
     const written = this.#wakeSilently(request, dueAt);
@@ -152,8 +152,8 @@ export class WakeQueue {
     if (stored && mailOriginKey(stored.origin) !== mailOriginKey(wake.origin)) {
       return this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
     }
-    const next = stored ? folded(stored, wake, requeued) : wake;
-    // Every line for a busy agent folds into the same wake and most change nothing; writing would dirty its indexes.
+    const next = stored ? joinedWake(stored, wake, requeued) : wake;
+    // Every line for a busy agent joins the same wake and most change nothing; writing would dirty its indexes.
     if (stored && toJson(next) === toJson(stored)) return false;
     this.#store.put(next);
     return true;
@@ -173,7 +173,7 @@ export class WakeQueue {
 }
 
 /** A requeued wake is the older of the two, so its note comes first. */
-function folded(stored: Wake, wake: Wake, requeued: boolean): Wake {
+function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
   return {
     ...stored,
     reason: reasonPriority(wake.reason) < reasonPriority(stored.reason) ? wake.reason : stored.reason,

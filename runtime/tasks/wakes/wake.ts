@@ -1,6 +1,6 @@
 import type { Origin } from '../../../common/origin.ts';
 
-/** When two wakes fold into one, the reason with the lower number stays. */
+/** When two wakes become one, the reason with the lower number stays. */
 const reasonPriorities = {
   answer: 0,
   message: 0,
@@ -33,7 +33,7 @@ interface WakeSubject {
 export interface WakeRequest extends WakeSubject {
   /** Now, when absent. */
   dueAt?: number;
-  /** Waiting wakes of one agent with the same key fold into one. By default made of reason, chat and task. */
+  /** Waiting wakes of one agent with the same key become one. By default made of reason, chat and task. */
   coalesceKey?: string;
 }
 
@@ -45,7 +45,7 @@ export interface Wake extends WakeSubject {
   /** Changes with every claim, so only the holder of the claim can finish the wake. */
   id: string;
   dueAt: number;
-  /** For folded wakes, the time of the earliest. */
+  /** For joined wakes, the time of the earliest. */
   createdAt: number;
   claimedAt?: number;
   /** How often the wake was claimed. */

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 interface CompanyPicture {
   text: string;

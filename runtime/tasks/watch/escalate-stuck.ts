@@ -1,9 +1,8 @@
 import { setFields } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { type IdleWork, idleWork } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 import { stuckNote } from './stuck-note.ts';
@@ -17,7 +16,7 @@ const maxTasksPerPass = 200;
 export function escalateStuck(services: Services): number {
   const now = services.clock.now();
   const managersOf = new Map(
-    services.org.list().map(({ id }) => [id, agentElsewhere(services, id) ? [] : services.org.managers(id)]),
+    services.org.list().map(({ id }) => [id, services.pcs.agentElsewhere(id) ? [] : services.org.managers(id)]),
   );
   const stuck = idleWork(services.db, now, now - firstLevelAfterMs)
     .filter((work) => work.level < levelDue(work, now) && managersOf.get(work.ownerId)?.length)

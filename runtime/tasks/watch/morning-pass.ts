@@ -2,11 +2,10 @@ import type { Task } from '../../../common/records/task.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { DueTimer } from '../due-timer.ts';
 
 const morningMinutes = 7 * 60;
@@ -85,7 +84,7 @@ export class MorningPass {
     const list = () =>
       services.org
         .list()
-        .filter(({ id }) => services.kv.get('tasks', markKey(id)) !== today && !agentElsewhere(services, id));
+        .filter(({ id }) => services.kv.get('tasks', markKey(id)) !== today && !services.pcs.agentElsewhere(id));
     return guarded(services.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];
   }
 }

@@ -1,9 +1,8 @@
 // What a start owes the work that the last process left half done.
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { asksWithoutLine } from '../store/watched-work.ts';
@@ -36,7 +35,7 @@ function resumeChat(services: Services, { agentId, conversationId, error }: Run)
 export function giveAsksTheirLine(services: Services): void {
   guarded(services.log, 'asks without a line were not given one', () => {
     for (const { id, createdBy } of asksWithoutLine(services.db)) {
-      if (!agentElsewhere(services, createdBy)) postAskLine(services, id, createdBy, undefined, { quiet: true });
+      if (!services.pcs.agentElsewhere(createdBy)) postAskLine(services, id, createdBy, undefined, { quiet: true });
     }
   });
 }

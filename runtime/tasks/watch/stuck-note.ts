@@ -5,7 +5,7 @@ import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { titleAndId } from '../work/texts.ts';

@@ -3,9 +3,9 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Verdict } from '../../memory/companion/judge/verify-result.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 const uncheckedBecause: [RegExp, string][] = [

@@ -1,11 +1,9 @@
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
-import { keepsCompanyDuties } from '../../sync/company-duties.ts';
 
 /** Of a company's PCs one looks after each task: where its agent runs, else the one with the company-wide duties. */
 export function watchesHere(services: Services, task: Task): boolean {
   const agentId = agentOwnerOf(task);
-  return agentId ? agentElsewhere(services, agentId) === undefined : keepsCompanyDuties(services);
+  return agentId ? services.pcs.agentElsewhere(agentId) === undefined : services.pcs.keepsCompanyDuties();
 }

@@ -6,7 +6,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
-import { checkNoApprovalTodo } from '../../security/approvals/approval-todo.ts';
+import { checkNoRequestTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
@@ -210,7 +210,7 @@ export class TaskService {
   }
 
   #changeableBy(by: string, id: string): Task {
-    if (!isHumanId(by) && by !== systemId) checkNoApprovalTodo(this.services, id);
+    if (!isHumanId(by) && by !== systemId) checkNoRequestTodo(this.services, id);
     return this.require(id);
   }
 }

@@ -1,6 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { chatTitleOf } from '../../org/names.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
 
 /** One query for all their to-dos, and one look at each chat. */

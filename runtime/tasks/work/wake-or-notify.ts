@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import type { WakeRequest } from '../wakes/wake.ts';
 
 export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId'> {
-  /** Wakes with the same key fold into one; by default those about the same task. */
+  /** Wakes with the same key become one; by default those about the same task. */
   key?: string;
 }
 

@@ -1,12 +1,12 @@
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { rewritesProviders } from '../../security/moves-keys.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
-import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { defineTool } from '../define-tool.ts';
 import { textResult } from '../tool-result.ts';
 import { pathField } from './existing-path.ts';

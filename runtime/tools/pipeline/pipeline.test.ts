@@ -14,7 +14,6 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServer } from '../../../tests/support/test-server.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { McpServer } from '../mcp/mcp-server.ts';
 import { raceAbort } from '../race-abort.ts';
 import { DeviceBackWaker } from '../remote/device-back-waker.ts';
@@ -228,7 +227,7 @@ test('a call that does not reach another PC wakes its agent when the PC is back,
     status: 'online',
     self: false,
   } as const;
-  const device = new DeviceStore(services.db).upsert({ ...attic, addresses: [], caps: {} });
+  const device = services.pcs.store.upsert({ ...attic, addresses: [], caps: {} });
   services.db.run("UPDATE devices SET n = 9 WHERE id = 'dev_attic'");
   const timers = new ManualTimers(services.clock);
   Object.assign(services.tools, { backWaker: new DeviceBackWaker(services, timers) });

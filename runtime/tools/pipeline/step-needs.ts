@@ -6,9 +6,9 @@ import type { GateCapability } from '../../../common/security/security-settings.
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { pathFrom } from '../../security/real-path.ts';
+import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
 import { baseFolder } from '../files/workspace-paths.ts';
-import { namesPaymentData } from '../secrets/payment-data.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';

@@ -1,8 +1,8 @@
 import { lstatSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { samePath } from '../../../machine/files/path-keys.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
-import { samePath } from '../../storage/path-keys.ts';
 import { liesWithin, pathsOf } from './platform.ts';
 import { type Place, type ProtectedPlaces, realPlaces } from './protected-places.ts';
 

@@ -1,9 +1,9 @@
 import { tmpdir } from 'node:os';
-import { companyIds } from '../../companies/companies.ts';
+import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
+import { companyIds } from '../../../machine/companies/companies.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import type { Services } from '../../services.ts';
-import type { AppFacts } from '../../storage/host/host-adapter.ts';
 import { browserProfileDirs } from './browser-profiles.ts';
 import { pathsOf } from './platform.ts';
 

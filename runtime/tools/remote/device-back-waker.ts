@@ -1,8 +1,8 @@
 import type { Device } from '../../../common/records/device.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 interface Waiter {
   agentId: string;

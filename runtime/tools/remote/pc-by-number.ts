@@ -1,5 +1,4 @@
 import type { Services } from '../../services.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 
 export interface NumberedPc {
   id: string;
@@ -7,13 +6,13 @@ export interface NumberedPc {
   self: boolean;
 }
 
-export function pcByNumber({ db }: Services, number: unknown): NumberedPc | { error: string } {
-  const devices = new DeviceStore(db).list({ includeRevoked: true });
-  const pcs = devices.filter(({ kind, status, n }) => kind === 'pc' && status !== 'revoked' && n !== undefined);
-  const listed = `PCs: ${pcs.map(({ n, name, self }) => `${n} ${name}${self ? ' (this one)' : ''}`).join(', ') || 'none'}.`;
+export function pcByNumber({ pcs }: Services, number: unknown): NumberedPc | { error: string } {
+  const devices = pcs.store.list({ includeRevoked: true });
+  const numbered = devices.filter(({ kind, status, n }) => kind === 'pc' && status !== 'revoked' && n !== undefined);
+  const listed = `PCs: ${numbered.map(({ n, name, self }) => `${n} ${name}${self ? ' (this one)' : ''}`).join(', ') || 'none'}.`;
   if (!Number.isInteger(number))
     return { error: `device takes a PC's number from the legend or devices.list. ${listed}` };
-  const device = pcs.find(({ n }) => n === number) ?? devices.find(({ n }) => n === number);
+  const device = numbered.find(({ n }) => n === number) ?? devices.find(({ n }) => n === number);
   if (!device) return { error: `No device has the number ${number}. ${listed}` };
   const { id, name, self, kind, status } = device;
   if (status === 'revoked')

@@ -64,3 +64,13 @@ test.for([
 ])('PowerShell: %s', ([command, expected]) => {
   expect(refusal('win32', command!)).toContain(expected);
 });
+
+test.for([
+  ['sh', 'a variable that doubles', `a=12345678${';a=$a$a'.repeat(40)};echo $a`],
+  ['sh', 'a pipeline of listers', `pwsh -c '${'ls|'.repeat(9000)}cat'`],
+  ['sh', 'countless targets', `rm -r ${'a '.repeat(9000)}`],
+  ['PowerShell', 'a variable that doubles', `$a = "12345678"${'; $a = "$a$a"'.repeat(40)}`],
+  ['PowerShell', 'a loop over many', `cmd /c "for %d in (${'a '.repeat(3000)}) do rd /s ${'%d '.repeat(3000)}"`],
+])('%s: %s is too much to understand, and does not run', ([shell, , command]) => {
+  expect(refusal(shell === 'sh' ? 'linux' : 'win32', command!)).toContain('stands for too much');
+});

@@ -7,10 +7,14 @@ import { liesWithin, pathsOf } from '../places/platform.ts';
 import { type ProtectedPlaces, protectedPlacesOf } from '../places/protected-places.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import type { CommandFacts, DeleteTarget, SearchRoot } from './analysis/command-state.ts';
+import { CommandTooLarge } from './analysis/command-too-large.ts';
 import { textInvokes } from './reading/invokes-through-shells.ts';
 
 /** Following links costs system calls; further targets are judged by their names. */
 const maxRealChecks = 64;
+/** No system starts a shell with a longer text. */
+const maxCommandChars = 131_072;
+const tooLarge = `${blockedLead} This command stands for too much to check what it would delete or search. I split it up, or write its data to a file.`;
 const wipesDisks = /^(mkfs(\..+)?|wipefs|format|diskpart|format-volume|clear-disk)$/;
 
 /** Why a command must not run, whoever would run it and in either security mode. A list is a program and its arguments. */
@@ -25,14 +29,20 @@ export function commandRefusal(
 }
 
 export function refusalOf(command: string, facts: CommandFacts, places: ProtectedPlaces): string | undefined {
+  if (command.length > maxCommandChars) return tooLarge;
   if (textInvokes(command, shellDialect(facts.platform), (program) => wipesDisks.test(program))) {
     return `${blockedLead} This command would wipe a disk. That is for the person to do themselves.`;
   }
-  const { deletes, searches } = analyseCommand(command, facts);
-  return [
-    ...deletes.map((target, index) => deleteRefusal(target, places, index < maxRealChecks)),
-    ...searches.map((root) => searchRefusal(root, places)),
-  ].find(Boolean);
+  try {
+    const { deletes, searches } = analyseCommand(command, facts);
+    return [
+      ...deletes.map((target, index) => deleteRefusal(target, places, index < maxRealChecks)),
+      ...searches.map((root) => searchRefusal(root, places)),
+    ].find(Boolean);
+  } catch (error) {
+    if (error instanceof CommandTooLarge) return tooLarge;
+    throw error;
+  }
 }
 
 function deleteRefusal(

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { ProcessLease } from '../../../machine/processes/process-lease.ts';
+import { thisSystem } from '../../../machine/processes/process-system.ts';
+import { groupWithDescendants, listProcesses } from '../../../machine/processes/process-tree.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { Services } from '../../services.ts';
-import type { ProcessLease } from '../../storage/processes/process-lease.ts';
-import { thisSystem } from '../../storage/processes/process-system.ts';
-import { groupWithDescendants, listProcesses } from '../../storage/processes/process-tree.ts';
 import { BoundedOutput } from './bounded-output.ts';
 import { brokerArgs, shellJobBroker } from './job-broker.ts';
 import { type Launch, powershellCommand } from './powershell.ts';

@@ -1,13 +1,13 @@
 import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { guarded } from '../../storage/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { callInCompany } from '../../companies/tools/call-in-company.ts';
 import { defineTool } from '../define-tool.ts';
 import { learnTool } from '../offer/learned-tools.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect } from '../tool-effect.ts';
 import type { ToolCallResult } from '../tool-result.ts';
 import { toolNameOf } from '../wire-names.ts';
-import { callInCompany } from './call-in-company.ts';
 
 export const callThroughTool = defineTool({
   name: 'tools.call',

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
-import { isRedirect } from '../../outside/redirects.ts';
+import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';

@@ -1,12 +1,12 @@
 import { systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
 import { hasColleagues, plainAnswerChat } from './answer-rule.ts';
 
@@ -31,8 +31,9 @@ export class AnswerDraft {
     private readonly turn: Turn,
   ) {}
 
-  /** What the chat shows now. */
+  /** All that was written so far, as the chat shows it. */
   get shown(): string {
+    if (this.#behind) this.#write();
     return this.#line()?.body ?? '';
   }
 

@@ -1,6 +1,8 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
 
 import { humanId } from '../../../common/ids.ts';
+import { mainThread } from '../../../common/threads.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
@@ -43,6 +45,13 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   return !services.chats
     .messages(chatId, { afterSeq, limit: 200 })
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
+}
+
+/** A person waits, and the finished turn has left them nothing to read. An agent with nothing to say says `<idle/>`. */
+export function isSilent(services: Services, turn: Turn, { text, files }: EngineResult): boolean {
+  const chatId = text.trim() || files?.length ? undefined : plainAnswerChat(services, turn);
+  if (!chatId || services.splits.activeOn(turn.work.agent.id, mainThread, 1).length > 0) return false;
+  return !services.chats.messages(chatId, { limit: 50 }).some(({ runId }) => runId === turn.runId);
 }
 
 /** A task's room quotes the words that asked for the task. To the turn that reads them, they are the asker's own. */

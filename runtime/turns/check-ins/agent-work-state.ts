@@ -19,7 +19,7 @@ export function workStatesOf(
   services: Services,
   agents: readonly Agent[],
 ): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
-  const running = new Set(services.dispatcher.activity().map(({ agentId }) => agentId));
+  const running = new Set(services.turns.activity().map(({ agentId }) => agentId));
   const work = openWork(
     services,
     agents.map(({ id }) => id),

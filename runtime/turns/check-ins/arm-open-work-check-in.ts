@@ -1,5 +1,5 @@
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
 import { checkInNote } from './check-in-note.ts';
 import { armCheckIn, isCheckIn } from './check-in-wake.ts';

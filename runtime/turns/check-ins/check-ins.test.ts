@@ -17,7 +17,7 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
   const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   const room = chat([ben]);
   say(room, 'Hello');
-  await (await next()).end('');
+  await (await next()).end('<idle/>');
   const notes: string[] = [];
   for (const wait of [1, 60, 120]) {
     await pass(wait * minute - 1);

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
 import { isCheckIn } from './check-in-wake.ts';
 

@@ -1,6 +1,5 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 
 /** The agent exists, is neither archived nor paused, and works on this PC. */
 export function isSwitchedOn(services: Services, agent: Agent | undefined): agent is Agent {
@@ -8,6 +7,6 @@ export function isSwitchedOn(services: Services, agent: Agent | undefined): agen
     agent !== undefined &&
     agent.archivedAt === undefined &&
     agent.status !== 'paused' &&
-    !agentElsewhere(services, agent.id)
+    !services.pcs.agentElsewhere(agent.id)
   );
 }

@@ -1,20 +1,18 @@
 import type { Agent } from '../../../common/records/agent.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
+import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
 import type { TurnWork } from './claim-work.ts';
 import { claimWork, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
-import type { LiveTurns } from './live-turns.ts';
 import { WorkHolds } from './work-holds.ts';
 
 /** Starts a turn for each agent that has work due and may run, one at a time for each. */
 export class Lanes {
-  /** By agent: the chat that its next turn is for. */
-  readonly nextChat = new Map<string, string>();
   readonly held: WorkHolds;
   /** The agents whose route is being chosen, and whether something changed for them meanwhile. */
   readonly #routing = new Map<string, boolean>();
@@ -23,18 +21,14 @@ export class Lanes {
 
   constructor(
     private readonly services: Services,
-    private readonly live: LiveTurns,
+    private readonly turns: RunningTurns,
     private readonly mayStart: (agentId: string) => boolean,
   ) {
     this.held = new WorkHolds(services, (agentId) => this.pump([agentId]));
   }
 
-  mainTurn(agentId: string): Turn | undefined {
-    return this.live.find(({ work }) => work.agent.id === agentId && !work.split);
-  }
-
   freeAgent(agentId: string): Agent | undefined {
-    if (!this.mayStart(agentId) || this.mainTurn(agentId)) return undefined;
+    if (!this.mayStart(agentId) || this.turns.mainTurn(agentId)) return undefined;
     const agent = this.services.org.get(agentId);
     return isSwitchedOn(this.services, agent) && !awaitingNumbering(this.services.db) ? agent : undefined;
   }
@@ -62,22 +56,22 @@ export class Lanes {
     if (!planned) return this.held.lift(agentId);
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
-    const route = await this.live.routes.choose(plan.request);
+    const route = await this.turns.runner.routes.choose(plan.request);
 
     const work = this.#nextWork(agentId);
     if (!work) return this.held.lift(agentId);
     if ('why' in route) return this.held.hold(agentId, route);
     this.held.lift(agentId);
     if (subjectOf(work) !== subjectOf(planned)) return this.pump([agentId]);
-    if (this.live.lacksSlot(route.engine)) return void this.waitingForSlot.add(agentId);
+    if (this.turns.runner.lacksSlot(route.engine)) return void this.waitingForSlot.add(agentId);
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
-    this.nextChat.delete(agentId);
-    this.live.launch(turn);
+    this.turns.nextChat.delete(agentId);
+    this.turns.runner.launch(turn);
   }
 
   #nextWork(agentId: string): TurnWork | undefined {
     const agent = this.freeAgent(agentId);
-    return agent && nextWork(this.services, agent, this.nextChat.get(agentId));
+    return agent && nextWork(this.services, agent, this.turns.nextChat.get(agentId));
   }
 }

@@ -7,7 +7,7 @@ import { partRoute } from '../route/part-route.ts';
 import { Turn } from '../run/turn.ts';
 import type { TurnWork } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
-import type { LiveTurns } from './live-turns.ts';
+import type { TurnRunner } from './turn-runner.ts';
 
 /** `busy`: no process is free for it. `refused`: it may not run. Else why no model can run it now. */
 export type PartStart = 'started' | 'busy' | 'refused' | NoRoute;
@@ -16,7 +16,7 @@ export type PartStart = 'started' | 'busy' | 'refused' | NoRoute;
 export class PartLanes {
   constructor(
     private readonly services: Services,
-    private readonly live: LiveTurns,
+    private readonly runner: TurnRunner,
     private readonly mayStart: (agentId: string) => boolean,
   ) {}
 
@@ -25,24 +25,24 @@ export class PartLanes {
   }
 
   async start(agentId: string, splitId: string): Promise<PartStart> {
-    const { services, live } = this;
+    const { services, runner } = this;
     const planned = this.#work(agentId, splitId);
     if (!planned) return 'refused';
     const request = partRoute(services, planned.agent, planned.split, planned.text);
-    const route = await live.routes.choose(request);
+    const route = await runner.routes.choose(request);
 
     // It may have been stopped or changed meanwhile.
     const work = this.#work(agentId, splitId);
     if (!work) return 'refused';
     if (!isDeepStrictEqual(work.split, planned.split)) return this.start(agentId, splitId);
     if ('why' in route) return route;
-    if (live.lacksSlot(route.engine, splitId)) return 'busy';
+    if (runner.lacksSlot(route.engine, splitId)) return 'busy';
     const plan = { request, choice: { temperature: work.split.temperature } };
     const turn = services.db.tx(() => {
       services.splits.onSplitRunStart(splitId);
       return new Turn(services, work, plan, route);
     });
-    live.launch(turn);
+    runner.launch(turn);
     return 'started';
   }
 
@@ -50,7 +50,7 @@ export class PartLanes {
     const { splits } = this.services;
     const agent = this.#agent(agentId);
     const split = splits.turnFor(splitId);
-    const hasLane = this.live.find(({ work }) => work.split?.splitId === splitId);
+    const hasLane = this.runner.find(({ work }) => work.split?.splitId === splitId);
     if (!agent || !split || hasLane) return undefined;
     const notes = splits.inputFor(splitId);
     const own = { ...agent, mode: split.modeKey ?? agent.mode };

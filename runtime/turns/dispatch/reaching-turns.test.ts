@@ -6,7 +6,7 @@ const call = { type: 'tool_start', callId: 'c1', name: 'model.set', args: {}, ow
 
 test('no turn starts while any key is held', async () => {
   const { services, chat, say, next, attempts, ben } = await testTurns();
-  const { dispatcher } = services;
+  const { dispatcher, turns } = services;
   for (const key of ['call', 'move']) dispatcher.hold(ben, key, hourMs);
   say(chat([ben]), 'Hello');
   expect([dispatcher.release(ben, 'call'), dispatcher.release(ben, 'call')]).toEqual([true, false]);
@@ -14,7 +14,7 @@ test('no turn starts while any key is held', async () => {
   expect(attempts).toEqual([]);
   dispatcher.hold(ben, 'move', 1);
   await expect.poll(() => attempts).toHaveLength(1);
-  expect([...dispatcher.accountsInUse()]).toEqual([[(await next()).account.id, 1]]);
+  expect([...turns.accountsInUse()]).toEqual([[(await next()).account.id, 1]]);
 });
 
 test('a turn goes on in a new one after its open call, with the wish for that one, but not for ever', async () => {
@@ -24,13 +24,13 @@ test('a turn goes on in a new one after its open call, with the wish for that on
   let turn = await next();
   for (let round = 0; round < 5; round++) {
     turn.onEvent(call);
-    expect(services.dispatcher.continueNow(ben, turn.runId, 'I think harder now.', { effort: 'high' })).toBe(true);
+    expect(services.turns.continueNow(ben, turn.runId, 'I think harder now.', { effort: 'high' })).toBe(true);
     expect(turn.signal.aborted).toBe(false);
     turn.onEvent({ type: 'tool_end', callId: 'c1', ok: true });
     turn = await next();
     expect(turn).toMatchObject({ effort: 'high', text: expect.stringMatching(/I think harder now\..*Think hard/s) });
   }
-  expect(services.dispatcher.continueNow(ben, turn.runId, 'Once more')).toBe(false);
+  expect(services.turns.continueNow(ben, turn.runId, 'Once more')).toBe(false);
   await turn.end('Done <idle/>');
   expect(answers(room)).toMatchObject([{ body: 'Done' }]);
   say(room, 'Easy one');
@@ -42,7 +42,7 @@ test('an agent that leaves takes its work along', async () => {
   say(chat([ben]), 'Hello');
   const { runId } = await next();
   services.dispatcher.hold(ben, 'move', hourMs);
-  expect(await services.dispatcher.leave(ben, 'I am on the laptop now.', runId)).toBe(true);
+  expect(await services.turns.leave(ben, 'I am on the laptop now.', runId)).toBe(true);
   expect(services.runs.get(runId)).toMatchObject({ status: 'interrupted', error: 'I moved to another PC.' });
   services.dispatcher.release(ben, 'move');
   expect((await next()).text).toMatch(/I am on the laptop now\..*Hello/s);
@@ -53,10 +53,10 @@ test('the words of a call enter the running turn, and the call’s chat is woken
   const steer = async (_: string, text: string) => steered.push(text) > 0;
   const { services, chat, say, next, ben } = await testTurns({ engine: { steer } });
   const callChat = chat([ben]);
-  expect(await services.dispatcher.relay(ben, callChat, 'Early', 'next')).toBe(false);
+  expect(await services.turns.relay(ben, callChat, 'Early', 'next')).toBe(false);
   say(chat([ben]), 'Hello');
   await next();
-  expect(await services.dispatcher.relay(ben, callChat, 'Faster!', 'now')).toBe(true);
+  expect(await services.turns.relay(ben, callChat, 'Faster!', 'now')).toBe(true);
   expect(steered).toEqual(['Faster!']);
   expect(services.wakes.list(ben).map(({ conversationId }) => conversationId)).toContain(callChat);
 });

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import type { Turn } from '../run/turn.ts';
 
 const maxStepChars = 2000;

@@ -34,6 +34,7 @@ export function forgetMatching(services: Services, test: (text: string) => boole
   for (const store of allThreads(services)) {
     const matches = (item: ContextItem) =>
       test(withArguments(originalOf(services, readEntry(services, store, item)))) ||
+      test(JSON.stringify(store.wording(item.itemId).kept ?? '')) ||
       (item.condensed !== undefined && test(item.condensed));
     const items = store.all().filter(matches);
     for (const item of items) releaseOutput(services, refTarget(item, 'item') ?? '');

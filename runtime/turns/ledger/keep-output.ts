@@ -1,6 +1,6 @@
 import { asText } from '../../../common/json.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { RunItemStore } from '../journal/run-item-store.ts';
 
 /** Stores the whole of a masked output that the journal has cut, so that `context.restore` can give it back. */

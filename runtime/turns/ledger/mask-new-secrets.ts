@@ -1,6 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { withoutSecrets } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { ContextItem } from './context-item.ts';
 import { titleOf } from './record/title-of.ts';
 import { allThreads, type ThreadStore } from './thread-store.ts';
@@ -27,8 +28,9 @@ export function maskNewSecrets(services: Services): void {
 function maskAnew({ secrets }: Services, store: ThreadStore, item: ContextItem): void {
   const wording = store.wording(item.itemId);
   const text = wording.text && secrets.redact(wording.text);
+  const kept = withoutSecrets(wording.kept, (whole) => secrets.redact(whole));
   const condensed = item.condensed && secrets.redact(item.condensed);
   const title = text !== wording.text ? titleOf(text ?? '') : secrets.redact(item.title);
-  if (text !== wording.text) store.saveWording(item.itemId, { ...wording, text });
+  if (text !== wording.text || kept !== wording.kept) store.saveWording(item.itemId, { ...wording, text, kept });
   if (title !== item.title || condensed !== item.condensed) store.update({ ...item, title, condensed });
 }

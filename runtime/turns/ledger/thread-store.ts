@@ -1,4 +1,5 @@
 import { orNull, toJson } from '../../../common/columns.ts';
+import type { Keepsake } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, isLive, kindLetters } from './context-item.ts';
 import { changingColumns, changingValues, itemFromRow } from './item-row.ts';
@@ -10,6 +11,8 @@ export interface Wording {
   opens?: 'message' | 'part';
   /** The run item of a tool's call; the row points at the result. */
   callItemId?: string;
+  /** Of the answer that it opened. */
+  kept?: Keepsake;
 }
 
 interface ThreadHead {

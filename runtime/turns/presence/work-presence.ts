@@ -1,10 +1,10 @@
 import { asText } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { RunItem } from '../../../common/records/run.ts';
+import { pathKey } from '../../../machine/files/path-keys.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { pathKey } from '../../storage/path-keys.ts';
 import { callKey } from '../../tools/pipeline/call-journal.ts';
 import type { FileTouch } from './file-ledger.ts';
 import { FileLedger } from './file-ledger.ts';
@@ -21,7 +21,7 @@ export class WorkPresence {
   readonly ledger: FileLedger;
 
   constructor(private readonly services: Services) {
-    const isRunning = (runId: string) => services.dispatcher.activity().some((live) => live.runId === runId);
+    const isRunning = (runId: string) => services.turns.activity().some((live) => live.runId === runId);
     this.ledger = new FileLedger(services.clock, isRunning);
   }
 

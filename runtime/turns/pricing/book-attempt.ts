@@ -1,7 +1,7 @@
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { cachedTokens } from '../../models/http/usage-tally.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
 import { priceUsage } from './price-usage.ts';
 

@@ -1,12 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { assertPaidUseAllowed, paidUseReason, paidUseRefusal } from '../../../common/models/accounts/paid-use.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { keyTwins } from '../../models/accounts/keys/key-twins.ts';
 import type { StoppedRun } from '../../models/accounts/marks/account-error-kind.ts';
 import { accountErrorKind } from '../../models/accounts/marks/account-error-kind.ts';
 import { markAccountAfterError, releaseAccountHold } from '../../models/accounts/marks/mark-account-after-error.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { TurnRoute } from '../route/turn-route.ts';
 
 /** Asked before every request to the model: the account may have been switched off, or paid use forbidden, meanwhile. */

@@ -4,10 +4,10 @@ import { mainThread } from '../../../common/threads.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent, ToolStart } from '../../engines/contract/engine-event.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { maxWaitSeconds, reviewTimeout } from '../../tools/timeout-review.ts';
 import type { Turn } from './turn.ts';
 

@@ -1,9 +1,9 @@
 import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { turnFolder } from '../presence/work-folder.ts';
 import { bookAttempt } from '../pricing/book-attempt.ts';

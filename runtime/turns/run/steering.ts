@@ -1,8 +1,8 @@
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { chatDelta } from '../input/chat-delta.ts';
 import type { Turn } from './turn.ts';
 
@@ -19,7 +19,7 @@ export class Steering {
   #engine?: Engine;
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
-  #folding: Promise<unknown> = Promise.resolve();
+  #taking: Promise<unknown> = Promise.resolve();
   readonly #told: { retry: () => void; arrived: boolean }[] = [];
 
   constructor(
@@ -47,12 +47,13 @@ export class Steering {
     this.#readByTool = Math.max(this.#readByTool, seq);
   }
 
-  /** One fold at a time, so that no line goes in twice. Says whether the turn has all the chat's lines. */
-  fold(chatId: string): Promise<boolean> {
-    const fold = () => guardedAsync(this.services.log, 'message fold failed', () => this.#fold(chatId), { chatId });
-    const folded = this.#folding.then(fold).then(Boolean);
-    this.#folding = folded;
-    return folded;
+  /** The chat's new lines, one call at a time, so that none goes in twice. Says whether the turn has them all. */
+  takeLines(chatId: string): Promise<boolean> {
+    const take = () =>
+      guardedAsync(this.services.log, 'message fold failed', () => this.#takeLines(chatId), { chatId });
+    const taken = this.#taking.then(take).then(Boolean);
+    this.#taking = taken;
+    return taken;
   }
 
   async tell(text: string, retry?: () => void): Promise<boolean> {
@@ -84,7 +85,7 @@ export class Steering {
       if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
-  async #fold(chatId: string): Promise<boolean> {
+  async #takeLines(chatId: string): Promise<boolean> {
     const { services, turn, reading } = this;
     if (!reading || !this.#engine) return false;
     const agentId = turn.work.agent.id;

@@ -1,7 +1,7 @@
 import { closestEffort, normalizeEffort } from '../../../common/models/effort-levels.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { Turn } from './turn.ts';
 
 /** Asks the engine to go on with another model of the same account. False when it cannot even be asked. */

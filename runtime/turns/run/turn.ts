@@ -121,12 +121,12 @@ export class Turn {
   /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
   async takeUrgently(chatId: string): Promise<void> {
     if (!this.steering.reading && chatId === this.work.conversationId) return;
-    let folded = false;
-    const taken = async () => {
-      folded = await this.steering.fold(chatId);
+    let taken = false;
+    const take = async () => {
+      taken = await this.steering.takeLines(chatId);
       await new Promise<void>((resolve) => this.calls.whenEnded(resolve));
     };
-    if (!(await waitAtMost(safePointMs, taken())) || !folded) this.stop('urgent');
+    if (!(await waitAtMost(safePointMs, take())) || !taken) this.stop('urgent');
   }
 
   show(change: Partial<LiveActivity> = {}): void {

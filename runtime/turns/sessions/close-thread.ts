@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
 import { forgetSessionRecords } from './session-records.ts';
 

@@ -1,8 +1,8 @@
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { contextTokensOf } from '../../../common/records/catalog-model.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
 import { fitWindow } from '../ledger/fold/fit-window.ts';
 import type { AttemptContext } from './attempt-context.ts';

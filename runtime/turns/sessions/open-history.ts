@@ -41,7 +41,7 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
       tools: offer.native,
       history: pastMessages(entries, offer.native, store.head().folded),
       input: input.map(({ item }) => item),
-      onStep: (text) => record.step(text),
+      onStep: (text, kept) => record.step(text, kept),
     },
     hub: offer.hub,
     onEvent: () => {},

@@ -1,6 +1,6 @@
+import { guarded } from '../../../machine/log/log.ts';
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { historyRoom } from './context-room.ts';

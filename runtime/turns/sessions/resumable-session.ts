@@ -1,4 +1,4 @@
-import { guardedAsync } from '../../storage/log/log.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { hasMissedTurns, isPending, totalCost } from '../ledger/context-item.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, usableWindow } from './context-room.ts';

@@ -1,7 +1,7 @@
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { seedPart } from '../../splits/seeding/seed-part.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import type { SplitSeed } from '../../splits/split-seed.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { isLive } from '../ledger/context-item.ts';
 import { turnFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';

@@ -2,9 +2,9 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { isSplitThread } from '../../../common/threads.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { isWorking } from './drop-sessions.ts';
 import { EngineSessionStore, onSessionChange, type Superseded, supersededSessions } from './engine-session-store.ts';
 

@@ -98,7 +98,7 @@ test.each([
 
 test('what a stopped turn did not leave in its session comes with the next one that gets there, once', async () => {
   const { services, ask } = await inSession();
-  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  await services.turns.cancelRun((await ask('Paint it')).runId);
   const second = await ask('Go on');
   expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
   await second.end({ stop: 'error', error: { code: 'bad_request', message: 'Not sent.' } });
@@ -115,7 +115,7 @@ test('a session learns what was said in a turn that was stopped on another engin
   const { services, ask } = await inSession();
   const engine: { id: string } = services.engines.get('fake');
   engine.id = 'codex';
-  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  await services.turns.cancelRun((await ask('Paint it')).runId);
   engine.id = 'fake';
   const { session, text } = await ask('Go on');
   expect([session?.ref, text.match(/\] (Paint it|Go on)\b/g)]).toEqual(['s1', ['] Paint it', '] Go on']]);

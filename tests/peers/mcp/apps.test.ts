@@ -3,9 +3,9 @@ import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import { McpClient } from '../../../runtime/connectors/mcp/client/mcp-client.ts';
 import { McpStdioTransport } from '../../../runtime/connectors/mcp/stdio/stdio-transport.ts';
-import { ProcessSupervisor } from '../../../runtime/storage/processes/process-supervisor.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { installed } from '../installed.ts';
 

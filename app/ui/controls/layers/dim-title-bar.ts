@@ -1,4 +1,4 @@
-import { desktopBridge } from '../../foundation/platform.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 
 let recheck: (() => void) | undefined;
 

@@ -1,8 +1,8 @@
 import { useState } from 'preact/hooks';
 import { Icon } from '../../controls/icon.tsx';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { type LocalKey, readLocal, writeLocal } from '../../data/storage/local-store.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
+import { type LocalKey, readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { ChatTreeRows } from './chat-tree-rows.tsx';
 
 interface ChatListSectionProps {

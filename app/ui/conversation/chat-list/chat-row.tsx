@@ -16,7 +16,7 @@ import { shortTime } from '../../controls/time-texts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { lastShownLine } from '../../data/lines/lines-store.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { rowPreview } from './row-preview.ts';
 

@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { dayMs, hourMs } from '../../../../common/time/durations.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { type LocalKey, readLocalJson, writeLocal } from '../../data/storage/local-store.ts';
+import { type LocalKey, readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 
 const openKey = 'ot.chatTreeOpen';
 const recentKey = 'ot.chatTreeRecent';

@@ -14,9 +14,9 @@ import {
   runsInChat,
 } from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { compactLayout } from '../../foundation/platform.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';

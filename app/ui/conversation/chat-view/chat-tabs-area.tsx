@@ -1,7 +1,7 @@
 import { chatSpace } from '../../../../common/records/side-tabs.ts';
 import { classes } from '../../controls/classes.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { fullAreaSpace } from '../../foundation/page-signals.ts';
-import { compactLayout } from '../../foundation/platform.ts';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
 import './chat-tabs-area.css';
 

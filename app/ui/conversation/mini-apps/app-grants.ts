@@ -2,7 +2,7 @@ import type { AppPermission } from '../../../../common/blocks/message/app-attrs.
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject } from '../../../../common/json.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
-import { readLocalJson, writeLocal } from '../../data/storage/local-store.ts';
+import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 
 /** A grant holds for these permissions and this code only, since an agent can edit its message. */
 export function grantOf(permissions: AppPermission[], html: string): string {

@@ -1,6 +1,6 @@
 // The tabs of one browser tell each other of their saves, so that none offers again what another has sent.
 
-import { ownsStorage } from '../storage/storage-owner.ts';
+import { ownsStorage } from '../../foundation/storage/storage-owner.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 
 let channel: BroadcastChannel | undefined;

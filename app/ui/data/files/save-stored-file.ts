@@ -1,7 +1,7 @@
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sizeAgainstLimit } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { phoneHostPort } from '../../foundation/platform.ts';
+import { phoneHostPort } from '../../foundation/hosts.ts';
 import { inMemoryLimit } from './file-urls.ts';
 import { readFileBlob } from './read-file.ts';
 import { linkFileLimit, phoneSaveMax, sendToPhone } from './send-to-phone.ts';

@@ -1,6 +1,7 @@
 import { isFileId } from '../../../../common/ids.ts';
+import { phoneHostPort } from '../../foundation/hosts.ts';
 import { token } from '../../foundation/link/token.ts';
-import { isPcWindow, limitedApp, phoneHostPort } from '../../foundation/platform.ts';
+import { isPcWindow, limitedApp } from '../../foundation/platform.ts';
 
 /** The phone apps reach the company over a link that carries calls, and no requests for addresses. */
 export const overDeviceLink = phoneHostPort !== undefined || limitedApp;

@@ -1,6 +1,6 @@
 import { effect, untracked } from '@preact/signals';
+import { pageVisible } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { pageVisible } from '../../foundation/platform.ts';
 import { pageSize } from '../lines/chat-lines.ts';
 import { isSettled } from '../lines/line.ts';
 import { keptLines, onLinesChanged } from '../lines/lines-store.ts';

@@ -1,7 +1,7 @@
 import { asNumber, asObject } from '../../../../common/json.ts';
+import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { draftOutbox } from '../drafts/draft-outbox.ts';
 import type { Line } from '../lines/line.ts';
-import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../storage/idb-kv.ts';
 import type { OfflineSnapshot } from './offline-snapshot.ts';
 import { offlineVersion, parseOfflineSnapshot } from './offline-snapshot.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
-import type { KeyValueStore } from './idb-kv.ts';
+import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { Outbox } from './outbox.ts';
 import type { Outcome } from './outbox-delivery.ts';
 

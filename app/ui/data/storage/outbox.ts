@@ -1,5 +1,5 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
-import { idbKv, type KeyValueStore } from './idb-kv.ts';
+import { idbKv, type KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from './write-ahead.ts';
 

@@ -2,7 +2,7 @@ import { asNumber, asObject } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { weekMs } from '../../../../common/time/durations.ts';
-import { idbKv, kvEntries } from './idb-kv.ts';
+import { idbKv, kvEntries } from '../../foundation/storage/idb-kv.ts';
 
 // Recordings that the person has made and not sent yet. Storage failures are ignored.
 

@@ -1,5 +1,5 @@
 // What the person has typed or picked in a widget and not sent yet.
-import { readLocalJson, writeLocal } from './local-store.ts';
+import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 
 const parts = ['', '.values', '.files', '.note', '.checked', '.picked'];
 

@@ -1,8 +1,8 @@
 // A write to IndexedDB takes a moment and dies with its page. Until it is done, the record waits in local
 // storage, which is written at once: what was typed just before a reload is not lost.
 
-import { localKeys, readLocalJson, writeLocal } from './local-store.ts';
-import { ownsStorage } from './storage-owner.ts';
+import { localKeys, readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
+import { ownsStorage } from '../../foundation/storage/storage-owner.ts';
 
 const prefix = 'ot.unwritten.';
 

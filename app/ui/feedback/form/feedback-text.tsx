@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { useAutosize } from '../../controls/hooks/use-autosize.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { changeFeedback } from '../report/feedback-draft.ts';
 
 interface FeedbackTextProps {

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { closeFeedbackForm } from './open-feedback.ts';
 
 export const privacyOpen = signal(false);

@@ -1,7 +1,7 @@
 import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { pickFiles } from '../../controls/pick-files.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { InboxButton } from '../inbox/inbox-button.tsx';
 import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';

@@ -1,4 +1,5 @@
-import { compactLayout, isPcWindow, onPhone } from '../../foundation/platform.ts';
+import { compactLayout, onPhone } from '../../foundation/layout.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 
 export function savedOfflineText(): string {
   const browser = onPhone() || compactLayout.peek() ? 'on this phone' : 'in this browser';

@@ -1,6 +1,7 @@
 import { IconButton } from '../../controls/button.tsx';
+import { desktopBridge } from '../../foundation/hosts.ts';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
-import { desktopBridge, limitedApp, osName } from '../../foundation/platform.ts';
+import { limitedApp, osName } from '../../foundation/platform.ts';
 import { feedbackPress } from './feedback-press.ts';
 
 const shortcut = desktopBridge?.onFeedbackKey && `${osName === 'mac' ? 'Meta' : 'Control'}+Shift+F`;

@@ -1,9 +1,9 @@
 import { reportLifeMs } from '../../../../common/feedback/feedback-report.ts';
 import { asNumber, asObject } from '../../../../common/json.ts';
-import { idbKv, type KeyValueStore } from '../../data/storage/idb-kv.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from '../../data/storage/write-ahead.ts';
+import { idbKv, type KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { type FeedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
 import { isQueuedReport, type QueuedReport } from '../report/queued-report.ts';
 import { draftWork, joinDraftWork, readStoredDraft } from '../report/stored-draft.ts';

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { desktopBridge } from '../../foundation/platform.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 
 const levelMs = 50;
 const keptLevels = 100;

@@ -1,5 +1,5 @@
 import { fnvKey } from '../../../../common/text/fnv.ts';
-import { readLocal, writeLocal } from '../../data/storage/local-store.ts';
+import { readLocal, writeLocal } from '../storage/local-store.ts';
 
 /** Close codes: the token is not accepted, was revoked, is unknown to this runtime. */
 export type Refusal = 4401 | 4403 | 4404;

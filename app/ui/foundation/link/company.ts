@@ -1,7 +1,7 @@
-import { wipeKv } from '../../data/storage/idb-kv.ts';
-import type { LocalKey } from '../../data/storage/local-store.ts';
-import { localKeys, writeLocal } from '../../data/storage/local-store.ts';
-import { claimStorage } from '../../data/storage/storage-owner.ts';
+import { wipeKv } from '../storage/idb-kv.ts';
+import type { LocalKey } from '../storage/local-store.ts';
+import { localKeys, writeLocal } from '../storage/local-store.ts';
+import { claimStorage } from '../storage/storage-owner.ts';
 
 /** What local storage holds of a company, by the beginnings of its keys. */
 const companyKeys: LocalKey[] = [

@@ -1,5 +1,5 @@
 // The desktop window's link: a message port that the desktop process hands over.
-import type { desktopBridge } from '../platform.ts';
+import type { desktopBridge } from '../hosts.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
 
 // Taken as the page loads, so that a script which replaces them later can neither read the port nor take it over.

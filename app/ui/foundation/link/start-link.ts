@@ -1,11 +1,12 @@
-import { desktopBridge, pageVisible, phoneHostPort } from '../platform.ts';
+import { desktopBridge, phoneHostPort } from '../hosts.ts';
+import { pageVisible } from '../layout.ts';
 import { portOpener } from './open-port.ts';
 import { openSocket } from './open-socket.ts';
 import { rpc } from './rpc.ts';
 
 /** Opens the link over this client's carrier, and keeps it open. */
 export function startLink(): void {
-  if (phoneHostPort) void import('../phone/start-phone.ts').then(({ startPhone }) => startPhone());
+  if (phoneHostPort) void import('../../phone/start-phone.ts').then(({ startPhone }) => startPhone());
   else void rpc.start(desktopBridge ? portOpener(desktopBridge) : openSocket);
   // A network that is back, or a phone taken out of the pocket, need not wait for the next attempt.
   addEventListener('online', () => rpc.wake());

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
-import { readLocal, writeLocal } from '../../data/storage/local-store.ts';
 import { splitToken } from '../routes/route.ts';
+import { readLocal, writeLocal } from '../storage/local-store.ts';
 import { rpc } from './rpc.ts';
 
 const key = 'ot.token';

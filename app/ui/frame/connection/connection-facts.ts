@@ -3,8 +3,9 @@ import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
+import { hostedLimit } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { hostedLimit, isPcWindow } from '../../foundation/platform.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
 
 /** A link that is back within this time was never gone, for the person. */

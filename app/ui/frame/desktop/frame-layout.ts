@@ -3,9 +3,9 @@ import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
+import { noRoomForThree } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { fullAreaSpace } from '../../foundation/page-signals.ts';
-import { noRoomForThree } from '../../foundation/platform.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 

@@ -1,8 +1,8 @@
 import { computed } from '@preact/signals';
 import type { IconName } from '../../controls/icon-names.ts';
+import { openLastChat } from '../../data/chats/last-chat.ts';
 import { preferences } from '../../data/settings.ts';
 import { attentionCount } from '../../data/tasks/task-store.ts';
-import { openLastChat } from '../../foundation/routes/last-chat.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered } from '../views/areas.ts';
 import { completeOrder, type DestinationKey } from './rail-order.ts';

@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { type Cell, type SearchState, withSearchCell } from './cells.ts';
 import { HeaderCellBox } from './header-cell.tsx';
 import { HeaderSearch } from './header-search.tsx';

@@ -4,7 +4,7 @@ import { classes } from '../../controls/classes.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import type { ButtonCell, Cell } from './cells.ts';
 
 export function HeaderCellBox({ cell, lead }: { cell: Cell; lead?: boolean }) {

@@ -13,8 +13,8 @@ import { Sheet } from '../../controls/layers/dialog.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { workStopped } from '../../data/work-state.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
-import { compactLayout } from '../../foundation/platform.ts';
 import { paletteEntries, settingsContentEntries } from './palette-entries.ts';
 import { type PaletteEntry, rankEntries } from './rank-entries.ts';
 

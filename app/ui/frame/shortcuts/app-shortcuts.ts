@@ -1,7 +1,8 @@
 import { listen, together } from '../../controls/listen.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
-import { compactLayout, isPcWindow, osName } from '../../foundation/platform.ts';
+import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { backToWorkspace, rememberWorkspace } from '../../foundation/routes/workspace-route.ts';
 import { hasCommandKey, registerShortcut } from '../../foundation/shortcuts.ts';

@@ -2,8 +2,9 @@ import { enterSends } from '../../data/settings.ts';
 import './shortcuts-dialog.css';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 import { shortcutsOpen } from '../../foundation/page-signals.ts';
-import { desktopBridge, isPcWindow, osName } from '../../foundation/platform.ts';
+import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { shortcutGroups } from './shortcut-groups.ts';
 
 export function ShortcutsDialog() {

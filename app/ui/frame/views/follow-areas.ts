@@ -1,9 +1,9 @@
 import { effect, untracked } from '@preact/signals';
 import { together } from '../../controls/listen.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
+import { openLastChat } from '../../data/chats/last-chat.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { offeredAreas } from '../../foundation/page-signals.ts';
-import { openLastChat } from '../../foundation/routes/last-chat.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered, lazyAreas } from './areas.ts';
 

@@ -1,7 +1,7 @@
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
-import { coarsePointer } from '../../foundation/platform.ts';
+import { coarsePointer } from '../../foundation/layout.ts';
 import { usePaneSpace } from '../pane-space.ts';
 import { closeTab, moveTab, showByCommand } from '../tabs/tab-actions.ts';
 import { showTab, tabIdsOf } from '../tabs/tab-store.ts';

@@ -1,5 +1,6 @@
 import { IconButton } from '../../controls/button.tsx';
-import { compactLayout, isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
 import { usePaneSpace } from '../pane-space.ts';
 import { newTab } from '../tabs/tab-actions.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';

@@ -1,9 +1,9 @@
 import { effect } from '@preact/signals';
 import { GLOBAL_SPACE, type SideTabs, type WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
 import { listen } from '../../controls/listen.ts';
-import { writeLocal } from '../../data/storage/local-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { writeLocal } from '../../foundation/storage/local-store.ts';
 import { applyLayout } from './apply-layout.ts';
 import { mergePersonTabs } from './layout-changes.ts';
 import { layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey } from './stored-tabs.ts';

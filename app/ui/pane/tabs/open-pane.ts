@@ -1,7 +1,7 @@
 import { chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { chatPanel, workspaceSheetOpen } from '../../foundation/page-signals.ts';
-import { compactLayout } from '../../foundation/platform.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { toggleWorkspace, workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { changeSpace, markEarly, spaceOfTab, tabIdsOf, tabsOf } from './tab-store.ts';

@@ -7,7 +7,7 @@ import {
   type TabSpace,
   tabSpace,
 } from '../../../../common/records/side-tabs.ts';
-import { readLocal, readLocalJson } from '../../data/storage/local-store.ts';
+import { readLocal, readLocalJson } from '../../foundation/storage/local-store.ts';
 import { type PanelKind, type PanelTab, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
 
 export interface SpaceTabs {

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import { newId } from '../../../../common/ids.ts';
-import { coarsePointer } from '../../foundation/platform.ts';
+import { coarsePointer } from '../../foundation/layout.ts';
 import { tabAfterClose, tabByCommand } from './tab-order.ts';
 import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';

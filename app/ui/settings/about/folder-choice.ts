@@ -1,5 +1,5 @@
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { desktopBridge } from '../../foundation/platform.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 
 const pick = desktopBridge?.files?.pickFolder;
 

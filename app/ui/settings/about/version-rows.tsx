@@ -4,8 +4,9 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
 import { preferences } from '../../data/settings.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { desktopBridge, isPcWindow } from '../../foundation/platform.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { saveSettings } from '../save-settings.ts';
 import { updateAction, updateStatusText } from './update-texts.ts';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'preact/hooks';
+import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desktop-bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import type { BrokerState, DesktopBroker } from '../../foundation/platform.ts';
 
 /** Sets up the Windows service that lets agents work on the lock screen. No row while there is nothing to do. */
 export function BrokerRow({ broker }: { broker: DesktopBroker }) {

@@ -3,7 +3,7 @@ import { CopyBox } from '../../controls/copy-box.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
-import { desktopBridge } from '../../foundation/platform.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 
 export function SandboxNote() {
   const off = systemInfo.value?.sandboxOff;

@@ -6,7 +6,7 @@ import { Segmented } from '../../controls/choices/segmented.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { useWidth } from '../use-width.ts';
 import { useDays } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';

@@ -2,7 +2,7 @@ import { batch, signal } from '@preact/signals';
 import { managersAbove } from '../../../../common/org/reporting-chain.ts';
 import { agentRecords } from '../../data/organisation.ts';
 import { steadyList } from '../../data/steady-list.ts';
-import { readLocalJson, writeLocal } from '../../data/storage/local-store.ts';
+import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 import { selectedAgentId } from '../team-selection.ts';
 
 const storageKey = 'ot.teamExpanded';

@@ -4,7 +4,7 @@ import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { baseDomain, isHostName } from '../../../../common/web-hosts.ts';
-import { bodyWithin } from '../../../outside/bytes-within.ts';
+import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import type { MailServer } from '../mail-server.ts';
 import { asciiDomain } from '../mime/mail-address.ts';

@@ -1,5 +1,5 @@
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { isPlainLoopback, lanOrigin } from '../../../outside/safe-url.ts';
+import { isPlainLoopback, lanOrigin } from '../../../net/outgoing/safe-url.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { McpHttpTarget } from './http-transport.ts';
 

@@ -4,7 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
-import { isMoved } from '../../../outside/redirects.ts';
+import { isMoved } from '../../../net/outgoing/redirects.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { neverConnected } from '../../../outside/may-have-been-sent.ts';
+import { neverConnected } from '../../../net/outgoing/may-have-been-sent.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 
 const maxCauses = 4;

@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { ProcessSupervisor } from '../../../storage/processes/process-supervisor.ts';
+import { ProcessSupervisor } from '../../../../machine/processes/process-supervisor.ts';
 import { McpClient } from '../client/mcp-client.ts';
 import { type McpStdioTarget, McpStdioTransport } from './stdio-transport.ts';
 

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { parseSafeUrl } from '../../../outside/safe-url.ts';
+import { parseSafeUrl } from '../../../net/outgoing/safe-url.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
 import { type Reader, readDocument, shortStrings } from './read-document.ts';
 

@@ -5,7 +5,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { HttpFailure, httpJson } from '../../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import { covers } from './covers.ts';

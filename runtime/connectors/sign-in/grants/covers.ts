@@ -1,5 +1,5 @@
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { lanOrigin, parseSafeUrl } from '../../../outside/safe-url.ts';
+import { lanOrigin, parseSafeUrl } from '../../../net/outgoing/safe-url.ts';
 
 /** Whether a token for the resource may be sent to the address. */
 export function covers(resource: string, address: string): boolean {

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
-import { HttpFailure, httpJson } from '../../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../../net/outgoing/http-json.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import type { ClientIdentity } from './records.ts';
 

@@ -2,9 +2,9 @@ import { errorText, systemErrorCode } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
-import { bodyWithin } from '../../../outside/bytes-within.ts';
+import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import { readBot, readUpdates, type TelegramBot, type TelegramUpdate } from './read-update.ts';
 import { maskBotToken, TelegramError, telegramErrorOf } from './telegram-error.ts';
 

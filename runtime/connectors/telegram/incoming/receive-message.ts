@@ -1,4 +1,4 @@
-import { guarded, guardedAsync } from '../../../storage/log/log.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { TelegramMessage } from '../api/read-update.ts';
 import { ownerName } from '../outgoing/telegram-text.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';

@@ -2,7 +2,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import type { Log } from '../../../storage/log/log.ts';
+import type { Log } from '../../../../machine/log/log.ts';
 import type { TelegramUpdate } from '../api/read-update.ts';
 import type { TelegramApi } from '../api/telegram-api.ts';
 import { maskBotToken, TelegramError } from '../api/telegram-error.ts';

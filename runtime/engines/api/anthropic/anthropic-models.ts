@@ -12,6 +12,13 @@ export function anthropicThinking(model: string): { adaptive: boolean; efforts: 
   return { adaptive: false, efforts: ['none'] };
 }
 
+/** The most that a model may write; more than that is refused. */
+export function anthropicMaxTokens(model: string): number {
+  if (/^claude-3-[5-6]/.test(model)) return 8192;
+  if (/^claude-(?:[12]|instant|3-(?:opus|sonnet|haiku))/.test(model)) return 4096;
+  return /^claude-opus-4-(?:[01](?!\d)|\d{8})/.test(model) ? 32_000 : 64_000;
+}
+
 /** Only the older models that do not think by themselves take one. Other servers' names for them count too. */
 export function anthropicTemperature(model: string, temperature: number | undefined): number | undefined {
   const name = model

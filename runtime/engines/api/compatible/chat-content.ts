@@ -6,6 +6,9 @@ import type { EngineRequest } from '../../contract/engine-request.ts';
 import { type AudioPart, fileAsText, inputParts } from '../../shared/input-parts.ts';
 import { dataUrl, type LoadedPart, loadPart, openingParts } from '../opening-parts.ts';
 
+/** Stands between results and a user message where these may not follow each other. */
+export const betweenResultsAndUser = 'I have read the results.';
+
 export const maxAudioBytes = 10 * mebibyte;
 
 /** The content of a turn's first message: one string unless there are media, since many servers take nothing else. */
@@ -21,6 +24,14 @@ export function chatPart(part: LoadedPart): JsonObject {
   return part.type === 'text'
     ? { type: 'text', text: part.text }
     : { type: 'image_url', image_url: { url: dataUrl(part) } };
+}
+
+/** Two user messages in one: a text as long as neither has anything else. */
+export function joined(first: unknown, second: string | JsonObject[]): string | unknown[] {
+  if (typeof first === 'string' && typeof second === 'string') return `${first}\n\n${second}`;
+  return [first, second].flatMap((content) =>
+    typeof content === 'string' ? { type: 'text', text: content } : content,
+  );
 }
 
 export function audioFormat(mime: string, fileName: string): 'wav' | 'mp3' | undefined {

@@ -1,22 +1,26 @@
-import { type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import type { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import { type LocalServerKind, localServerKind } from '../../../models/http/context-size-error.ts';
 import { modelErrorData } from '../../contract/engine-errors.ts';
-import type { EngineRequest } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
-import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
-import { type ApiConnection, postForStream } from '../api-connection.ts';
-import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
+import type { EngineRequest, Keepsake } from '../../contract/engine-request.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
+import { type CutOffCause, cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
+import { type ApiConnection, answererOf, postForStream } from '../api-connection.ts';
+import type { ApiConversation, CallResult, Emit, ModelCall, StepResult, TracedCall } from '../api-conversation.ts';
 import { plainResult, returnedImages } from '../plain-results.ts';
 import { replayHistory } from '../replay-history.ts';
-import { chatPart } from './chat-content.ts';
+import type { ThoughtfulAnswer } from '../services/kept-thoughts.ts';
+import type { ServiceRules } from '../services/service-rules.ts';
+import { betweenResultsAndUser, chatPart, joined } from './chat-content.ts';
 import { compatibleTemperature } from './compatible-temperature.ts';
 import { type EffortProfile, effortRequestFields } from './effort-profile.ts';
 import type { LocalContextSizer } from './local-context-sizer.ts';
-import { readCompletion, type StreamedCall } from './read-completion.ts';
+import { type Completion, readCompletion } from './read-completion.ts';
 
 interface ChatStart {
   content: string | JsonObject[];
   profile: EffortProfile;
+  rules: ServiceRules;
   sizer: LocalContextSizer;
 }
 
@@ -26,22 +30,29 @@ export class ChatConversation implements ApiConversation {
   readonly #messages: JsonObject[];
   readonly #sizer: LocalContextSizer;
   readonly #kind?: LocalServerKind;
+  readonly #rules: ServiceRules;
+  readonly #by: string;
   #calls = 0;
 
   constructor(
     private readonly request: EngineRequest,
     private readonly connection: ApiConnection,
-    { content, profile, sizer }: ChatStart,
+    { content, profile, rules, sizer }: ChatStart,
   ) {
-    const { stable } = request.system;
-    this.#fields = requestFields(request, profile);
-    this.#messages = stable ? [{ role: 'system', content: stable }] : [];
-    replayHistory(request.history, {
-      input: (parts) => this.addUserText(parts.join('\n\n')),
-      answer: (text, calls) => this.#messages.push(assistantMessage(text, calls.map(asStreamed))),
-      results: (results) => this.addResults(results),
-    });
-    this.#messages.push({ role: 'user', content });
+    const { system, history, model } = request;
+    this.#fields = { ...requestFields(request, profile), ...rules.fields?.(request) };
+    this.#messages = system.stable ? [{ role: 'system', content: system.stable }] : [];
+    this.#rules = rules;
+    this.#by = answererOf(connection, model);
+    replayHistory(
+      { history, by: this.#by, callId: rules.callId },
+      {
+        input: (parts) => this.addUserText(parts.join('\n\n')),
+        answer: (text, calls, kept) => this.#addAnswer(text, calls, kept),
+        results: (results) => this.addResults(results),
+      },
+    );
+    this.#addUser(content);
     this.#sizer = sizer;
     this.#kind = localServerKind(request.account.provider, connection.baseUrl);
   }
@@ -50,34 +61,78 @@ export class ChatConversation implements ApiConversation {
     const { provider } = this.request.account;
     const body = { ...this.#fields, messages: this.#messages };
     const response = await (provider === 'ollama' ? this.#postToSizedModel(body) : this.#post(body));
-    const { text, finishReason, usage, ...answer } = await readCompletion(
-      response,
-      { provider, kind: this.#kind },
-      emit,
-    );
-    if (!finishReason && !text && answer.calls.size === 0) throw incompleteAnswer();
-    if (finishReason === 'length' && answer.calls.size === 0) throw cutOffAnswer(usage);
+    const answer = await readCompletion(response, { provider, kind: this.#kind }, emit);
+    const { text, usage } = answer;
+    const fault = answer.calls.length === 0 && endingFault(answer);
+    if (fault) throw fault;
 
-    // Made-up ids count on through the turn: the journal tells calls apart by them.
-    const streamed = [...answer.calls.values()].map((call) => ({ ...call, id: call.id || `call_${this.#calls++}` }));
-    this.#messages.push(assistantMessage(text, streamed));
-    const calls = streamed.map(({ id, name, arguments: args }) => ({ id, name, args: tryParseJson(args) }));
-    return { text, calls, done: calls.length === 0, usage };
+    const wasCut = !answer.finishReason || /length/.test(answer.finishReason);
+    const calls = answer.calls.map(({ id, name, arguments: args, extra }, index) => ({
+      // Made-up ids count on through the whole history: the journal and later turns tell calls apart by them.
+      id: id || this.#fitId(`call_${this.#calls + index}`),
+      name,
+      // A call without arguments may come without a character of them. So does one that was cut, which must not run.
+      args: args.trim() || wasCut ? tryParseJson(args) : {},
+      extra,
+    }));
+    const kept = calls.length > 0 ? this.#keep({ ...answer, calls }) : undefined;
+    this.#addAnswer(text, calls, kept);
+    return { text, calls, done: calls.length === 0, usage, kept };
   }
 
   addResults(results: CallResult[]): void {
     for (const { id, output } of results) this.#messages.push(toolMessage(id, plainResult(output)));
     const images = returnedImages(results);
-    if (images.length > 0) this.#messages.push({ role: 'user', content: images.map(chatPart) });
+    if (images.length > 0) this.#addUser(images.map(chatPart));
   }
 
   addUserText(text: string): void {
-    this.#messages.push({ role: 'user', content: text });
+    this.#addUser(text);
   }
 
   injectTrace(calls: TracedCall[]): void {
-    const made = calls.map(asStreamed);
-    this.#messages.push(assistantMessage('', made), ...calls.map(({ id, output }) => toolMessage(id, output)));
+    const fitting = calls.map((call) => ({ ...call, id: this.#fitId(call.id) }));
+    this.#addAnswer('', fitting);
+    this.#messages.push(...fitting.map(({ id, output }) => toolMessage(id, output)));
+  }
+
+  #keep(answer: ThoughtfulAnswer): Keepsake {
+    const { thoughts } = this.#rules;
+    return { by: this.#by, ...(thoughts?.keep(answer) ?? thoughts?.standIn?.(answer.calls, this.request.model)) };
+  }
+
+  #addAnswer(text: string, calls: ModelCall[], kept?: Keepsake): void {
+    this.#calls += calls.length;
+    // Services refuse an answer in which nothing stands.
+    if (!text && calls.length === 0) return;
+    const { thoughts } = this.#rules;
+    const more = calls.length > 0 ? (kept ?? thoughts?.standIn?.(calls, this.request.model)) : undefined;
+    const toolCalls = calls.map(({ id, name, args }) => ({
+      id,
+      type: 'function',
+      // In the words of later turns, and an object even where the model's own were none: services refuse all else.
+      function: { name, arguments: JSON.stringify(isPlainObject(args) ? args : {}) },
+      ...more?.calls?.[id],
+    }));
+    this.#messages.push({
+      role: 'assistant',
+      content: text || null,
+      tool_calls: calls.length > 0 ? toolCalls : undefined,
+      ...more?.message,
+    });
+  }
+
+  #addUser(content: string | JsonObject[]): void {
+    const last = this.#messages.at(-1);
+    if (this.#rules.alternates && last?.role === 'tool') {
+      this.#messages.push({ role: 'assistant', content: betweenResultsAndUser });
+    }
+    if (this.#rules.alternates && last?.role === 'user') last.content = joined(last.content, content);
+    else this.#messages.push({ role: 'user', content });
+  }
+
+  #fitId(id: string): string {
+    return this.#rules.callId?.(id) ?? id;
   }
 
   #post(body: JsonObject): Promise<Response> {
@@ -98,8 +153,24 @@ export class ChatConversation implements ApiConversation {
   }
 }
 
+/** The reasons for which an answer ended before it was whole; the empty one is none at all. */
+const cutOffCauses = new Map<string, CutOffCause>([
+  ['length', 'length'],
+  ['model_length', 'length'],
+  ['content_filter', 'filter'],
+  ['insufficient_system_resource', 'lost'],
+  ['error', 'lost'],
+  ['', 'lost'],
+]);
+
+function endingFault({ text, finishReason = '', usage }: Completion): ModelCallError | undefined {
+  const cause = cutOffCauses.get(finishReason);
+  if (cause === 'lost' && !text) return incompleteAnswer();
+  return cause && cutOffAnswer(cause, usage);
+}
+
 function requestFields(request: EngineRequest, profile: EffortProfile): JsonObject {
-  const { account, model, effort, temperature, tools, outputSchema } = request;
+  const { model, effort, temperature, tools, outputSchema } = request;
   const offered = tools.map(({ name, description, inputSchema }) => ({
     type: 'function',
     function: { name: wireToolName(name), description, parameters: inputSchema },
@@ -110,20 +181,9 @@ function requestFields(request: EngineRequest, profile: EffortProfile): JsonObje
     stream_options: { include_usage: true },
     tools: offered.length > 0 ? offered : undefined,
     ...effortRequestFields(profile, effort),
-    ...(account.provider === 'ollama' && effort === 'none' && { reasoning_effort: effort }),
-    usage: account.provider === 'openrouter' ? { include: true } : undefined,
     temperature: compatibleTemperature(model, temperature, effort),
     response_format: outputSchema && { type: 'json_schema', json_schema: { name: 'result', schema: outputSchema } },
   };
-}
-
-function asStreamed({ id, name, args }: TracedCall): StreamedCall {
-  return { id, name, arguments: JSON.stringify(args) };
-}
-
-function assistantMessage(text: string, calls: StreamedCall[]): JsonObject {
-  const toolCalls = calls.map(({ id, ...call }) => ({ id, type: 'function', function: call }));
-  return { role: 'assistant', content: text || null, tool_calls: calls.length > 0 ? toolCalls : undefined };
 }
 
 function toolMessage(id: string, content: string): JsonObject {

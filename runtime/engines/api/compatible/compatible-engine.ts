@@ -1,7 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import type { Addresses } from '../../../outside/addresses.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ListedModel } from '../../contract/engine.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
@@ -9,6 +8,7 @@ import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import type { ApiConversation } from '../api-conversation.ts';
 import { ApiEngine, type ApiEngineOptions, type ListingEntry } from '../api-engine.ts';
+import { rulesFor, type ServiceHosts } from '../services/service-rules.ts';
 import { openingContent } from './chat-content.ts';
 import { ChatConversation } from './chat-conversation.ts';
 import { type EffortProfile, effortProfile, noEfforts } from './effort-profile.ts';
@@ -24,19 +24,21 @@ export class CompatibleEngine extends ApiEngine {
 
   constructor(
     options: ApiEngineOptions,
-    private readonly addresses: Pick<Addresses, 'openRouterApi' | 'vercelAiGateway'>,
+    private readonly hosts: ServiceHosts,
   ) {
     super(options);
   }
 
   protected async startConversation(request: EngineRequest, connection: ApiConnection): Promise<ApiConversation> {
-    const content = await openingContent(request, isOnHost(connection.baseUrl, this.addresses.vercelAiGateway));
+    const { account, model } = request;
+    const rules = rulesFor({ provider: account.provider, baseUrl: connection.baseUrl, model }, this.hosts);
+    const content = await openingContent(request, rules.audioAsFile === true);
     const profile = await this.#profileFor(request);
-    return new ChatConversation(request, connection, { content, profile, sizer: this.#sizer });
+    return new ChatConversation(request, connection, { content, profile, rules, sizer: this.#sizer });
   }
 
-  protected override keyCheckPath(baseUrl: string): string | undefined {
-    return isOnHost(baseUrl, this.addresses.openRouterApi) ? '/key' : undefined;
+  protected override keyCheckPath(provider: string, baseUrl: string): string | undefined {
+    return rulesFor({ provider, baseUrl }, this.hosts).keyPath;
   }
 
   protected override listedModels(entries: ListingEntry[], account: Account): ListedModel[] {
@@ -63,9 +65,4 @@ export class CompatibleEngine extends ApiEngine {
 
 function connectionKey({ id, provider, baseUrl, home }: Account): string {
   return JSON.stringify([id, provider, baseUrl, home]);
-}
-
-/** Subdomains count. */
-function isOnHost(url: string, service: string): boolean {
-  return `.${new URL(url).host}`.endsWith(`.${new URL(service).host}`);
 }

@@ -1,22 +1,29 @@
-import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import {
+  asNumber,
+  asObject,
+  asObjects,
+  asText,
+  isGiven,
+  isPlainObject,
+  type JsonObject,
+} from '../../../../common/json.ts';
 import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
-import { contextSizeError, type LocalServerKind } from '../../../models/http/context-size-error.ts';
+import type { LocalServerKind } from '../../../models/http/context-size-error.ts';
+import { errorInAnswer } from '../../../models/http/error-from-response.ts';
 import { sseEvents } from '../../../models/http/sse-events.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
 import type { Emit } from '../api-conversation.ts';
+import { addDetail } from '../services/kept-thoughts.ts';
+import { type StreamedCall, StreamedCalls } from './streamed-calls.ts';
 
 const maxCostUsd = 10_000;
 
-export interface StreamedCall {
-  id: string;
-  name: string;
-  arguments: string;
-}
-
-interface Completion {
+export interface Completion {
   text: string;
-  /** By position, in the order in which they began. */
-  calls: Map<number, StreamedCall>;
+  /** What the model thought, as far as the service shows it. */
+  thought: string;
+  /** OpenRouter's form of the thoughts. */
+  details: JsonObject[];
+  calls: StreamedCall[];
   finishReason?: string;
   usage?: TokenUsage;
 }
@@ -27,40 +34,56 @@ export async function readCompletion(
   { provider, kind }: { provider: string; kind?: LocalServerKind },
   emit: Emit,
 ): Promise<Completion> {
-  const completion: Completion = { text: '', calls: new Map() };
+  const completion: Completion = { text: '', thought: '', details: [], calls: [] };
+  const calls = new StreamedCalls();
   for await (const { data } of sseEvents(response)) {
-    if (data === '[DONE]') break;
-    const { error, usage, choices } = asObject(data);
-    if (isPlainObject(error) || (kind && typeof error === 'string')) {
-      throw new ModelCallError(contextSizeError(data, kind) ?? engineErrors.failed());
+    if (data === '[DONE]') {
+      // Some servers give no reason for the end, but do say that it is one.
+      if (completion.text) completion.finishReason ||= 'stop';
+      break;
     }
-    if (isPlainObject(usage)) completion.usage = compatibleUsage(usage, provider);
-    const [choice = {}] = asObjects(choices);
+    const event = asObject(data);
+    // Google sends its errors in a list.
+    if (Array.isArray(data) || isGiven(event.error) || event.object === 'error') {
+      throw new ModelCallError(errorInAnswer(data, kind));
+    }
+    const [choice = {}] = asObjects(event.choices);
+    const usage = [event.usage, choice.usage, asObject(event.x_groq).usage].find(isPlainObject);
+    if (usage) completion.usage = compatibleUsage(usage, provider);
     completion.finishReason = asText(choice.finish_reason) || completion.finishReason;
-    const delta = asObject(choice.delta);
-    const thought = typeof delta.reasoning_content === 'string' ? delta.reasoning_content : asText(delta.reasoning);
+    // An answer that did not stream has a message.
+    const delta = asObject(choice.delta ?? choice.message);
+    const { text, thought } = saidIn(delta);
+    completion.thought += thought;
     if (thought) emit({ type: 'reasoning', delta: thought });
-    const piece = asText(delta.content);
-    completion.text += piece;
-    if (piece) emit({ type: 'text', delta: piece });
-    for (const update of asObjects(delta.tool_calls)) updateCall(completion.calls, update);
+    completion.text += text;
+    if (text) emit({ type: 'text', delta: text });
+    for (const piece of asObjects(delta.reasoning_details)) addDetail(completion.details, piece);
+    for (const piece of asObjects(delta.tool_calls)) calls.add(piece);
   }
-  return completion;
+  return { ...completion, calls: calls.all };
 }
 
-function updateCall(calls: Map<number, StreamedCall>, update: JsonObject): void {
-  const position = asNumber(update.index) ?? calls.size;
-  const call = calls.get(position) ?? { id: '', name: '', arguments: '' };
-  const piece = asObject(update.function);
-  call.id = asText(update.id) || call.id;
-  call.name += asText(piece.name);
-  call.arguments += asText(piece.arguments);
-  calls.set(position, call);
+/** Content may come as a list of parts, with the thoughts among them. A refusal may be all that is said. */
+function saidIn({ content, refusal, reasoning, reasoning_content }: JsonObject): { text: string; thought: string } {
+  const textOf = (value: unknown): string =>
+    asText(value) ||
+    asObjects(value)
+      .map((part) => asText(part.text))
+      .join('');
+  const thoughts = asObjects(content).map((part) => textOf(part.thinking));
+  const thought = typeof reasoning_content === 'string' ? reasoning_content : asText(reasoning);
+  return { text: textOf(content) || asText(refusal), thought: thought || thoughts.join('') };
 }
 
 function compatibleUsage(usage: JsonObject, provider: string): TokenUsage {
   const costUsd = provider === 'openrouter' ? openRouterCost(usage) : undefined;
-  const cachedInputTokens = asNumber(asObject(usage.prompt_tokens_details).cached_tokens);
+  const cached = [
+    asObject(usage.prompt_tokens_details).cached_tokens,
+    usage.prompt_cache_hit_tokens,
+    usage.cached_tokens,
+  ];
+  const cachedInputTokens = cached.map(asNumber).find(Boolean);
   return {
     inputTokens: asNumber(usage.prompt_tokens) ?? 0,
     outputTokens: asNumber(usage.completion_tokens) ?? 0,

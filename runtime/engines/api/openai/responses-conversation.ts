@@ -1,7 +1,7 @@
 import { asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
-import { type ApiConnection, postForStream } from '../api-connection.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
+import { type ApiConnection, answererOf, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import { dataUrl, type LoadedPart } from '../opening-parts.ts';
 import { plainResult, returnedImages } from '../plain-results.ts';
@@ -13,6 +13,7 @@ import { readResponse } from './read-response.ts';
 export class ResponsesConversation implements ApiConversation {
   readonly #fields: JsonObject;
   readonly #input: JsonObject[] = [];
+  readonly #by: string;
 
   constructor(
     private readonly request: EngineRequest,
@@ -20,11 +21,19 @@ export class ResponsesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
-      input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
-      answer: (text, calls) => this.#input.push(...(text ? [assistantMessage(text)] : []), ...calls.map(functionCall)),
-      results: (results) => this.addResults(results),
-    });
+    this.#by = answererOf(connection, request.model);
+    replayHistory(
+      { history: request.history, by: this.#by },
+      {
+        input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
+        answer: (text, calls, kept) =>
+          this.#input.push(
+            ...(text ? [{ ...assistantMessage(text), ...kept?.message }] : []),
+            ...calls.map(functionCall),
+          ),
+        results: (results) => this.addResults(results),
+      },
+    );
     this.#input.push(userMessage(opening));
   }
 
@@ -43,7 +52,10 @@ export class ResponsesConversation implements ApiConversation {
         name: asText(call.name),
         args: tryParseJson(asText(call.arguments)),
       }));
-    return { text, calls, done: calls.length === 0, usage };
+    // Newer models tell what they say on the way from what they say in the end, and read it again.
+    const phase = items.find((item) => item.phase)?.phase;
+    const kept = phase ? { by: this.#by, message: { phase } } : undefined;
+    return { text, calls, done: calls.length === 0, usage, kept };
   }
 
   addResults(results: CallResult[]): void {

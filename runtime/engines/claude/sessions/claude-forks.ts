@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { keepNewest } from '../../../../common/keep-newest.ts';
-import { samePath } from '../../../storage/path-keys.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import type { SessionRef } from '../../contract/engine-request.ts';
 import type { ForkRequest } from '../../contract/session-requests.ts';
 import type { ClaudeTranscripts } from './claude-transcripts.ts';

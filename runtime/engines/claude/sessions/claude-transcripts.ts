@@ -1,25 +1,27 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile } from 'node:fs/promises';
 import { compareVersions } from '../../../../common/compare-versions.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asNumber, asText } from '../../../../common/json.ts';
+import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { pathWithin } from '../../../security/real-path.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { HistoryItem, RebuildProbe, RebuildRequest } from '../../contract/session-requests.ts';
-import { traceCallId } from '../../shared/trace.ts';
-import type { ClaudeOptions } from '../claude-cli.ts';
-import { askClaude, notInstalledText } from '../claude-cli.ts';
+import { traceCallId } from '../../shared/tool-calls.ts';
+import { askClaude, type ClaudeOptions, notInstalledText } from '../claude-cli.ts';
 import { cliModelName } from '../command-line.ts';
 import { jsonLines, objectsIn } from '../input-lines.ts';
 import { probeResumeTier } from './resume-probe.ts';
-import type { Tier } from './session-ref.ts';
-import { sessionIdOf, tierOf } from './session-ref.ts';
-import type { TranscriptPlaces } from './transcript-files.ts';
-import { deleteTranscript, readTail, sizeOf, transcriptsInHome, writeTranscript } from './transcript-files.ts';
-import type { TranscriptFacts } from './transcript-lines.ts';
-import { transcriptLines } from './transcript-lines.ts';
+import { sessionIdOf, type Tier, tierOf } from './session-ref.ts';
+import {
+  deleteTranscript,
+  readTail,
+  sizeOf,
+  type TranscriptPlaces,
+  transcriptsInHome,
+  writeTranscript,
+} from './transcript-files.ts';
+import { type TranscriptFacts, transcriptLines } from './transcript-lines.ts';
 
 const firstWithThinkingDisplay = '2.1.303';
 

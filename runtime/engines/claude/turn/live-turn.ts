@@ -5,7 +5,7 @@ import { asObject, asObjects } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import type { ProcessLease } from '../../../storage/processes/process-lease.ts';
+import type { ProcessLease } from '../../../../machine/processes/process-lease.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { ClaudeOptions } from '../claude-cli.ts';

@@ -1,25 +1,24 @@
 import { randomUUID } from 'node:crypto';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { ErrorData } from '../../../../common/errors.ts';
-import { errorText } from '../../../../common/errors.ts';
+import { type ErrorData, errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { samePath } from '../../../storage/path-keys.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import { rebuiltFailure } from '../../../turns/sessions/rebuild-session.ts';
 import { untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../contract/engine-request.ts';
-import { hasTraceCalls, traceAsText } from '../../shared/trace.ts';
+import { hasTraceCalls, traceAsText } from '../../shared/tool-calls.ts';
 import { notInstalledText } from '../claude-cli.ts';
 import { cliModelName } from '../command-line.ts';
 import type { ClaudeState } from '../engine-state.ts';
 import type { ClaudeSessions } from '../sessions/claude-sessions.ts';
 import { nextRef, sessionIdOf } from '../sessions/session-ref.ts';
 import { sizeOf } from '../sessions/transcript-files.ts';
-import type { Ending } from '../stream/turn-ending.ts';
 import {
   accountFailure,
+  type Ending,
   failedWith,
   interrupted,
   plainEnding,

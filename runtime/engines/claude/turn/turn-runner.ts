@@ -1,7 +1,7 @@
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import type { ProcessLease } from '../../../storage/processes/process-lease.ts';
+import type { ProcessLease } from '../../../../machine/processes/process-lease.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { ClaudeOptions } from '../claude-cli.ts';
 import type { Launch } from '../claude-process.ts';

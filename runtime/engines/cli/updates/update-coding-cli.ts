@@ -1,12 +1,12 @@
 import { win32 } from 'node:path';
 import { cliPrograms } from '../../../../common/models/providers.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
+import type { ProcessSupervisor } from '../../../../machine/processes/process-supervisor.ts';
 import type { InstallCommand } from '../../../models/accounts/installs/install-commands.ts';
 import { npmInstallCommand } from '../../../models/accounts/installs/install-commands.ts';
 import type { Services } from '../../../services.ts';
 import { engineCwdDir } from '../../../storage/data-paths.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
-import type { ProcessSupervisor } from '../../../storage/processes/process-supervisor.ts';
 import { cliEnv } from '../cli-env.ts';
 import type { CliExecutable, RunCliOptions } from '../run-cli.ts';
 import { runCli } from '../run-cli.ts';

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ProcessSupervisor } from '../../../../machine/processes/process-supervisor.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import { ProcessSupervisor } from '../../../storage/processes/process-supervisor.ts';
 import { CodexServer, closedNotification } from './codex-server.ts';
 
 /** Answers every request like the handshake, after a notification in the older form. */

@@ -1,11 +1,10 @@
 import { errorText } from '../../../../common/errors.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { TraceCall } from '../../contract/engine-request.ts';
 import type { RebuildProbe } from '../../contract/session-requests.ts';
-import { traceCallId } from '../../shared/trace.ts';
+import { traceCallId } from '../../shared/tool-calls.ts';
 import type { CodexRpc } from '../app-server/codex-connection.ts';
 import { threadLimitMs } from '../threads/thread-requests.ts';
 import { callItems } from './response-items.ts';

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { samePath } from '../../../storage/path-keys.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import { untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
 import type { SessionRef } from '../../contract/engine-request.ts';
 import type { ForkRequest, RebuildRequest } from '../../contract/session-requests.ts';

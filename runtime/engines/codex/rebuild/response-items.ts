@@ -4,7 +4,7 @@ import type { ReplayTarget } from '../../cli/replay/map-native-call.ts';
 import type { ReplayedCall } from '../../cli/replay/replay-steps.ts';
 import { replaySteps } from '../../cli/replay/replay-steps.ts';
 import type { HistoryItem } from '../../contract/session-requests.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 
 export function codexRebuildItems(items: readonly HistoryItem[], target: Omit<ReplayTarget, 'engine'>): JsonObject[] {
   return replaySteps(items, { ...target, engine: 'codex' }).flatMap<JsonObject>((step) => {

@@ -1,15 +1,12 @@
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { dataUrl } from '../../api/opening-parts.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { safeToolCall, toolResultImages, toolResultText } from '../../shared/tool-results.ts';
-import type { WireToolNames } from '../../shared/wire-tool-names.ts';
+import { safeToolCall, toolResultImages, toolResultText, type WireToolNames } from '../../shared/tool-calls.ts';
 import { CodexRpcError, methodNotFound } from '../app-server/codex-connection.ts';
 import type { TranscriptReader } from '../turn/transcript-reader.ts';
 import { scriptImagesInput, textInput } from '../turn/turn-input.ts';
-import type { Grant } from './approval-answer.ts';
-import { approvalAnswer, approvalMethods } from './approval-answer.ts';
+import { approvalAnswer, approvalMethods, type Grant } from './approval-answer.ts';
 import type { CodexApprovals } from './codex-approvals.ts';
 import type { Access } from './codex-policies.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
 import { textResult } from '../../../tools/tool-result.ts';
-import { WireToolNames } from '../../shared/wire-tool-names.ts';
+import { WireToolNames } from '../../shared/tool-calls.ts';
 import { TranscriptReader } from '../turn/transcript-reader.ts';
 import type { AskedTurn } from './answer-server-request.ts';
 import { answerServerRequest } from './answer-server-request.ts';

@@ -2,7 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { SystemPrompt, ToolSpec } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 
 export interface ThreadSettings extends JsonObject {
   config: JsonObject;

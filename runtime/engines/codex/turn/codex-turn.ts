@@ -13,7 +13,7 @@ import { isVerifiedCliVersion } from '../../cli/verified-cli-version.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest, EngineResult, TraceCall } from '../../contract/engine-request.ts';
-import { WireToolNames } from '../../shared/wire-tool-names.ts';
+import { WireToolNames } from '../../shared/tool-calls.ts';
 import { type CodexConnection, tryRequest } from '../app-server/codex-connection.ts';
 import { closedNotification } from '../app-server/codex-server.ts';
 import { injectTrace } from '../rebuild/inject-items.ts';

@@ -3,7 +3,7 @@ import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { dataUrl, openingParts } from '../../api/opening-parts.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { inputParts } from '../../shared/input-parts.ts';
-import { toolResultImages } from '../../shared/tool-results.ts';
+import { toolResultImages } from '../../shared/tool-calls.ts';
 import { isInsideScript } from './transcript-reader.ts';
 
 const maxScriptImages = 12;

@@ -6,7 +6,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
-import { mayHaveBeenSent } from '../../../outside/may-have-been-sent.ts';
+import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import { phaseDetails } from '../../making/http/error-marks.ts';
 import { readCapped } from '../../making/http/read-capped.ts';
 import { sendRequest } from '../../making/http/send-request.ts';

@@ -1,6 +1,6 @@
 import { secondMs } from '../../../../common/time/durations.ts';
 import { audioFormat, maxAudioBytes } from '../../../engines/api/compatible/chat-content.ts';
-import { listenRunner } from '../../../models/calls/listen-runner.ts';
+import { listenRunner } from '../../../models/helper-calls/listen-runner.ts';
 import type { MediaRouteResult } from '../../making/routes/media-route.ts';
 import { dictationContext } from '../dictation-context.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';

@@ -3,7 +3,7 @@ import { assertPaidUseAllowed } from '../../../../common/models/accounts/paid-us
 import type { Account } from '../../../../common/records/account.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { refreshPlanLogin } from '../../../models/calls/lean/plan-token.ts';
+import { refreshPlanLogin } from '../../../models/helper-calls/lean/plan-token.ts';
 import { modelFetch } from '../../../models/http/model-fetch.ts';
 import { mayBeBilled } from '../hearing-errors.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';

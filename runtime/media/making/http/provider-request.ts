@@ -5,7 +5,7 @@ import type { Clock } from '../../../../common/time/clock.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
-import { mayHaveBeenSent } from '../../../outside/may-have-been-sent.ts';
+import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import { type CallPhase, failedIn, fallbackUnavailable, stoppedError, timedOutError } from './error-marks.ts';
 import { providerStatusError } from './provider-status-error.ts';
 import { readCapped } from './read-capped.ts';

@@ -9,7 +9,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
-import { isTimedOut, timeLimit } from '../../../models/calls/helper-deadline.ts';
+import { isTimedOut, timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../../../services.ts';
 import { engineCwdDir } from '../../../storage/data-paths.ts';
 import { stoppedError, timedOutError } from '../http/error-marks.ts';

@@ -5,7 +5,7 @@ import type { Fields, ReadOf } from '../../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { spendAmountText } from '../../../../common/records/spend-entry.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../../tools/tool-definition.ts';

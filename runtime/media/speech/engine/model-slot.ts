@@ -1,8 +1,8 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
-import type { IdleStopper } from '../../../storage/processes/idle-stopper.ts';
-import { idleStopper } from '../../../storage/processes/idle-stopper.ts';
+import type { IdleStopper } from '../../../../machine/processes/idle-stopper.ts';
+import { idleStopper } from '../../../../machine/processes/idle-stopper.ts';
 import type { EngineProcess } from './engine-process.ts';
 
 interface SlotOptions {

@@ -1,8 +1,8 @@
 import { open, rm } from 'node:fs/promises';
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { idleStopper } from '../../../../machine/processes/idle-stopper.ts';
 import type { Outside } from '../../../outside/outside.ts';
-import { idleStopper } from '../../../storage/processes/idle-stopper.ts';
 import type { InstallOptions } from './install-options.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { speechModelPartPath } from './model-places.ts';

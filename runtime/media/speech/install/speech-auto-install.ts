@@ -2,8 +2,8 @@ import { errorText } from '../../../../common/errors.ts';
 import { routingOf } from '../../../../common/models/routing-choice.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { installBytes } from './installed-model.ts';
 
 interface AutoRecord {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { canary, plantModel, withLocalSpeech } from '../../../../tests/support/speech-models.ts';
-import { callingCompany } from '../../../models/calls/calls.test-support.ts';
+import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
 import { pcm16Bytes } from '../../audio/pcm.ts';
 import { floatWav } from '../../audio/write-wav.ts';
 import { sample } from '../../samples.test-support.ts';

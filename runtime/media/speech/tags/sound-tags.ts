@@ -3,7 +3,7 @@ import { soundModel } from '../../../../common/models/helper-speech-models.ts';
 import { downloadMb } from '../../../../common/models/model-download.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';

@@ -1,7 +1,7 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../../../services.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import { pcm16Wav } from '../../audio/write-wav.ts';

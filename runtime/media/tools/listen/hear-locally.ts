@@ -1,7 +1,7 @@
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { listeningWouldCost, noListenerText } from '../../../models/calls/listen-runner.ts';
+import { listeningWouldCost, noListenerText } from '../../../models/helper-calls/listen-runner.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { jsonResult } from '../../../tools/tool-result.ts';

@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { listenOptions } from '../../../models/calls/listen-options.ts';
+import { listenOptions } from '../../../models/helper-calls/listen-options.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';

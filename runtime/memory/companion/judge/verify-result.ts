@@ -1,8 +1,8 @@
 import { asText } from '../../../../common/json.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
-import { answerObject, strictObject } from '../../../models/calls/answer-object.ts';
-import type { StructuredRunner } from '../../../models/calls/structured-runner.ts';
+import { answerObject, strictObject } from '../../../models/helper-calls/answer-object.ts';
+import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../../services.ts';
 import { logQuietly } from '../quietly.ts';
 import { verifyPrompt } from './verify-prompt.ts';

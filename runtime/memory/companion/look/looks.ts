@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import { useFields } from '../../../models/calls/line-meter.ts';
+import type { Log, LogFields } from '../../../../machine/log/log.ts';
+import { useFields } from '../../../models/helper-calls/line-meter.ts';
 import type { Services } from '../../../services.ts';
-import type { Log, LogFields } from '../../../storage/log/log.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { SubconsciousHint } from '../hints.ts';
 import { deferHints } from '../hints.ts';

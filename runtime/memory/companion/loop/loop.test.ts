@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import type { StructuredRequest } from '../../../models/calls/structured-runner.ts';
+import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
 import { companionCompany } from '../companion.test-support.ts';
 
 const step = (tool: string, args: object = {}) => ({ why: '', tool, args: JSON.stringify(args) });

@@ -1,5 +1,5 @@
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
-import type { TextConversation } from '../../../models/calls/text-conversation.ts';
+import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { noteReader } from '../../finder/reach.ts';
 import { notePath } from '../../folder/memory-paths.ts';

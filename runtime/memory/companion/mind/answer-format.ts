@@ -1,4 +1,4 @@
-import { strictObject } from '../../../models/calls/answer-object.ts';
+import { strictObject } from '../../../models/helper-calls/answer-object.ts';
 
 export const proposedEfforts = ['low', 'medium', 'high', 'xhigh', 'max'] as const;
 export const keptKinds = ['fact', 'preference', 'experience', 'procedure', 'plan', 'note'] as const;

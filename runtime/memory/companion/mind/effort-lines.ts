@@ -3,7 +3,7 @@ import type { Run } from '../../../../common/records/run.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { chatModelHint } from '../../../models/chat-model-choice.ts';
 import { modelName } from '../../../models/tools/set/wish-answer.ts';
-import { personName } from '../../../security/gate/names.ts';
+import { personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { modelRuns } from './agent-brief.ts';
 import type { LookRequest } from './look-request.ts';

@@ -1,6 +1,6 @@
 import { secondMs } from '../../../../common/time/durations.ts';
-import type { StructuredRunner } from '../../../models/calls/structured-runner.ts';
-import { structuredRunner } from '../../../models/calls/structured-runner.ts';
+import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
+import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { describeText, storeDescription, storedDescription } from '../../../prompts/home/describe-text.ts';
 import { writeDescription } from '../../../prompts/home/write-description.ts';
 import type { Services } from '../../../services.ts';

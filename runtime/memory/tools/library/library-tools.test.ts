@@ -7,7 +7,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import { callingCompany } from '../../../models/calls/calls.test-support.ts';
+import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
 import { hashNormalize } from '../../../prompts/library/catalog-entry.ts';
 import { unaskedLibraryUses } from '../../../prompts/library/library-uses.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';

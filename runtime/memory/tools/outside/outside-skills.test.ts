@@ -4,10 +4,10 @@ import { expect, test } from 'vitest';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
-import { writeFileAtomic } from '../../../storage/text-files/write-file-atomic.ts';
 
 async function agentAtHome() {
   const services = await testServices();

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { parse } from 'node:path';
 import { systemErrorCode } from '../../../../common/errors.ts';
-import { pathKey } from '../../../storage/path-keys.ts';
+import { pathKey } from '../../../../machine/files/path-keys.ts';
 import { pathsOf } from '../../../tools/places/platform.ts';
 import type { VectorStore } from '../vector-store.ts';
 

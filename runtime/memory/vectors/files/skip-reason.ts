@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { pathParts } from '../../../storage/path-keys.ts';
+import { pathParts } from '../../../../machine/files/path-keys.ts';
 
 const secretFolders = ['.ssh', '.gnupg', '.aws'];
 const appDataFolders = ['appdata', 'application data'];

@@ -5,7 +5,7 @@ import type { InstallOptions } from '../../../media/speech/install/install-optio
 import { installSpeechModel } from '../../../media/speech/install/install-speech-model.ts';
 import { installedChecksum } from '../../../media/speech/install/installed-model.ts';
 import { speechModelDir } from '../../../media/speech/install/model-places.ts';
-import { timeLimit } from '../../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { readErrorBody } from '../../../models/http/read-body.ts';
 
 const repository = 'Xenova/paraphrase-multilingual-MiniLM-L12-v2';

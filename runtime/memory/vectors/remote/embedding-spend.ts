@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { ModelEndpoint } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { priceUsage } from '../../../turns/pricing/price-usage.ts';
 import type { EmbeddingUsage } from './remote-embedder.ts';
 

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { onDefaultLogin } from '../../../../common/models/accounts/default-login.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { DetectedCli, LoginOffer } from '../../../../common/records/detection-report.ts';
-import { pathKey } from '../../../storage/path-keys.ts';
+import { pathKey } from '../../../../machine/files/path-keys.ts';
 import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
 import { sameEmail } from '../sign-ins/homes/login-files.ts';
 import type { SharedHome } from '../sign-ins/homes/shared-homes.ts';

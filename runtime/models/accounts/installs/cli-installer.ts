@@ -3,8 +3,8 @@ import { errorText } from '../../../../common/errors.ts';
 import { type CliProvider, type InstallableCli, installableClis } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { firstLine } from '../../../../common/text/cut-text.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { installProviderCli } from './install-provider-cli.ts';
 

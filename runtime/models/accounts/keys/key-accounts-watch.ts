@@ -1,4 +1,4 @@
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { keySecretId } from './key-secrets.ts';
 

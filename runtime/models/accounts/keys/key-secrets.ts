@@ -2,8 +2,8 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { maxKeyLength } from './env-key.ts';
 
 type Vault = Pick<Services, 'secrets' | 'log'>;

@@ -6,7 +6,7 @@ import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { isMediaProvider } from '../../../../common/models/providers.ts';
 import { type Connection, protocolFor, resolveConnection } from '../../../../common/models/resolve-connection.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
 import { freeEntryId } from './free-entry-id.ts';

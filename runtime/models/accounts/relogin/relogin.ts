@@ -8,9 +8,8 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import type { FinishInput } from '../../../tasks/work/changes/finish-task.ts';
 import type { NewTask } from '../../../tasks/work/changes/new-task.ts';
 import { registerRelogin } from '../marks/report-signed-out.ts';
@@ -58,7 +57,7 @@ export class Relogin {
   }
 
   #makeWork(account: Account): void {
-    const { tasks, accounts, clock, kv, db, org } = this.services;
+    const { tasks, accounts, clock, kv, org, pcs } = this.services;
     const title = `Sign in to ${cleanName(account.label)} again`;
     const twin = tasks.repo
       .list({ status: openStatuses, search: title })
@@ -73,7 +72,7 @@ export class Relogin {
     );
     const reason = teamCanRun ? (times.length < maxAgentTries ? 'no_agent' : 'capped') : 'no_account';
     const agent = reason === 'no_agent' ? reloginAgent(org.list()) : undefined;
-    const device = new DeviceStore(db).self()?.name;
+    const device = pcs.self()?.name;
     const work: Partial<NewTask> = agent
       ? { notes: reloginAgentNotes(account, device), assigneeKind: 'agent', assigneeId: agent.id, priority: 1 }
       : { notes: reloginTodoNotes(account, reason, device), assigneeKind: 'human' };

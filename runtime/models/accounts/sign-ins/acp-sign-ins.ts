@@ -1,9 +1,9 @@
 import type { CliProvider } from '../../../../common/models/providers.ts';
 import type { Account, SignInStart } from '../../../../common/records/account.ts';
 import { firstLine } from '../../../../common/text/cut-text.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import { probeAcpSignIn, startAcpSignIn } from '../../../engines/acp/acp-sign-in.ts';
 import { acpAgentSpec } from '../../../engines/acp/launch/acp-agents.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { defaultLoginKey } from '../detection/login-keys.ts';
 import { signInCommands } from './cli/sign-in-commands.ts';

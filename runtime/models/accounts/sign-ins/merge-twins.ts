@@ -1,5 +1,5 @@
 import type { Account } from '../../../../common/records/account.ts';
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
 import { ownHomeProvider } from './homes/home-places.ts';

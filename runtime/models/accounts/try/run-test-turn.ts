@@ -7,9 +7,9 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Engine } from '../../../engines/contract/engine.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import type { Services } from '../../../services.ts';
-import { bookHelperCall } from '../../calls/book-helper-call.ts';
-import { timeLimit } from '../../calls/helper-deadline.ts';
-import { runHelperCall } from '../../calls/run-helper-call.ts';
+import { bookHelperCall } from '../../helper-calls/book-helper-call.ts';
+import { timeLimit } from '../../helper-calls/helper-deadline.ts';
+import { runHelperCall } from '../../helper-calls/run-helper-call.ts';
 import type { TestModel } from './pick-test-model.ts';
 
 export const testTurnLimitMs = minuteMs;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { compareModelVersions, modelKey } from '../../../../common/models/model-family.ts';
-import { guarded, type Log } from '../../../storage/log/log.ts';
+import { guarded, type Log } from '../../../../machine/log/log.ts';
 import { familyKey, globMatcher, priorsNameKey } from './name-keys.ts';
 import { type ModelPrior, type PriorsData, readPriors } from './read-priors.ts';
 

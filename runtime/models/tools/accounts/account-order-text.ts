@@ -12,7 +12,7 @@ import { personZone } from '../../../storage/person-zone.ts';
 /** One line for each provider, with its accounts in the order in which routing tries them. */
 export function accountOrderText(services: Services): string {
   const accounts = services.accounts.list();
-  const running = services.dispatcher.accountsInUse();
+  const running = services.turns.accountsInUse();
   const ordered = orderedAccounts(accounts, services.clock.now());
   const lineOf = (provider: string) => {
     const own = ordered.filter((account) => account.provider === provider);

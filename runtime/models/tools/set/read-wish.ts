@@ -2,7 +2,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { needWord } from '../../next-model.ts';
 import type { NeedKind } from '../../routing/route-request.ts';

@@ -75,11 +75,6 @@ async function setModel(args: ModelSetArgs, context: ToolContext) {
   const atOnce = (wish.now || !!split) && !cannotRun && !otherWork;
   const continued =
     atOnce &&
-    services.dispatcher.continueNow(
-      agent.id,
-      runId,
-      note,
-      temperatureTaken ? undefined : { modelId, effort: runs.effort },
-    );
+    services.turns.continueNow(agent.id, runId, note, temperatureTaken ? undefined : { modelId, effort: runs.effort });
   return wishAnswer({ ...weighed, wish, context, runs, temperatureTaken, otherWork, continued });
 }

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { clearNextModel, setNextRoute, setNextTaskRoute } from '../../next-model.ts';
 import { ownPolicy } from '../../routing/policy/effective-policy.ts';

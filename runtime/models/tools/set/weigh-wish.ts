@@ -32,9 +32,9 @@ export interface WeighedWish {
 /** Refuses what cannot be had. It stores nothing. */
 export async function weighWish(wish: Wish, context: ToolContext): Promise<WeighedWish> {
   const { services, runId, split } = context;
-  const { org, dispatcher, runs, router, modes, tasks } = services;
+  const { org, turns, runs, router, modes, tasks } = services;
   const agent = org.require(context.agent.id);
-  const live = dispatcher.activity().find((activity) => activity.runId === runId);
+  const live = turns.activity().find((activity) => activity.runId === runId);
   const last = modelStance(runs.listTopLevel(agent.id, runsLookedAt), undefined, {
     on: context.modelId ?? live?.model,
   });

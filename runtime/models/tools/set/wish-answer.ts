@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { temperatureNote } from '../../../engines/takes-temperature.ts';
-import { personName } from '../../../security/gate/names.ts';
+import { personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { chatModelHint } from '../../chat-model-choice.ts';

@@ -4,7 +4,7 @@ import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { memberChats } from '../../chats/stores/member-chats.ts';
-import { knownMemberName } from '../../names.ts';
+import { knownMemberName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, readSeqOf } from '../unread.ts';
 import { dotted, quoted, section } from '../wording.ts';

@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
 import { lastChars } from '../../../../common/text/cut-text.ts';
-import { pathParts } from '../../../storage/path-keys.ts';
+import { pathParts } from '../../../../machine/files/path-keys.ts';
 
 const maxParts = 3;
 const maxChars = 60;

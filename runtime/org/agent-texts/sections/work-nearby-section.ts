@@ -1,8 +1,8 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
+import { pathKey, pathParts } from '../../../../machine/files/path-keys.ts';
 import type { Services } from '../../../services.ts';
-import { pathKey, pathParts } from '../../../storage/path-keys.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { lookUp } from '../look-up.ts';
 import { section } from '../wording.ts';

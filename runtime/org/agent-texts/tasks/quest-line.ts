@@ -1,12 +1,11 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { waitingOnWords } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
 import { dotted, joined } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import type { TaskReader } from './task-reader.ts';
-import { giverText, isOpenTask, planProgress, taskAgeText, whoseText } from './task-words.ts';
+import { giverText, isOpenTask, planProgress, taskAgeText, waitingOnWords, whoseText } from './task-words.ts';
 
 interface NextNote {
   at: number;

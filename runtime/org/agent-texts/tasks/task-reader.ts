@@ -2,13 +2,15 @@ import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
-import { type NameContext, nameContext } from '../../names.ts';
+import { memberDisplayName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
 
 /** The agent that reads about tasks, with its words for members and times. */
-export interface TaskReader extends NameContext {
+export interface TaskReader {
   /** Empty when no agent reads. */
   agentId: string;
+  zone: string;
+  nameOf(memberId: string): string;
   ownerOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): string;
   day(at: number): string;
   time(at: number): string;
@@ -18,8 +20,7 @@ export interface TaskReader extends NameContext {
 
 export function taskReader(services: Services, agentId: string, zone: string): TaskReader {
   const now = services.clock.now();
-  const names = nameContext(services, zone);
-  const nameOf = (memberId: string) => lookUp(services, () => names.nameOf(memberId)) ?? memberId;
+  const nameOf = (memberId: string) => lookUp(services, () => memberDisplayName(services, memberId)) ?? memberId;
   return {
     agentId,
     zone,

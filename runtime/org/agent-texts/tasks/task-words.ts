@@ -2,8 +2,7 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isClosedStatus, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
-import { brief } from '../../../../common/text/cut-text.ts';
-import { waitingOnWords } from '../../names.ts';
+import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { dotted, joined } from '../wording.ts';
 import type { TaskReader } from './task-reader.ts';
 
@@ -71,4 +70,12 @@ export function whoseText(task: Task, reader: TaskReader): string {
 export function giverText(task: Task, reader: TaskReader): string {
   const giver = assignerOf(task);
   return giver === reader.agentId || giver === systemId ? '' : `from ${reader.nameOf(giver)}`;
+}
+
+export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, { nameOf }: TaskReader): string {
+  if (!waitingOn) return 'nothing';
+  if (waitingOn.on === 'who' || waitingOn.on === 'paused') {
+    return waitingOn.who ? nameOf(waitingOn.who) : 'someone';
+  }
+  return waitingOn.on === 'task' ? countOf(waitingOn.ids?.length ?? 0, 'task') : 'something outside';
 }

@@ -1,6 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-queries.ts';
 import { openDirectChat } from './open-direct-chat.ts';
 

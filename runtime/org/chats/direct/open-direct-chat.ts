@@ -5,7 +5,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
-import { memberDisplayName } from '../../names.ts';
+import { memberDisplayName } from '../../member-names.ts';
 import { isActivePerson } from '../../people/people-store.ts';
 import { requireAgent } from '../member-checks.ts';
 import { directChatOf, twoMemberChats } from '../stores/direct-chat-queries.ts';

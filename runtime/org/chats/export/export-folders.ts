@@ -3,8 +3,8 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
+import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import type { Services } from '../../../services.ts';
-import { moveIntoPlace } from '../../../storage/text-files/move-into-place.ts';
 
 const maxRootsPerStamp = 99;
 

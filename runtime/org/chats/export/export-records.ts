@@ -8,8 +8,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import type { Services } from '../../../services.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
-import { knownMemberName } from '../../names.ts';
+import { knownMemberName } from '../../member-names.ts';
 
 /** How one export names members and masks texts. */
 export interface ExportWords {
@@ -69,7 +68,7 @@ export function chatExportRecord(services: Services, chat: Conversation, { nameO
     members: [...current, ...former].map(({ memberId, kind, role, joinedAt, leftAt }) => {
       return { id: memberId, kind, name: nameOf(memberId), role, joinedAt, leftAt };
     }),
-    origin: { deviceId: new DeviceStore(services.db).self()?.id },
+    origin: { deviceId: services.pcs.self()?.id },
     archivedAt,
   };
 }

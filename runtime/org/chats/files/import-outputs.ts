@@ -1,11 +1,11 @@
 import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import { attachmentsFromUploads } from '../../../media/blocks/agent-attachments.ts';
 import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts';
 import type { Services } from '../../../services.ts';
 import { folderOfRun } from '../../../splits/folder-of-run.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';
 

@@ -2,11 +2,11 @@ import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { absolutizeLinks } from '../../../media/absolutize-links.ts';
 import { hasFileRefs, hasUnstoredFiles } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';
 

@@ -2,9 +2,9 @@ import { messageLevel } from '../../../../common/chats/line-rules.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
-import { memberDisplayName } from '../../names.ts';
+import { memberDisplayName } from '../../member-names.ts';
 
 const maxLines = 5;
 const windowMinutes = 10;

@@ -1,6 +1,6 @@
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
-import { joinNames, knownMemberName } from '../../names.ts';
+import { knownMemberName } from '../../member-names.ts';
 import { type BrakeLimits, PingPongBrake } from './ping-pong-brake.ts';
 
 export interface GuardOptions extends Partial<BrakeLimits> {
@@ -72,4 +72,9 @@ export class LoopGuard {
       note: `${names} answered each other here again and again with no work between the lines – I see what they are missing and settle it in this chat.`,
     });
   }
+}
+
+/** "Mara", "Mara and Ben", "Mara, Ben and Ida". */
+function joinNames(names: readonly string[]): string {
+  return names.length < 2 ? names.join('') : `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;
 }

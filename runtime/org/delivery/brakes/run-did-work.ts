@@ -1,5 +1,5 @@
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 
 interface ToolUse {
   name: string;

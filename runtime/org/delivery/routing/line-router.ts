@@ -3,8 +3,8 @@ import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
 import { unansweredKey } from '../wake-keys.ts';
@@ -70,7 +70,7 @@ export class LineRouter {
     if (line.authorKind !== 'human' || line.silent || candidates.length < 2) return;
     for (const agentId of candidates) {
       if (!mentioned.includes(agentId) && replyModeOf(chat.settings, agentId) === 'mentions') continue;
-      guarded(this.services.log, 'group line not heard', () => this.services.dispatcher.hear(agentId, chat.id));
+      guarded(this.services.log, 'group line not heard', () => this.services.turns.hear(agentId, chat.id));
     }
   }
 }
@@ -80,8 +80,8 @@ function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
   const { line, members, candidates, mentioned } = routed;
   const betweenTwo = members.length === 2 && hasMember(members, line.authorId);
   if (important) routed.wakeAll(candidates, { urgent: true });
-  else if (betweenTwo && !line.silent) routed.wakeAll(candidates, { fold: true });
-  else if (mentioned.length > 0) routed.wakeAll(mentioned, { fold: true });
+  else if (betweenTwo && !line.silent) routed.wakeAll(candidates, { steer: true });
+  else if (mentioned.length > 0) routed.wakeAll(mentioned, { steer: true });
   else return line.silent;
   return true;
 }

@@ -4,8 +4,8 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
 import { isLiveAgentId } from '../../member-ids.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
@@ -16,7 +16,7 @@ interface Waking {
   /** Interrupts a turn that cannot take the line. */
   urgent?: boolean;
   /** Steers a running turn even with a silent line. */
-  fold?: boolean;
+  steer?: boolean;
   note?: string;
   /** False when the line may as well be somebody else's: it is not marked as addressed. */
   own?: boolean;
@@ -56,10 +56,10 @@ export class RoutedLine {
       const task = waitingTaskFor(tasks, this.chat.id, agentId, this.line.authorId, direct);
       if (task) this.#waiting.set(agentId, task.id);
     }
-    this.wakeAll([...this.#waiting.keys()], { fold: true });
+    this.wakeAll([...this.#waiting.keys()], { steer: true });
   }
 
-  wakeAll(agentIds: readonly string[], { urgent, fold, note, own = true }: Waking = {}): void {
+  wakeAll(agentIds: readonly string[], { urgent, steer, note, own = true }: Waking = {}): void {
     if (agentIds.length === 0) return;
     const { services, line } = this;
     const { conversationId } = line;
@@ -78,12 +78,12 @@ export class RoutedLine {
       if (own) markAddressed(services, line, agentIds);
     });
 
-    const { dispatcher } = services;
-    if (line.silent && !fold && !urgent) return;
+    const { turns } = services;
+    if (line.silent && !steer && !urgent) return;
     for (const agentId of agentIds) {
       if (urgent)
-        void guardedAsync(services.log, 'urgent delivery failed', () => dispatcher.urgent(agentId, conversationId));
-      else void guardedAsync(services.log, 'message fold failed', () => dispatcher.steer(agentId, conversationId));
+        void guardedAsync(services.log, 'urgent delivery failed', () => turns.urgent(agentId, conversationId));
+      else void guardedAsync(services.log, 'message fold failed', () => turns.steer(agentId, conversationId));
     }
   }
 

@@ -65,12 +65,12 @@ test.each(Object.entries(cases))(
     const told: [string, string][] = [];
     const tell = (what: string) => (agentId: string) => told.push([agentId, what]) > 0;
     const company = await testCompany({
-      dispatcher: {
+      turns: {
         steer: async (agentId) => tell('steer')(agentId),
         hear: tell('hear'),
         urgent: async (agentId) => void tell('urgent')(agentId),
-        quietArrived: (agentIds) => agentIds.map(tell('quiet')),
       },
+      dispatcher: { quietArrived: (agentIds) => agentIds.map(tell('quiet')) },
     });
     const { services, ann, say } = company;
     const replyModes: ChatSettings['replyModes'] = {};

@@ -4,7 +4,6 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import type { Services } from '../../../services.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
-import { agentElsewhere } from '../../../sync/agent-elsewhere.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
 import { standardChangeLines } from './text-copies.ts';
 
@@ -12,7 +11,7 @@ import { standardChangeLines } from './text-copies.ts';
 export function reviewingLead(services: Services): Agent | undefined {
   const agents = services.org.list();
   const lead = topManager(agents) ?? agents.find(({ managerId }) => !managerId) ?? agents[0];
-  return lead && !agentElsewhere(services, lead.id) ? lead : undefined;
+  return lead && !services.pcs.agentElsewhere(lead.id) ? lead : undefined;
 }
 
 /** Asks the lead what to take of a new standard for a text that the team changed. Says whether anybody was asked. */

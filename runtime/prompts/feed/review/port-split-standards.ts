@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { reviewingLead } from './offer-to-lead.ts';
 import { readOwnCopy, saveReferenceCopy } from './text-copies.ts';
 
@@ -30,7 +30,7 @@ function port(services: Services, name: string): void {
       `I compare it with the new standard. Where ours said something on purpose, I write our own ${prompts.companyFile('standard')} – the new standard with those lines changed (the skill system-prompt shows how); where it only said what the old standard said, I leave it.`,
     ].join('\n'),
   });
-  // Last: a crash before this line repeats the step, and the wake folds into the one that waits.
+  // Last: a crash before this line repeats the step, and the wake joins the one that waits.
   rmSync(file);
   rootWatcher.wrote(file);
 }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { writeFileAtomic } from '../../../storage/text-files/write-file-atomic.ts';
+import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { companyWithShippedTexts } from '../shipped.test-support.ts';
 import { reviewTextStandards } from './review-text-standards.ts';
 

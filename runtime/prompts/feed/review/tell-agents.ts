@@ -5,7 +5,6 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { stripStandardComment } from '../../../org/agents/compose-instructions.ts';
 import type { Services } from '../../../services.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
-import { agentElsewhere } from '../../../sync/agent-elsewhere.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
 import type { StandardText } from '../text-feed-store.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
@@ -24,7 +23,7 @@ export function tellAgentsWithOwnCopy(
   const source = current.from === 'feed' ? ", from Tamsel's text feed" : '';
   for (const agent of services.org.list()) {
     const old = before(agent);
-    if (!old || old === current.text || agentElsewhere(services, agent.id)) continue;
+    if (!old || old === current.text || services.pcs.agentElsewhere(agent.id)) continue;
     const copy = attempt(() => ownCopy(services, agent, reviewed));
     if (!copy?.text || [current.text, splitHowIWork(current.text).how].includes(copy.text)) continue;
     services.wakes.wake({

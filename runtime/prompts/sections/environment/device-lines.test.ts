@@ -1,31 +1,19 @@
 import { expect, test } from 'vitest';
 import type { DeviceStatus } from '../../../../common/records/device.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
 import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
 
 test('other PCs are named once they are paired, with what happens to the agent while its own is off', async () => {
   const { services, mara } = await testCompany();
-  const devices = new DeviceStore(services.db);
-  const link = (id: string, status: DeviceStatus) =>
-    devices.upsert({
-      id,
-      name: id,
-      kind: 'pc',
-      role: 'home',
-      fingerprint: id,
-      addresses: [],
-      caps: {},
-      status,
-      self: false,
-    });
+  const link = (id: string, status: DeviceStatus) => services.pcs.store.upsert(testDevice(id, { status }));
   const line = (homes?: string[]) => companiesAndPcsLine(services, { ...services.org.require(mara), homes }, new Set());
   link('Stranger', 'pairing');
   expect(line()).toBe('');
   link('Laptop', 'offline');
-  expect(line()).toMatch(/Linked PCs: (\d+ )?Laptop \(offline\) – .* is off I wait for it/);
-  expect(line(['Laptop'])).toMatch(/is off a PC I am at home on goes on with me/);
+  expect(line()).toMatch(/Linked PCs: (\d+ )?Laptop \(offline\) – .* is off a PC I am at home on goes on with me/);
+  expect(line([services.pcs.self()!.id])).toMatch(/is off I wait for it/);
 });
 
 test('a phone is named with the way it is reached', () => {

@@ -1,12 +1,10 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
-import { listCompanies } from '../../../companies/companies.ts';
+import { listCompanies } from '../../../../machine/companies/companies.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
 import { linkedPcs } from '../../../devices/linked-pcs.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { dotted, joined } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
 import { firstOf } from './first-of.ts';
 
 const maxNamed = 6;
@@ -39,9 +37,9 @@ export function companiesAndPcsLine(services: Services, agent: Agent, tools: Rea
   ])}.`;
 }
 
-function hasOtherHome({ db, devices }: Services, agent: Agent): boolean {
-  const selfId = new DeviceStore(db).self()?.id;
-  const homes = agent.homes ?? [selfId, ...(ifBuilt(devices)?.ownPcIds() ?? [])];
+function hasOtherHome({ pcs }: Services, agent: Agent): boolean {
+  const selfId = pcs.self()?.id;
+  const homes = agent.homes ?? [selfId, ...pcs.own().map(({ id }) => id)];
   return homes.some((id) => id && id !== (agent.deviceId ?? selfId));
 }
 

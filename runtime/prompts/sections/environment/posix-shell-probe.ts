@@ -1,5 +1,5 @@
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import type { PosixShell } from './detect-posix-shell.ts';
 import { detectPosixShell } from './detect-posix-shell.ts';
 

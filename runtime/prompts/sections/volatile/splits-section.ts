@@ -5,7 +5,7 @@ import { brief, cutText, firstLine } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { dotted, quoted } from '../../../org/agent-texts/wording.ts';
-import { chatTitleOf } from '../../../org/names.ts';
+import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import type { Services } from '../../../services.ts';
 import type { ActiveGroup } from '../../../splits/split-call.ts';
 import { toOriginPrefix } from '../../../splits/split-limits.ts';
@@ -26,7 +26,7 @@ const closing =
 export function splitsSection(services: Services, { agent, thread, conversationId }: PromptRequest): string {
   const groups = services.splits.activeOn(agent.id, thread, groupsShown);
   if (groups.length === 0) return '';
-  const live = lookUp(services, () => services.dispatcher.activity()) ?? [];
+  const live = lookUp(services, () => services.turns.activity()) ?? [];
   const lines = groups.flatMap((group) => {
     const [view] = services.splits.list({ groupId: group.id, limit: 1 });
     const where = group.thread === thread ? '' : placeOf(services, group, agent.id, conversationId);

@@ -1,5 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import { isSplitThread, splitIdOf } from '../../../../common/threads.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
 import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
 import { myChatsSection } from '../../../org/agent-texts/sections/my-chats-section.ts';
@@ -10,7 +11,6 @@ import { currentTaskSection } from '../../../org/agent-texts/tasks/current-task-
 import { myQuestsSection } from '../../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../../org/agent-texts/tasks/related-work-section.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
 import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';

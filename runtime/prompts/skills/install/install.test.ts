@@ -7,7 +7,7 @@ import type { SitePage } from '../../../../tests/support/stand-in-site.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { timeLimit } from '../../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { downloadSkill } from './download-skill.ts';
 import { publicRequest } from './public-request.ts';
 import { checkPublicUrl } from './public-url.ts';

@@ -3,9 +3,9 @@ import { get as httpGet, type IncomingMessage } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { bytesWithin } from '../../../outside/bytes-within.ts';
-import { isPublicAddress } from '../../../outside/public-fetch.ts';
-import { isRedirect } from '../../../outside/redirects.ts';
+import { bytesWithin } from '../../../net/outgoing/bytes-within.ts';
+import { isPublicAddress } from '../../../net/outgoing/public-fetch.ts';
+import { isRedirect } from '../../../net/outgoing/redirects.ts';
 
 export interface DownloadOptions {
   maxBytes: number;

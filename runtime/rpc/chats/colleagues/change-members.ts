@@ -4,7 +4,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Services } from '../../../services.ts';
-import { ceoSeesChat } from '../../../sync/visibility/ceo-chats.ts';
+import { ceoSeesChat } from '../../../visibility/ceo-chats.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 import { classifyMembers, requireAgentInSpaces } from './person-rights.ts';
 

@@ -1,8 +1,8 @@
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Services } from '../../../services.ts';
-import { personChatAccess } from '../../../sync/visibility/chat-access.ts';
-import { chatSummaryForPerson } from '../../../sync/visibility/chat-for-person.ts';
+import { personChatAccess } from '../../../visibility/chat-access.ts';
+import { chatSummaryForPerson } from '../../../visibility/chat-for-person.ts';
 
 const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
 

@@ -4,8 +4,8 @@ import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { isActivePerson } from '../../../org/people/people-store.ts';
 import type { Services } from '../../../services.ts';
-import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
-import { spaceInPersonScopes } from '../../../sync/visibility/visible-agents.ts';
+import { idFromPerson } from '../../../visibility/person-ids.ts';
+import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
 
 export function requireStartChats({ scopes }: Person): void {
   if (scopes.startChats) return;

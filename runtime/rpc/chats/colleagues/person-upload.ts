@@ -1,9 +1,9 @@
 import type { ChunkReceipt } from '../../../../common/methods/files.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import type { UploadChunk } from '../../../devices/upload-staging.ts';
 import { safeFileName } from '../../../media/safe-file-name.ts';
+import type { UploadChunk } from '../../../media/store/upload-staging.ts';
 import type { Services } from '../../../services.ts';
-import { recordPersonUpload } from '../../../sync/visibility/person-uploads.ts';
+import { recordPersonUpload } from '../../../visibility/person-uploads.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 
 interface PersonChunk extends Omit<UploadChunk, 'mime' | 'owner'> {

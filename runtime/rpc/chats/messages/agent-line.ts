@@ -31,7 +31,7 @@ export function postAgentLine(services: Services, conversationId: string, agentI
   const { body } = params;
   if (!body.trim()) rejectParam('body', 'text');
 
-  const turns = services.dispatcher.activity();
+  const turns = services.turns.activity();
   const line = sendWithTodos(services, {
     conversationId,
     authorId: agentId,

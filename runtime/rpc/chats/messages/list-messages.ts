@@ -4,7 +4,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
-import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
+import type { ChatAccess } from '../../../visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 

@@ -4,10 +4,8 @@ import { registrar } from '../../registrar.ts';
 import { postPersonLine } from '../colleagues/post-person-line.ts';
 import { deleteMessage, editMessage } from './change-message.ts';
 import { listMessages } from './list-messages.ts';
-import { retryMessage } from './retry-message.ts';
-import { scheduleMessage } from './schedule-message.ts';
-import { sendMessage } from './send-message.ts';
-import { stopMessages } from './stop-messages.ts';
+import { scheduleMessage, sendMessage } from './send-message.ts';
+import { retryMessage, stopMessages } from './stop-and-retry.ts';
 
 export const registerMessagesRpc = registrar(messageMethods, {
   'messages.list': { agent: 'open', person: 'member', external: true, run: listMessages },

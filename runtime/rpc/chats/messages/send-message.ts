@@ -6,10 +6,12 @@ import { rejectParam } from '../../../../common/fields/params.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
-import type { NewLine } from '../../../org/chats/lines/send-line.ts';
+import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
+import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
+import type { Handler } from '../../registrar.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine } from './agent-line.ts';
 import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
@@ -50,3 +52,12 @@ function readOwnersLine(services: Services, conversationId: string, params: Para
   const content = { body, attachments, mentions, replyTo, speech, marks, meta };
   return { conversationId, authorId: humanId, clientId, ...content, ...level, model, pin, effort };
 }
+
+export const scheduleMessage: Handler<'messages.schedule'> = (params, { services, scope }) => {
+  const conversationId = services.chats.require(params.conversationId).id;
+  const agentId = callingAgentId(scope);
+  if (agentId && !services.chats.isMember(conversationId, agentId)) refuseNonMember(conversationId);
+  const { body, mentions, spec, priority, ultra } = params;
+  const worded = messageSchedulePayload(services.secrets.redact(body), { mentions, priority, ultra });
+  return services.scheduler.create({ ownerId: agentId ?? humanId, conversationId, spec, ...worded });
+};

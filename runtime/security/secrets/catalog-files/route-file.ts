@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { sigOf } from '../../../../machine/files/read-text-file.ts';
 import type { Services } from '../../../services.ts';
-import { sigOf } from '../../../storage/text-files/read-text-file.ts';
 import { TextDocument } from '../../../storage/text-files/text-document.ts';
 import { type CatalogEntry, catalogEntries, cleanSection, maskForFile } from './catalog-entries.ts';
 import { keepUnusable } from './keep-unusable.ts';

@@ -1,4 +1,4 @@
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { readStored } from './read-stored.ts';
 import type { SecretRow } from './secret-store.ts';

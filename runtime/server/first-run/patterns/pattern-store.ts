@@ -3,8 +3,8 @@ import { basename, join } from 'node:path';
 import type { Row } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { checkPattern } from './check-pattern.ts';
 import { type PatternEntry, type PatternView, patternView } from './pattern-entry.ts';
 

@@ -2,10 +2,10 @@ import type { IncomingMessage } from 'node:http';
 import { attempt } from '../../../../common/attempt.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
-import { HttpError } from '../../../devices/http/answers.ts';
-import { bearerToken } from '../../../devices/http/bearer-token.ts';
-import { RateLimiter } from '../../../devices/http/rate-limiter.ts';
-import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import { HttpError } from '../../../net/incoming/answers.ts';
+import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { RateLimiter } from '../../../net/incoming/rate-limiter.ts';
+import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { TokenChecks } from '../token-checks.ts';
 
 export const bearerWindowMs = 60_000;

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import type { CallerScope, RpcFrame } from '../../../../common/rpc.ts';
-import { securityHeaders } from '../../../devices/http/answers.ts';
-import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import { securityHeaders } from '../../../net/incoming/answers.ts';
+import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
-import { HttpError, requireMethod } from '../../../devices/http/answers.ts';
-import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import { HttpError, requireMethod } from '../../../net/incoming/answers.ts';
+import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import type { Services } from '../../../services.ts';
 import { isTopic } from '../../rpc/events/topics.ts';

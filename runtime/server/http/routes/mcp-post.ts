@@ -1,10 +1,10 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { HttpError, securityHeaders, sendHttpError, sendJson } from '../../../devices/http/answers.ts';
-import { bearerToken } from '../../../devices/http/bearer-token.ts';
-import { readJsonBody } from '../../../devices/http/read-json-body.ts';
-import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import { HttpError, securityHeaders, sendHttpError, sendJson } from '../../../net/incoming/answers.ts';
+import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { readJsonBody } from '../../../net/incoming/read-json-body.ts';
+import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import type { McpAnswer } from '../../../tools/mcp/mcp-server.ts';
 

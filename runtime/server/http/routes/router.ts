@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
-import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../devices/http/answers.ts';
-import { handlePairPost, type PairingEndpoint } from '../../../devices/http/pair-post.ts';
-import { RateLimiter } from '../../../devices/http/rate-limiter.ts';
-import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
+import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../net/incoming/answers.ts';
+import { handlePairPost, type PairingEndpoint } from '../../../net/incoming/pair-post.ts';
+import { RateLimiter } from '../../../net/incoming/rate-limiter.ts';
+import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
 import { SandboxServer } from '../../../rpc/blocks/sandbox-server.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';

@@ -11,10 +11,10 @@ import {
   personToken as token,
 } from '../../../../tests/support/test-server.ts';
 import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
-import { personFileView } from '../../../sync/visibility/person-file-view.ts';
+import { personFileView } from '../../../visibility/person-file-view.ts';
 
 vi.mock('../../../sync/fetch-stored-file.ts');
-vi.mock('../../../sync/visibility/person-file-view.ts');
+vi.mock('../../../visibility/person-file-view.ts');
 
 const [here, away, unknown] = ['a'.repeat(64), 'b'.repeat(64), 'c'.repeat(64)];
 

@@ -39,6 +39,8 @@ export function checkHello(
     const pairedElsewhere = client === 'pwa' && !tokens.isOwnerToken(token);
     return pairedElsewhere ? { code: 4404, reason: 'unknown here' } : { code: 4401, reason: 'unauthorized' };
   }
+  // Whoever gets the owner to open a link with such a token would otherwise sign them out of their own page.
+  if (scope.kind === 'external' && client === 'pwa') return { code: 4401, reason: 'unauthorized' };
   if (agent === undefined) return { scope, client };
 
   if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };

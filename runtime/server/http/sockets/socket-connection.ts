@@ -2,7 +2,7 @@ import type { WebSocket } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import type { RpcEvent, RpcFrame } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import type { Log } from '../../../storage/log/log.ts';
+import type { Log } from '../../../../machine/log/log.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';
 import { maxUnsentBytes } from '../limits.ts';

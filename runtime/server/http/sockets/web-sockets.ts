@@ -5,9 +5,9 @@ import { errorText } from '../../../../common/errors.ts';
 import { maxRequestBytes } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import { refuseSocket } from '../../../devices/http/answers.ts';
-import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
+import { refuseSocket } from '../../../net/incoming/answers.ts';
+import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
@@ -74,12 +74,13 @@ export class WebSockets {
     if (this.admission.refusal(request, facts)) return 403;
     if (facts.path === '/ws') return this.clients.hasRoom() ? undefined : 503;
     if (facts.path !== '/peer') return 404;
-    const mesh = ifBuilt(this.parts.services.devices);
-    const own = mesh?.self()?.fingerprint.toLowerCase();
+    const { devices, pcs } = this.parts.services;
+    if (!ifBuilt(devices)) return 503;
+    const own = pcs.self()?.fingerprint.toLowerCase();
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();
     if (own && wanted && wanted !== own) return 421;
     const peers = [...this.#open.values()].filter(({ path }) => path === '/peer');
-    return mesh && peers.length < maxPeers ? undefined : 503;
+    return peers.length < maxPeers ? undefined : 503;
   }
 
   #accept(socket: WebSocket, facts: RequestFacts): void {

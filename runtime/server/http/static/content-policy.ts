@@ -1,6 +1,6 @@
 import { publicDocumentStore } from '../../../../common/feedback/receiver.ts';
 
-export const appPagePolicy = [
+const appPagePolicy = [
   "default-src 'self'",
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
@@ -11,7 +11,11 @@ export const appPagePolicy = [
   "frame-src 'self' blob:",
   "object-src 'none'",
   "base-uri 'none'",
+  "frame-ancestors 'none'",
 ].join('; ');
+
+/** Another site, or another port of this PC, that framed the signed-in app unseen could guide a press on "Allow". */
+export const appPageHeaders = { 'Content-Security-Policy': appPagePolicy, 'X-Frame-Options': 'DENY' };
 
 /** For mini-apps that agents write: they run, in an origin of their own, and reach nothing. */
 export const sandboxPolicy = [

@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
-import { securityHeaders } from '../../../devices/http/answers.ts';
 import { staticContentType } from '../../../media/static-content-type.ts';
-import { appPagePolicy, sandboxHeaders } from './content-policy.ts';
+import { securityHeaders } from '../../../net/incoming/answers.ts';
+import { appPageHeaders, sandboxHeaders } from './content-policy.ts';
 
 /** The build names these by their content, so a name never gets other bytes. */
 const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
@@ -10,7 +10,7 @@ const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
 /** `name` is the path below the pages folder, with forward slashes. */
 export function staticHeaders(name: string, { size, mtime, mtimeMs }: Stats): OutgoingHttpHeaders {
   const type = staticContentType(name);
-  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : { 'Content-Security-Policy': appPagePolicy };
+  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : appPageHeaders;
   return {
     ...securityHeaders,
     'Content-Type': type,

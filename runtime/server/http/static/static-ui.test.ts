@@ -65,7 +65,9 @@ test('pages carry their policy, and only files named by their content are kept f
     'cache-control': 'no-cache',
     'content-type': 'text/html; charset=utf-8',
     'content-length': '10',
+    'x-frame-options': 'DENY',
   });
+  expect(app['content-security-policy']).toContain("frame-ancestors 'none'");
   expect(app['content-security-policy']).toContain("script-src 'self'");
   expect((await headers('//%73andbox/frame.html'))['content-security-policy']).toContain('sandbox allow-scripts');
   expect(await headers('/sw.js')).toMatchObject({ 'cache-control': 'no-cache', 'service-worker-allowed': '/' });

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { HttpError, requireMethod, sendJson } from '../../../devices/http/answers.ts';
+import { HttpError, requireMethod, sendJson } from '../../../net/incoming/answers.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { regularFile, sendFileBytes } from '../send-file.ts';
 import { safePath } from './safe-path.ts';

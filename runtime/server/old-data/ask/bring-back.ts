@@ -1,9 +1,9 @@
 import { dirname, resolve } from 'node:path';
 import type { OldProfileNote } from '../../../../common/records/old-profile-note.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { currentSchema, oldestSchema } from '../../../storage/data-file/schema-version.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
-import { samePath } from '../../../storage/path-keys.ts';
 import { OldDatabase } from '../take/old-database.ts';
 
 /** Whether the desktop app could swap the set-aside folder back in, and this version would then open it. */

@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { stripJsonComments } from '../../../../common/settings/strip-json-comments.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { readTextFile } from '../../../../machine/files/read-text-file.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import type { SettingsStore } from '../../../storage/settings/settings-store.ts';
-import { readTextFile } from '../../../storage/text-files/read-text-file.ts';
 
 /** With the value that says the person has not chosen here yet. */
 const personalKeys: [section: string, key: string, untouched?: unknown][] = [

@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { compareText } from '../../../../common/text/compare-text.ts';
-import { isMissingFile } from '../../../storage/text-files/read-text-file.ts';
+import { isMissingFile } from '../../../../machine/files/read-text-file.ts';
 
 const maxFiles = 20_000;
 

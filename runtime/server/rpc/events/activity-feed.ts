@@ -1,6 +1,6 @@
+import { guarded } from '../../../../machine/log/log.ts';
 import { openWorkList } from '../../../rpc/agents/open-work-list.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { activityWithChats } from '../../../turns/agent-activity.ts';
 
 const refreshMs = 300;
@@ -60,6 +60,6 @@ export class ActivityFeed {
   }
 
   #withLiveTurns(open: unknown[]): Activity {
-    return { active: activityWithChats(this.services.bus, this.services.dispatcher.activity()), open };
+    return { active: activityWithChats(this.services.bus, this.services.turns.activity()), open };
   }
 }

@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import type { PersonScope, RpcEvent } from '../../../../common/rpc.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import {
   eventDataForPerson,
   eventVisibleToPerson,
@@ -7,7 +8,6 @@ import {
   rightsFingerprint,
 } from '../../../rpc/callers/person-events.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { ActivityFeed } from './activity-feed.ts';
 import { dropLapsedClients } from './drop-lapsed-clients.ts';

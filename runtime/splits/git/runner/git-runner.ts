@@ -1,11 +1,11 @@
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { pathKey } from '../../../../machine/files/path-keys.ts';
+import { type ProcessSystem, thisSystem } from '../../../../machine/processes/process-system.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
-import { pathKey } from '../../../storage/path-keys.ts';
-import { type ProcessSystem, thisSystem } from '../../../storage/processes/process-system.ts';
 import { findGit } from './find-git.ts';
 import { type GitIdentity, gitEnv, gitFlags } from './git-setting.ts';
 import { type GitResult, runProcess } from './run-process.ts';

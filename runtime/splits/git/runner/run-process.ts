@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import type { ProcessSystem } from '../../../storage/processes/process-system.ts';
-import { TreeKiller } from '../../../storage/processes/tree-killer.ts';
+import type { ProcessSystem } from '../../../../machine/processes/process-system.ts';
+import { TreeKiller } from '../../../../machine/processes/tree-killer.ts';
 
 /** How one git process ended. */
 export interface GitResult {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
 import { hasEnded } from '../../../../common/records/split.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import { SplitStore } from '../../split-store.ts';
 import { gitFor } from '../runner/git-for.ts';
 import { closeWorktree } from './close-worktree.ts';
@@ -25,8 +25,8 @@ export async function sweepWorktrees(services: Services): Promise<void> {
 }
 
 /** A stopped part counts as ended at once, while its turn may still write for some seconds. */
-export function isRunning({ dispatcher }: Services, splitId: string): boolean {
-  return attempt(() => dispatcher.splitLanes().some((lane) => lane.splitId === splitId)) ?? false;
+export function isRunning({ turns }: Services, splitId: string): boolean {
+  return attempt(() => turns.splitLanes().some((lane) => lane.splitId === splitId)) ?? false;
 }
 
 async function tidy(services: Services, known: WorktreeRecord): Promise<void> {

@@ -170,10 +170,10 @@ test('after a crash the sweep saves what a part had written, and takes no half-r
   expect(read(cwd, 'draft.txt')).toBe('draft');
   ended(cut, 'failed');
 
-  services.dispatcher.splitLanes = () => [{ agentId: 'a', splitId: cut.id, runId: 'r' }];
+  services.turns.splitLanes = () => [{ agentId: 'a', splitId: cut.id, runId: 'r' }];
   await splitWorktrees.sweep(services);
   expect(existsSync(cwd)).toBe(true);
-  services.dispatcher.splitLanes = () => [];
+  services.turns.splitLanes = () => [];
 
   await splitWorktrees.sweep(services);
   expect(existsSync(cwd)).toBe(false);

@@ -1,6 +1,6 @@
 import type { SplitGroupView, SplitPart } from '../../../../common/records/split.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import { fullOrigin } from '../../full-origin.ts';
 
 /** Brings a part's note to its origin, wherever that is now, and says when it reads it. */
@@ -10,14 +10,14 @@ export async function noteToOrigin(
   group: SplitGroupView,
   note: string,
 ): Promise<string> {
-  const { splits, dispatcher, wakes } = services;
+  const { splits, turns, wakes } = services;
   const { id, agentId, conversationId, taskId } = group;
   if (splits.tellWaiting(splitId, note)) return 'my origin reads it in the result of the call it waits in';
   // A key of its own: the wake for results goes as soon as these are read, whatever a part has asked since.
   const about = { agentId, conversationId, taskId, origin: fullOrigin(services, group) };
   const wake = () => void wakes.wake({ ...about, reason: 'child', note, coalesceKey: `split-notes:${id}` });
-  const turn = dispatcher.activity().find((live) => live.agentId === agentId && !live.split);
-  if (turn && (await dispatcher.tell(agentId, turn.runId, note, wake)) !== 'held') {
+  const turn = turns.activity().find((live) => live.agentId === agentId && !live.split);
+  if (turn && (await turns.tell(agentId, turn.runId, note, wake)) !== 'held') {
     return 'my origin reads it at its next step';
   }
   wake();
@@ -26,14 +26,13 @@ export async function noteToOrigin(
 
 /** Nothing when no way leads to the part now. */
 export async function noteToPart(services: Services, part: SplitPart, note: string): Promise<string | undefined> {
-  const { splits, dispatcher, log } = services;
+  const { splits, turns, log } = services;
   const { id, agentId } = part;
-  const lane = dispatcher.splitLanes(agentId).find(({ splitId }) => splitId === id);
+  const lane = turns.splitLanes(agentId).find(({ splitId }) => splitId === id);
   const again = () =>
     void guardedAsync(log, "a part's missed note was not delivered", () => noteToPart(services, part, note), {
       splitId: id,
     });
-  if (lane && (await dispatcher.tell(agentId, lane.runId, note, again)) !== 'held')
-    return 'it reads it at its next step';
+  if (lane && (await turns.tell(agentId, lane.runId, note, again)) !== 'held') return 'it reads it at its next step';
   return splits.noteFor(id, note) ? 'it reads it when it starts' : undefined;
 }

@@ -1,8 +1,8 @@
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';

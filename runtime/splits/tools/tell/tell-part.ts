@@ -47,7 +47,7 @@ export async function tellPart(services: Services, part: SplitPart, teller: stri
 
 /** A part that works switches inside its turn where its engine can; its temperature holds from its next start. */
 function changePart(services: Services, { id, agentId }: SplitPart, message: Message) {
-  const { splits, dispatcher } = services;
+  const { splits, turns } = services;
   const { model, effort, temperature } = message;
   const tuned = splits.tune(id, dropUndefined({ model, effort, temperature }));
   if (!tuned) throw new OstrelError('conflict', 'This part can no longer be changed.');
@@ -57,12 +57,12 @@ function changePart(services: Services, { id, agentId }: SplitPart, message: Mes
     temperature: temperature === undefined ? undefined : tuned.temperature,
   });
 
-  const turn = dispatcher.activity().find(({ split }) => split?.id === id);
+  const turn = turns.activity().find(({ split }) => split?.id === id);
   if (!turn) return { settings, changed: 'from its start' };
   const modelId = model === undefined ? turn.model : tuned.model?.includes(':') ? tuned.model : undefined;
   const asksTurn = modelId !== undefined && (model !== undefined || effort !== undefined);
   const route = dropUndefined({ modelId, effort: tuned.effort });
-  const switched = asksTurn && dispatcher.continueNow(agentId, turn.runId, '', route);
+  const switched = asksTurn && turns.continueNow(agentId, turn.runId, '', route);
   if (!switched) {
     const changed = 'from its next start (its running turn stays on what it runs)';
     return { settings: `${settings} from my next start`, changed };

@@ -4,7 +4,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { DataCopy } from '../../../../common/records/repair-state.ts';
-import { writeFileAtomic } from '../../text-files/write-file-atomic.ts';
+import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { currentSchema } from '../schema-version.ts';
 
 export function copiesDir(dataDir: string): string {

@@ -1,15 +1,15 @@
 import { dirname, join } from 'node:path';
 import { errorText } from '../../../../common/errors.ts';
+import { type ParsedSettings, parseSettingsText } from '../../../../common/settings/parse-settings-text.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { normalizeText } from '../../../../common/text/normalize-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
+import { type ReadProblem, type ReadResult, readTextFile } from '../../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../../machine/log/log.ts';
 import { dataEntries } from '../../data-entries.ts';
-import type { Log } from '../../log/log.ts';
-import { type ReadProblem, type ReadResult, readTextFile } from '../../text-files/read-text-file.ts';
 import { TextDocument } from '../../text-files/text-document.ts';
-import { type OwnWrites, writeFileAtomic } from '../../text-files/write-file-atomic.ts';
 import type { DefaultContext } from '../registry/definitions.ts';
-import { type ParsedSettings, parseSettingsText } from './parse-settings-text.ts';
 import { renderSettingsSchema, schemaFileName } from './render-settings-schema.ts';
 
 interface SettingsFileOptions {

@@ -61,6 +61,11 @@ export function list(
   return { key, about, type: 'array', allowed: expected, schema, check, ...details };
 }
 
+/** For what changes neither the PC nor what agents do. */
+export function alsoOverHttp(keys: KeyDefinition[]): KeyDefinition[] {
+  return keys.map((definition) => ({ ...definition, overHttp: true }));
+}
+
 export function isOneOf(options: readonly unknown[]): Test {
   return (value) => options.includes(value);
 }

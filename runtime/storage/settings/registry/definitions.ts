@@ -27,6 +27,8 @@ export interface KeyDefinition {
   /** Further members of the key's JSON Schema. */
   schema?: JsonObject;
   keys?: KeyDefinition[];
+  /** May be changed over plain http, where anybody on the network may listen in or speak; by default it may not. */
+  overHttp?: true;
   /** Gives the value in the form in which it is stored, or refuses it with `rejectSetting`. */
   check(value: unknown, path: string): unknown;
 }

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { pushKinds } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { expecting, isOneOf, matches, toggle } from './builders.ts';
+import { alsoOverHttp, expecting, isOneOf, matches, toggle } from './builders.ts';
 import type { SectionDefinition } from './definitions.ts';
 
 const isTime = matches(settingPatterns.clock);
@@ -11,7 +11,7 @@ export const notifications: SectionDefinition = {
   key: 'notifications',
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
-  keys: [
+  keys: alsoOverHttp([
     toggle('enabled', 'Also notify you of replies and finished work, as far as pushFor lists them', true),
     toggle('sound', 'Play a sound with a notification', true),
     toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
@@ -41,5 +41,5 @@ export const notifications: SectionDefinition = {
         (value) => isPlainObject(value) && Object.keys(value).length === 2 && isTime(value.from) && isTime(value.to),
       ),
     },
-  ],
+  ]),
 };

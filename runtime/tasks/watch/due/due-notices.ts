@@ -11,7 +11,7 @@ const openForMs = 6000;
 const maxTitles = 5;
 const dueNotice = { kind: 'todo', tag: 'due', closeAfterMs: openForMs, route: '#/tasks' } as const;
 
-/** Folds the to-dos that come due within a few seconds into one notice per person, which replaces the one before. */
+/** Joins the to-dos that come due within a few seconds into one notice per person, which replaces the one before. */
 export class DueNotices {
   readonly #shown = new Map<string, { titles: string[]; until: number }>();
 

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
 import { watchedCompany } from '../watched-company.test-support.ts';
 
 async function ringing() {
@@ -93,7 +92,7 @@ test('a ring that cannot be written down comes later, and one that is another PC
   await timers.pass(1000);
   expect(rung()).toEqual([]);
 
-  const devices = new DeviceStore(services.db);
+  const devices = services.pcs.store;
   const other = { ...devices.self()!, id: 'dev_0', fingerprint: 'other', self: false, n: undefined, user: undefined };
   devices.upsert({ ...other, status: 'online' });
   await timers.pass(5 * minuteMs);

@@ -1,8 +1,8 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { DueTimer } from '../../due-timer.ts';
 import { followUpWaits } from './follow-up-waits.ts';
 import { TodoRinger } from './todo-ringer.ts';

@@ -4,10 +4,9 @@ import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/t
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
 import { type DueItem, DueNotices } from './due-notices.ts';
 
@@ -43,7 +42,7 @@ export class TodoRinger {
     const { services } = this;
     const now = services.clock.now();
     // The duties can pass to this PC at any time.
-    if (!keepsCompanyDuties(services)) return { rung: 0, next: now + minuteMs };
+    if (!services.pcs.keepsCompanyDuties()) return { rung: 0, next: now + minuteMs };
     const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
     const due = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
       const at = this.ringTime(task);

@@ -3,7 +3,6 @@ import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
 import { readCompanyPicture, storeCompanyPicture } from '../company-picture-file.ts';
 import { gatherPictureInput, readableSpan } from './picture-input.ts';
 import type { PictureModel } from './picture-model.ts';
@@ -39,7 +38,7 @@ export async function writeCompanyPicture(
   callModel: PictureModel,
   signal: AbortSignal,
 ): Promise<'skipped' | 'unchanged' | 'written'> {
-  if (!keepsCompanyDuties(services)) return 'skipped';
+  if (!services.pcs.keepsCompanyDuties()) return 'skipped';
   const now = services.clock.now();
   const stored = readCompanyPicture(services.paths.data);
   const previous = stored && now - stored.through <= staleAfterMs ? stored : undefined;

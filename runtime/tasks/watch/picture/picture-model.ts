@@ -1,5 +1,5 @@
-import { leanPlanCall } from '../../../models/calls/lean/lean-plan-call.ts';
-import { structuredRunner } from '../../../models/calls/structured-runner.ts';
+import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
+import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../../services.ts';
 
 export type PictureModel = (request: {

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';

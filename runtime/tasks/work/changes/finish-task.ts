@@ -4,7 +4,7 @@ import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { assigneeOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { tellFinished } from '../announcements/tell-finished.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';

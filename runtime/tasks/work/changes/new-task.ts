@@ -5,7 +5,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
-import { chatTitleOf } from '../../../org/names.ts';
+import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 
@@ -82,9 +82,9 @@ function originOfChat(services: Services, chatId: string): Origin {
   return services.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
 }
 
-function originOfTurns({ dispatcher, tasks }: Services, agentId: string): Origin | undefined {
-  const turns = dispatcher.activity();
+function originOfTurns({ turns, tasks }: Services, agentId: string): Origin | undefined {
   return turns
+    .activity()
     .filter((turn) => turn.agentId === agentId)
     .map(({ origin, taskId }) => origin ?? (taskId ? tasks.repo.get(taskId)?.origin : undefined))
     .find(Boolean);

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import { tellChanged } from '../announcements/tell-changed.ts';

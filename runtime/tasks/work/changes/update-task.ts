@@ -2,7 +2,7 @@ import { isHumanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { checkTodoWidget } from '../../schedules/timer-todos.ts';

@@ -5,8 +5,8 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { giveTask } from './give-task.ts';
 import { parkForPerson } from './passed-round.ts';
 

@@ -6,7 +6,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
-import { spaceInPersonScopes } from '../../../sync/visibility/visible-agents.ts';
+import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
 import type { WorkTarget } from './work-target.ts';
 
 type Work = Pick<Task, 'widget'>;

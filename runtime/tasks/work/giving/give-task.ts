@@ -4,7 +4,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';

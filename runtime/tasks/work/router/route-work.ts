@@ -6,7 +6,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { mayGive } from '../giving/give-rights.ts';

@@ -1,4 +1,4 @@
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 
 /** Why the work router placed a task where it did. */

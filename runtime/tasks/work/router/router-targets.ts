@@ -3,9 +3,9 @@ import { agentRole } from '../../../../common/org/agent-role.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
 import { mayGive } from '../giving/give-rights.ts';
 
@@ -84,7 +84,7 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
 
 function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
   const manager = (managerId && services.org.get(managerId)?.name) || 'the person';
-  const busy = services.dispatcher.activity().some(({ agentId }) => agentId === id);
+  const busy = services.turns.activity().some(({ agentId }) => agentId === id);
   const offline = offlineHomePc(services, id);
   const parts = [
     `agent · ${kind} · reports to ${manager}`,

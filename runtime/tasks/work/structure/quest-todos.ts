@@ -5,9 +5,9 @@ import type { Task } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 

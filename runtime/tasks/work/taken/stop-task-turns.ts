@@ -3,9 +3,9 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
-import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
 import { howTaskLeft, type TaskLeft } from './task-left.ts';
@@ -42,12 +42,12 @@ export class TakenTurnGrace {
   }
 
   cut(turn: Turn, failure: string): void {
-    const { log, dispatcher } = this.services;
+    const { log, turns } = this.services;
     this.#cutRuns.add(turn.runId);
-    void guardedAsync(log, failure, () => dispatcher.interrupt(turn.agentId, turn.conversationId), logFields(turn));
+    void guardedAsync(log, failure, () => turns.interrupt(turn.agentId, turn.conversationId), logFields(turn));
   }
 
-  /** Asked once, at the run's end: to the dispatcher such a cut looks like the person's stop. */
+  /** Asked once, at the run's end: to the turn such a cut looks like the person's stop. */
   wasCut(runId: string): boolean {
     return this.#cutRuns.delete(runId);
   }
@@ -87,8 +87,7 @@ function tellTurns(services: Services, task: Task, by: string): void {
       isLiveAgentId(services, turn.agentId) &&
       services.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
     const note = noLongerMineNote(services, stored ?? task, left);
-    const tell = async () =>
-      (await services.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
+    const tell = async () => (await services.turns.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
     void guardedAsync(services.log, 'telling the task turn failed', tell, logFields(turn));
     services.tasks.takenTurnGrace.arm(turn);
     endClaimedWakes(services, turn);
@@ -101,8 +100,8 @@ function endClaimedWakes({ wakes }: Services, { agentId, taskId }: Turn): void {
   wakes.done(claimed.filter(({ reason }) => workReasons.includes(reason)).map(({ id }) => id));
 }
 
-function turnsOn({ dispatcher }: Services, taskId: string | undefined): Turn[] {
-  return dispatcher.activity().filter((turn) => turn.taskId === taskId);
+function turnsOn({ turns }: Services, taskId: string | undefined): Turn[] {
+  return turns.activity().filter((turn) => turn.taskId === taskId);
 }
 
 function logFields({ taskId, agentId, runId }: Turn) {

@@ -3,7 +3,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { quotedTitle } from '../texts.ts';
 import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';
@@ -30,7 +30,7 @@ export function alreadyFinishedNote(services: Services, task: Task, agentId: str
 
 /** For an agent whose live turn works on a task that has been taken from it. */
 export function takenTaskNoteFor(services: Services, agentId: string): string | undefined {
-  for (const { agentId: worker, taskId } of attempt(() => services.dispatcher.activity()) ?? []) {
+  for (const { agentId: worker, taskId } of attempt(() => services.turns.activity()) ?? []) {
     const task = worker === agentId && taskId ? attempt(() => services.tasks.repo.get(taskId)) : undefined;
     const left = task && howTaskLeft(task, agentId);
     if (left) return noLongerMineNote(services, task, left);

@@ -9,13 +9,13 @@ import { alreadyFinishedNote, takenTaskNoteFor } from './taken-task-note.ts';
 async function benAtWork() {
   const stopSplits = vi.fn();
   const work = await testWork({ splits: { stop: stopSplits } });
-  const { dispatcher } = work.services;
+  const { turns } = work.services;
   const id = work.add('Offer', work.ben);
   const turn = { agentId: work.ben, runId: 'run_1', taskId: id, startedAt: 1 };
-  vi.spyOn(dispatcher, 'activity').mockImplementation(() => [{ ...turn }]);
+  vi.spyOn(turns, 'activity').mockImplementation(() => [{ ...turn }]);
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const tell = vi.spyOn(dispatcher, 'tell').mockResolvedValue('taken');
-  const interrupt = vi.spyOn(dispatcher, 'interrupt').mockResolvedValue(true);
+  const tell = vi.spyOn(turns, 'tell').mockResolvedValue('taken');
+  const interrupt = vi.spyOn(turns, 'interrupt').mockResolvedValue(true);
   return { ...work, id, turn, tell, interrupt, stopSplits };
 }
 

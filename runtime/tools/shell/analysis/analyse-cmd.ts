@@ -1,3 +1,4 @@
+import { envValue } from '../../places/platform.ts';
 import { programName } from '../reading/programs.ts';
 import { splitCmd } from '../reading/split-cmd.ts';
 import { type Argument, type CommandState, currentFolder, textsOf } from './command-state.ts';
@@ -20,7 +21,12 @@ const switches = /^(?:\/[a-z](?::[^/]*)?)+$/i;
 
 export function analyseCmd(text: string, state: CommandState): void {
   let loop: ForLoop | undefined;
-  for (const { words } of splitCmd(text, state.facts.env)) {
+  const variable = (name: string) => {
+    const value = envValue(state.facts.env, name, 'win32');
+    state.spend(value?.length ?? 0);
+    return value;
+  };
+  for (const { words } of splitCmd(text, variable)) {
     let args = argumentsOf(words, state, 'cmd').flatMap(unglued);
     if (loop?.collecting) {
       loop.collecting = args[0]?.text?.toLowerCase() !== 'do';
@@ -29,7 +35,7 @@ export function analyseCmd(text: string, state: CommandState): void {
     }
     const [first, ...rest] = withoutCondition(args);
     const program = programName(first?.text?.replace(/^@/, '') ?? '');
-    const operands = rest.filter(({ text = '' }) => !switches.test(text)).flatMap((one) => loopItems(loop, one));
+    const operands = rest.filter(({ text = '' }) => !switches.test(text)).flatMap((one) => loopItems(loop, one, state));
     const isRecursive = textsOf(rest).some((word) => word.toLowerCase() === '/s');
     if (program === 'for') loop = forLoopHeader(rest);
     else if (['cd', 'chdir', 'pushd'].includes(program))
@@ -74,8 +80,9 @@ function forLoopHeader(args: Argument[]): ForLoop {
 }
 
 /** The argument itself, unless it is the loop's variable. */
-function loopItems(loop: ForLoop | undefined, argument: Argument): Argument[] {
+function loopItems(loop: ForLoop | undefined, argument: Argument, { spend }: CommandState): Argument[] {
   const variable = /^%%?(?:~[a-z]*)?(.)$/i.exec(argument.text ?? '')?.[1];
   if (!variable || variable !== loop?.variable) return [argument];
+  spend(loop.items?.length ?? 0);
   return loop.root ? [{ ...loop.root, glob: true }] : (loop.items ?? []);
 }

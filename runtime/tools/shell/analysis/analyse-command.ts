@@ -4,6 +4,7 @@ import { analyseCmd } from './analyse-cmd.ts';
 import { analysePowerShell } from './analyse-powershell.ts';
 import { analyseSh } from './analyse-sh.ts';
 import type { CommandAnalysis, CommandFacts, CommandState } from './command-state.ts';
+import { countEffort } from './command-too-large.ts';
 
 const analysers = { sh: analyseSh, ps: analysePowerShell, cmd: analyseCmd };
 
@@ -11,17 +12,20 @@ export function shellDialect(platform: NodeJS.Platform): Dialect {
   return platform === 'win32' ? 'ps' : 'sh';
 }
 
-/** What a command would delete and search recursively, as far as its text tells. It guards against slips, not malice. */
+/** What a command would delete and search recursively, as far as its text tells. It guards against slips, not malice. Throws `CommandTooLarge`. */
 export function analyseCommand(
   command: string,
   facts: CommandFacts,
   dialect = shellDialect(facts.platform),
 ): CommandAnalysis {
   const found: CommandAnalysis = { deletes: [], searches: [] };
+  const spend = countEffort();
   const read = (text: string, as: Dialect, outer: Pick<CommandState, 'cwd' | 'variables'>, depth: number) => {
+    spend(text.length + outer.variables.size);
     const state: CommandState = {
       facts,
       found,
+      spend,
       cwd: outer.cwd,
       variables: new Map(outer.variables),
       nested(inner, innerDialect) {

@@ -11,6 +11,8 @@ const removers = ['remove-item', 'rm', 'ri', 'rmdir', 'rd', 'del', 'erase'];
 const listers = ['get-childitem', 'gci', 'ls', 'dir'];
 const itemGetters = ['get-item', 'gi'];
 const locationSetters = ['set-location', 'sl', 'cd', 'chdir', 'push-location', 'pushd'];
+/** Each lister of a long pipeline looks for its remover among all that follow. */
+const effortOfProgram = 10;
 const takesValue =
   /^(fi(lter)?|inc(lude)?|exc(lude)?|depth|attributes|credential|stream|ea|erroraction|ev|errorvariable)$/;
 
@@ -64,9 +66,12 @@ function readParameters(args: readonly Argument[]) {
 }
 
 function removerAfter({ piped }: ShellCommand, state: CommandState): ReturnType<typeof readParameters> | undefined {
-  const [first, ...words] = piped?.words ?? [];
-  if (!piped || !first) return undefined;
-  if (!removers.includes(programName(wordText(first)))) return removerAfter(piped, state);
-  const remover = readParameters(argumentsOf(words, state, 'ps'));
-  return remover.has('whatif', 2) ? undefined : remover;
+  for (let next = piped; next; next = next.piped) {
+    state.spend(effortOfProgram);
+    const [first, ...words] = next.words;
+    if (!first || !removers.includes(programName(wordText(first)))) continue;
+    const remover = readParameters(argumentsOf(words, state, 'ps'));
+    return remover.has('whatif', 2) ? undefined : remover;
+  }
+  return undefined;
 }

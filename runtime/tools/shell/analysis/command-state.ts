@@ -35,6 +35,8 @@ export interface CommandAnalysis {
 export interface CommandState {
   facts: CommandFacts;
   found: CommandAnalysis;
+  /** Called before each step whose size the command's own text does not bound. */
+  spend(effort: number): void;
   /** Nothing after a change to a folder that cannot be known. */
   cwd: string | undefined;
   /** Those the command has set; nothing for a value that cannot be known. */

@@ -3,8 +3,8 @@ import type { Dialect, ShellWord } from '../reading/shell-word.ts';
 import type { Argument, CommandState } from './command-state.ts';
 
 const variables = {
-  sh: /\$(?:\{([^}]*)\}|([A-Za-z_]\w*)|(?=.))/gs,
-  ps: /\$(?:\{([^}]*)\}|((?:[A-Za-z]+:)?[A-Za-z_]\w*)|(?=.))/gs,
+  sh: /\$(?:\{([^}]{0,200})\}|([A-Za-z_]\w*)|(?=.))/gs,
+  ps: /\$(?:\{([^}]{0,200})\}|((?:[A-Za-z]+:)?[A-Za-z_]\w*)|(?=.))/gs,
 };
 
 /** One unknown piece makes the whole word unknown: a guess could take a dangerous target for a harmless one. */
@@ -17,6 +17,7 @@ export function expandWord({ parts, opaque }: ShellWord, state: CommandState, di
       const name = braced ?? plain ?? '';
       const value = dialect === 'sh' ? shellVariable(name, state) : powerShellVariable(name, state);
       isKnown &&= value !== undefined;
+      state.spend(value?.length ?? 0);
       return value ?? '';
     });
   });

@@ -1,10 +1,14 @@
 import { pathsOf } from '../../places/platform.ts';
 import type { Argument, CommandState } from './command-state.ts';
 
+/** Each place is compared with all protected ones, and looked for on the disk. */
+const effortOfPlace = 1000;
+
 /** Nothing when the text is unknown, or relative to a folder that is. */
-export function wordPath({ facts, cwd }: CommandState, written: string | undefined): string | undefined {
+export function wordPath({ facts, cwd, spend }: CommandState, written: string | undefined): string | undefined {
   if (!written) return undefined;
   const paths = pathsOf(facts.platform);
+  spend(written.length + (cwd?.length ?? 0));
   const text = written
     .replace(/^(Microsoft\.PowerShell\.Core\\)?FileSystem::/i, '')
     .replace(/^\\\\\?\\(?=[a-z]:)/i, '')
@@ -32,7 +36,8 @@ export function noteDeletes(
   for (const [index, argument] of targets.entries()) {
     const target = pathOf(state, argument);
     if (!target) continue;
-    const split = splitWarning(state, targets.slice(index));
+    state.spend(effortOfPlace);
+    const split = splitWarning(state, targets.slice(index, index + 9));
     state.found.deletes.push({
       target,
       contents: contents || argument.glob,
@@ -45,6 +50,7 @@ export function noteDeletes(
 
 export function noteSearchRoots(state: CommandState, roots: readonly Argument[], hidden: boolean): void {
   for (const root of roots) {
+    state.spend(effortOfPlace);
     const dir = root.glob && state.facts.platform !== 'win32' ? undefined : pathOf(state, root);
     if (dir) state.found.searches.push({ dir, hidden });
   }
@@ -57,7 +63,7 @@ function pathOf(state: CommandState, { text, glob }: Argument): string | undefin
 /** `rm -r My Documents` deletes "My" and "Documents". */
 function splitWarning(state: CommandState, [first, ...rest]: readonly Argument[]): string | undefined {
   let joined = first?.quoted ? undefined : first?.text;
-  for (const { text, quoted } of rest.slice(0, 8)) {
+  for (const { text, quoted } of rest) {
     if (!joined || !text || quoted) return undefined;
     joined += ` ${text}`;
     const path = wordPath(state, joined);

@@ -24,8 +24,8 @@ export function splitBash(text: string): ShellCommand[] {
     else if (scanner.skip(/<</y)) pending.push({ stripsTabs: scanner.skip(/-/y) });
     else {
       const word = readWord(scanner);
-      const document = pending.find(({ marker }) => marker === undefined);
-      if (document) document.marker = wordText(word);
+      const document = pending.at(-1);
+      if (document && document.marker === undefined) document.marker = wordText(word);
       else if (word.parts.length > 0 || word.opaque) tokens.push(word);
     }
   }

@@ -1,11 +1,12 @@
-import type { Environment } from '../../../outside/addresses.ts';
-import { envValue } from '../../places/platform.ts';
 import { Scanner } from './scanner.ts';
 import { groupCommands, newWord, type ShellCommand, type ShellWord, type Token } from './shell-word.ts';
 
 /** Like cmd.exe, it puts in the variables first and splits afterwards. */
-export function splitCmd(text: string, env: Environment = {}): ShellCommand[] {
-  const scanner = new Scanner(text.replace(/%([^%\s]+)%/g, (written, name) => envValue(env, name, 'win32') ?? written));
+export function splitCmd(
+  text: string,
+  variable: (name: string) => string | undefined = () => undefined,
+): ShellCommand[] {
+  const scanner = new Scanner(text.replace(/%([^%\s]+)%/g, (written, name) => variable(name) ?? written));
   const tokens: Token[] = [];
   while (!scanner.done) {
     if (scanner.skip(/[ \t\r,;=]+/y)) continue;

@@ -9,20 +9,19 @@ const takesScriptBlock =
 export function splitPowerShell(text: string, { keepCall = false } = {}): ShellCommand[] {
   const scanner = new Scanner(text);
   const tokens: Token[] = [];
+  let first: ShellWord | undefined;
   while (!scanner.done) {
     const start = scanner.at;
-    const beginsCommand = typeof tokens.at(-1) !== 'object';
+    const last = tokens.at(-1);
+    first = typeof last === 'object' ? (first ?? last) : undefined;
     if (scanner.skip(/[ \t\r,]+|`\r?\n|<#.*?(?:#>|$)|#[^\n]*/sy)) continue;
     if (scanner.skip(/\{/y)) {
-      const first = tokens[tokens.findLastIndex((token) => typeof token === 'string') + 1];
-      if (typeof first === 'object' && takesScriptBlock.test(first.raw)) scanner.skipToClosing('{');
+      if (first && takesScriptBlock.test(first.raw)) scanner.skipToClosing('{');
       else tokens.push(';');
     } else if (scanner.skip(/\|\||&&|[\n;()}]/y)) tokens.push(';');
     else if (scanner.skip(/\|/y)) tokens.push('|');
     else if (scanner.skip(/&/y)) {
-      tokens.push(
-        keepCall && beginsCommand ? { ...newWord(start), raw: '&', parts: [{ text: '&', expand: false }] } : ';',
-      );
+      tokens.push(keepCall && !first ? { ...newWord(start), raw: '&', parts: [{ text: '&', expand: false }] } : ';');
     } else if (scanner.skip(/@(['"])[ \t]*\r?\n(?:.*?\n)??\1@|@['"][ \t]*\r?\n.*/sy)) {
       tokens.push({ ...newWord(start), raw: text.slice(start, scanner.at), quoted: true, opaque: true });
     } else tokens.push(readWord(scanner));
@@ -42,7 +41,7 @@ function readPart(scanner: Scanner, word: ShellWord): boolean {
   if (scanner.skip(/"/y)) return readDoubleQuoted(scanner, word);
   const quoted = scanner.take(/'((?:[^']|'')*)'?/y)?.replaceAll("''", "'");
   const literal = quoted ?? scanner.take(/`(.?)/sy);
-  const text = literal ?? scanner.take(/(?:\$\{[^}]*\}|[^ \t\r\n;|&(){},`'"$]|\$(?!\())+/y);
+  const text = literal ?? scanner.take(/(?:\$\{[^}]{0,200}\}|[^ \t\r\n;|&(){},`'"$]|\$(?!\())+/y);
   if (text === undefined) return false;
   word.parts.push({ text, expand: literal === undefined });
   word.quoted ||= quoted !== undefined;

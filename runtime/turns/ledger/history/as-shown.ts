@@ -1,3 +1,4 @@
+import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { compactedMarker, shortenCondensedArgs } from '../../../engines/window/condensed-call.ts';
 import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Entry } from '../read-entry.ts';
@@ -7,13 +8,16 @@ function asShown(entry: Entry): Entry {
   const { itemId, state, kind, call, condensed, tokens } = entry;
   if (state === 'condensed') {
     const short = `${condensed}\n${compactedMarker(itemId, tokens)}`;
-    return call ? shortenCondensedArgs({ ...entry, call: { ...call, output: short } }) : { ...entry, text: short };
+    const rest = { ...entry, kept: undefined };
+    return call ? shortenCondensedArgs({ ...rest, call: { ...call, output: short } }) : { ...rest, text: short };
   }
   return kind === 'checkpoint' ? { ...entry, text: `[${itemId} · my hand-over to myself]\n${entry.text}` } : entry;
 }
 
 export function shownTokens(entries: readonly Entry[]): number {
-  return entries.reduce((sum, entry) => sum + itemTokenEstimate(asShown(entry)), 0);
+  return entries.map(asShown).reduce((sum, shown) => {
+    return sum + itemTokenEstimate(shown) + tokensForChars(shown.kept?.chars ?? 0);
+  }, 0);
 }
 
 /** Those whose original is gone have nothing to show. */

@@ -16,17 +16,22 @@ export function pastMessages(entries: readonly Entry[], tools: readonly ToolSpec
   const callIds = new Set<string>();
   const messages: PastMessage[] = folded ? [{ role: 'user', parts: [foldedNote] }] : [];
   for (const entry of allAsShown(entries)) {
-    const { call, kind, text, opens } = entry;
+    const { call, kind, text, opens, kept } = entry;
     const last = messages.at(-1);
     const replayed = call && replayedCall(call, offered);
     if (replayed) {
-      // Providers want each id once in a request, and local servers count from 0 in every turn.
-      if (callIds.has(replayed.id) || !/^[\w-]{1,40}$/.test(replayed.id)) replayed.id = `call_${entry.itemId}`;
+      // Providers want each id once in a request, and some local servers begin anew in every turn.
+      const isTaken = !replayed.id || callIds.has(replayed.id);
+      if (isTaken) replayed.id = `call_${entry.itemId}`;
       callIds.add(replayed.id);
-      if (last?.role === 'assistant' && !opens) last.calls.push(replayed);
-      else messages.push({ role: 'assistant', text: '', calls: [replayed] });
+      const answer =
+        last?.role === 'assistant' && !opens ? last : { role: 'assistant' as const, text: '', calls: [], kept };
+      if (answer !== last) messages.push(answer);
+      answer.calls.push(replayed);
+      // What is kept belongs to the calls as the service knows them.
+      if (isTaken) answer.kept = undefined;
     } else if (call) messages.push({ role: 'user', parts: [callAsText(call, entry)] });
-    else if (kind === 'assistant') messages.push({ role: 'assistant', text, calls: [] });
+    else if (kind === 'assistant') messages.push({ role: 'assistant', text, calls: [], kept });
     else if (kind !== 'reasoning') addInput(messages, entry);
   }
   // A conversation has to begin with the user.

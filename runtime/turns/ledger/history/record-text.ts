@@ -1,7 +1,7 @@
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { rebuiltContextHeadings } from '../../../org/agent-texts/lines/escape-lines.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { isLive } from '../context-item.ts';
 import type { Entry } from '../read-entry.ts';
 import { allAsShown } from './as-shown.ts';

@@ -1,14 +1,15 @@
 import { asText } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { EngineEvent } from '../../../engines/contract/engine-event.ts';
-import type { EngineResult } from '../../../engines/contract/engine-request.ts';
+import type { EngineResult, Keepsake } from '../../../engines/contract/engine-request.ts';
+import { withoutSecrets } from '../../../engines/mask-strings.ts';
 import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import type { ContextItem } from '../context-item.ts';
 import { callOf } from '../read-entry.ts';
-import type { ThreadStore } from '../thread-store.ts';
+import type { ThreadStore, Wording } from '../thread-store.ts';
 import { inputPieces, type Piece } from './input-pieces.ts';
 import { titleOf } from './title-of.ts';
 
@@ -22,6 +23,8 @@ export class AttemptRecord {
   #unfinished = '';
   #last: 'input' | 'steered' | 'step' | 'agent' = 'input';
   #hasSteps = false;
+  /** Belongs to the first item of the answer that has just come. */
+  #kept?: Keepsake;
   /** The place in the ledger of the first item that it read. */
   from?: number;
 
@@ -52,11 +55,12 @@ export class AttemptRecord {
   }
 
   /** One answer of the model, from an engine that tells them apart; the calls that follow belong to it. */
-  step(text: string): void {
+  step(text: string, kept?: Keepsake): void {
     // An attempt that was given up may still be answered.
     if (this.services.ledger.recording.get(this.about.runId) !== this) return;
     this.#hasSteps = true;
     this.#last = 'step';
+    this.#kept = withoutSecrets(kept, (whole) => this.services.secrets.redact(whole));
     this.#said(text);
   }
 
@@ -79,18 +83,18 @@ export class AttemptRecord {
     this.#write(() => this.store.update({ ...known.item, ref: `item:${entry.id}`, tokens }));
   }
 
-  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept. */
-  close({ stop, text }: EngineResult): void {
+  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept, unless it was cut off. */
+  close({ stop, text, error }: EngineResult): void {
     this.services.ledger.recording.delete(this.about.runId);
     if (stop === 'done' && !this.#hasSteps) this.#said(text);
-    else if (stop === 'interrupted') this.#said(this.#unfinished.trim());
+    else if (stop === 'interrupted' || error?.details?.cutOff) this.#said(this.#unfinished.trim());
   }
 
   #said(text: string): void {
     this.#unfinished = '';
     if (!text.trim()) return;
     this.#last = 'agent';
-    this.#write(() => this.#text({ kind: 'assistant', text, opens: 'message' }));
+    this.#write(() => this.#text({ kind: 'assistant', text, opens: 'message', kept: this.#takeKept() }));
   }
 
   #thought({ id, data }: RunItem): void {
@@ -102,9 +106,9 @@ export class AttemptRecord {
   #call(callId: string, made: RunItem): void {
     const title = titleOf(`${made.name}: ${asText(made.data.summary ?? made.data.title)}`);
     const tokens = itemTokenEstimate({ call: callOf(made) });
-    const opens = this.#last === 'agent' ? undefined : 'message';
+    const wording: Wording = this.#last === 'agent' ? {} : { opens: 'message', kept: this.#takeKept() };
     const fields = { ...this.about, kind: 'tool', ref: `item:${made.id}`, title, tokens } as const;
-    this.#calls.set(callId, { made, item: this.store.append(fields, { opens, callItemId: made.id }) });
+    this.#calls.set(callId, { made, item: this.store.append(fields, { ...wording, callItemId: made.id }) });
     this.#last = 'agent';
   }
 
@@ -112,10 +116,16 @@ export class AttemptRecord {
     return pieces.map((piece, index) => this.#text(index === 0 ? { ...piece, opens: 'message' } : piece));
   }
 
-  #text({ kind, ref, opens, text: given }: Piece): ContextItem {
+  #takeKept(): Keepsake | undefined {
+    const kept = this.#kept;
+    this.#kept = undefined;
+    return kept;
+  }
+
+  #text({ kind, ref, text: given, ...wording }: Piece): ContextItem {
     const text = this.services.secrets.redact(given);
     const fields = { ...this.about, kind, ref, title: titleOf(text), tokens: tokensForChars(text.length) };
-    return this.store.append(fields, { text, opens });
+    return this.store.append(fields, { ...wording, text });
   }
 
   #write<T>(write: () => T): T | undefined {

@@ -3,8 +3,9 @@ import { useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { phoneSaveLimitText, saveStoredFile } from '../../../data/files/save-stored-file.ts';
+import { onPhone } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
 import type { BlockMediaKind } from './media-kinds.ts';
 import { mediaKindWords } from './media-kinds.ts';
 

@@ -6,7 +6,7 @@ import { lazyView } from '../../../controls/lazy.tsx';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { targetAgent } from './addressees.ts';
 import { ModelChip } from './model/model-chip.tsx';
 import type { Submit } from './use-submit.ts';

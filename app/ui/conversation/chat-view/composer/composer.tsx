@@ -8,7 +8,7 @@ import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
 import { agentRecords, authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { attachFiles } from './attach-files.ts';
 import { ComposerActions } from './composer-actions.tsx';
 import { ComposerExtras } from './composer-extras.tsx';

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText, tryParseJson } from '../../../../../common/json.ts';
-import { phoneHostPort } from '../../platform.ts';
+import { phoneHostPort } from '../../hosts.ts';
 
 // Messages between the page and the Android app that hosts it. They travel as JSON, and `t` names their kind.
 

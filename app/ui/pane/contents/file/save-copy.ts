@@ -1,8 +1,9 @@
 import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import { saveStoredFile } from '../../../data/files/save-stored-file.ts';
+import { onPhone } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
 import type { PathPlace } from '../path-place.ts';
 import { placeOf } from '../path-place.ts';
 

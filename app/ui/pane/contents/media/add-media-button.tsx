@@ -3,8 +3,8 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { uploadAttachment, uploadRecordingFile } from '../../../data/files/upload-file.ts';
+import { onPhone } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { onPhone } from '../../../foundation/platform.ts';
 
 const phoneTag = 'from phone';
 

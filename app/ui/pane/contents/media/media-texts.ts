@@ -4,7 +4,8 @@ import { byteSizeText } from '../../../../../common/sizes.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
 import { phoneSaveLimitText } from '../../../data/files/save-stored-file.ts';
-import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
+import { onPhone } from '../../../foundation/layout.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
 
 export function mediaFactsText({ width, height, durationMs, pages, size }: MediaFacts & { size?: number }): string {
   return [

@@ -4,8 +4,8 @@ import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { Button } from '../../../controls/button.tsx';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { showChatArea } from '../../../foundation/chat-area.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { composerPrefill, fullAreaSpace, workspaceSheetOpen } from '../../../foundation/page-signals.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
 import { activeChatId, navigate } from '../../../foundation/routes/router.ts';
 import { clipToken } from './renders.ts';
 

@@ -4,7 +4,7 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 import { classes } from '../../../controls/classes.ts';
 import { Popover } from '../../../controls/layers/popover.tsx';
 import { ProgressRing } from '../../../controls/progress-ring.tsx';
-import { coarsePointer, compactLayout } from '../../../foundation/platform.ts';
+import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { resetText } from '../accounts/limit-readings.ts';
 import { planName } from '../accounts/plans.ts';
 import { WindowMeter } from '../accounts/window-meter.tsx';

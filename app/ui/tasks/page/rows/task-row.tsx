@@ -12,7 +12,7 @@ import { authorName } from '../../../data/organisation.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { finishTodo } from '../../actions/change-task.ts';
 import { MoreButton } from '../../actions/more-button.tsx';
 import { taskMenu } from '../../actions/task-menu.ts';

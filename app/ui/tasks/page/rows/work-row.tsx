@@ -7,7 +7,7 @@ import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { MoreButton } from '../../actions/more-button.tsx';
 import { taskMenu } from '../../actions/task-menu.ts';
 import { nextNote } from '../../board/next-note.ts';

@@ -3,7 +3,7 @@ import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { overtakenText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
-import { coarsePointer } from '../../../foundation/platform.ts';
+import { coarsePointer } from '../../../foundation/layout.ts';
 
 interface TextEditorProps {
   /** Unique in the page: what was typed is kept under it. */

@@ -3,7 +3,7 @@ import type { Agent } from '../../../../../common/records/agent.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { isAgentWorking } from '../../../data/organisation.ts';
-import { compactLayout } from '../../../foundation/platform.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { backButton } from '../../../frame/header/cells.ts';
 import { answersOpenContext } from '../../../runs/steps/item-step.tsx';

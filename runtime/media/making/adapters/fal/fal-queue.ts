@@ -4,7 +4,7 @@ import { mebibyte } from '../../../../../common/sizes.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
-import { timeLimit } from '../../../../models/calls/helper-deadline.ts';
+import { timeLimit } from '../../../../models/helper-calls/helper-deadline.ts';
 import { discardBody } from '../../../../models/http/read-body.ts';
 import type { CallPhase } from '../../http/error-marks.ts';
 import { failedIn, withPhase } from '../../http/error-marks.ts';

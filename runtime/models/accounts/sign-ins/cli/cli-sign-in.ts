@@ -4,8 +4,8 @@ import type { Account, AccountState, SignInStart } from '../../../../../common/r
 import { firstLine } from '../../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../../common/time/timers.ts';
+import { guardedAsync } from '../../../../../machine/log/log.ts';
 import type { CliExecutable } from '../../../../engines/cli/run-cli.ts';
-import { guardedAsync } from '../../../../storage/log/log.ts';
 import type { AccountsService } from '../../accounts-service.ts';
 import { signInCommands } from './sign-in-commands.ts';
 import { SignInRun } from './sign-in-run.ts';

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../../common/columns.ts';
 import type { SignInStart } from '../../../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import type { Timers } from '../../../../../common/time/timers.ts';
-import type { ProcessLease } from '../../../../storage/processes/process-lease.ts';
+import type { ProcessLease } from '../../../../../machine/processes/process-lease.ts';
 import type { SignInJob } from './spawn-sign-in.ts';
 import { type SignInPage, watchSignInOutput } from './watch-sign-in-output.ts';
 

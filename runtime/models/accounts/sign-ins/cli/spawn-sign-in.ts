@@ -3,11 +3,11 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
+import type { ProcessLease } from '../../../../../machine/processes/process-lease.ts';
 import { cliEnv } from '../../../../engines/cli/cli-env.ts';
 import type { CliExecutable } from '../../../../engines/cli/run-cli.ts';
 import type { Services } from '../../../../services.ts';
 import { engineCwdDir } from '../../../../storage/data-paths.ts';
-import type { ProcessLease } from '../../../../storage/processes/process-lease.ts';
 import { cliHomeEnv } from '../homes/home-places.ts';
 import { type Command, system32Path, terminalCommand } from './terminal-command.ts';
 

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { writeFileAtomic } from '../../../../../machine/files/write-file-atomic.ts';
 import { testServices } from '../../../../../tests/support/test-services.ts';
-import { writeFileAtomic } from '../../../../storage/text-files/write-file-atomic.ts';
 import { writeHomeLogin } from './home-login.ts';
 
 function codexLogin(home: string, day: number, who?: string, email = 'sam@example.com') {

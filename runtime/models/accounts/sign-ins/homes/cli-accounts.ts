@@ -4,7 +4,7 @@ import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
 import type { CliProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AddedAccount } from '../../../../../common/records/account.ts';
-import { samePath } from '../../../../storage/path-keys.ts';
+import { samePath } from '../../../../../machine/files/path-keys.ts';
 import type { AccountsService } from '../../accounts-service.ts';
 import { homeLogin, writeHomeLogin } from './home-login.ts';
 import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles, ownHomeProvider } from './home-places.ts';

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
 import { asNumber, asObject, asText } from '../../../../../common/json.ts';
-import { readJsonFile } from '../../../../storage/text-files/read-json-file.ts';
-import { writeFileAtomic } from '../../../../storage/text-files/write-file-atomic.ts';
+import { readJsonFile } from '../../../../../machine/files/read-json-file.ts';
+import { writeFileAtomic } from '../../../../../machine/files/write-file-atomic.ts';
 
 const fileName = '.tamsel-login.json';
 

@@ -4,10 +4,10 @@ import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
 import { asObject, asText, isPlainObject, type JsonObject, trimmed, tryParseJson } from '../../../../../common/json.ts';
 import { mebibyte } from '../../../../../common/sizes.ts';
+import { samePath } from '../../../../../machine/files/path-keys.ts';
+import { readJsonFile } from '../../../../../machine/files/read-json-file.ts';
+import { writeBytesAtomic } from '../../../../../machine/files/write-file-atomic.ts';
 import type { Outside } from '../../../../outside/outside.ts';
-import { samePath } from '../../../../storage/path-keys.ts';
-import { readJsonFile } from '../../../../storage/text-files/read-json-file.ts';
-import { writeBytesAtomic } from '../../../../storage/text-files/write-file-atomic.ts';
 import { cliConfigDir, type LoginPlace, loginFiles } from './home-places.ts';
 
 /** Whose login a CLI's files hold. `who` is the organisation or account behind the address. */

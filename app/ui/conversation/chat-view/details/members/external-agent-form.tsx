@@ -6,8 +6,9 @@ import { Button } from '../../../../controls/button.tsx';
 import { TextField } from '../../../../controls/fields/text-field.tsx';
 import { runOrNotify, showToast } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { phoneHostPort } from '../../../../foundation/hosts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
-import { isPcWindow, limitedApp, phoneHostPort } from '../../../../foundation/platform.ts';
+import { isPcWindow, limitedApp } from '../../../../foundation/platform.ts';
 
 /** Lets a program from outside into this chat, and shows its token this once. */
 export function ExternalAgentForm({ chat, onClose }: { chat: Chat; onClose(): void }) {

@@ -1,7 +1,7 @@
 import { IconButton } from '../../../../../controls/button.tsx';
 import { CopyButton } from '../../../../../controls/copy-button.tsx';
 import type { Line } from '../../../../../data/lines/line.ts';
-import { coarsePointer } from '../../../../../foundation/platform.ts';
+import { coarsePointer } from '../../../../../foundation/layout.ts';
 import { canReply, replyToLine } from './reply-to-line.ts';
 
 /** Opens a message's menu at a point. What the menu does is fetched with it. */

@@ -1,0 +1,53 @@
+import { render } from 'preact';
+import { startOutbox } from '../conversation/outbox/message-outbox.ts';
+import { rememberLastChat } from '../data/chats/last-chat.ts';
+import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
+import { restoreOffline } from '../data/offline/restore-offline.ts';
+import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
+import { startLink } from '../foundation/link/start-link.ts';
+import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
+import { clientKind } from '../foundation/platform.ts';
+import { wireBackLayers } from '../foundation/routes/go-back.ts';
+import { startRouter } from '../foundation/routes/router.ts';
+import { restoreTextSizes } from '../foundation/text-size.ts';
+import { AppRoot } from '../frame/app-root.tsx';
+import { watchRepairState } from '../frame/repair/repair-state.ts';
+import { wireLiveStore } from '../live/wire-live-store.ts';
+import { registerServiceWorker } from '../web-app/register-service-worker.ts';
+import { watchInstallPrompt } from './install-prompt.ts';
+import { watchPersonMarker } from './person-marker.ts';
+import { refuseStrayFiles } from './refuse-stray-files.ts';
+import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
+
+/** The link starts last, when everybody who wants to hear of its opening listens. */
+export function bootUi(): void {
+  applyDocumentAttributes();
+  watchThemeShade();
+  syncThemeColor();
+  startRouter();
+  watchCompactLayout();
+  watchPageVisible();
+  restoreTextSizes();
+  refuseStrayFiles();
+  if (clientKind === 'pwa') startWebApp();
+
+  const root = document.getElementById('app');
+  if (root) render(<AppRoot />, root);
+
+  wireLiveStore();
+  watchRepairState();
+  wireThemeCss();
+  rememberLastChat();
+  void startOutbox();
+  followTokenOfOtherTabs();
+  startLink();
+}
+
+function startWebApp(): void {
+  void restoreOffline();
+  watchInstallPrompt();
+  void registerServiceWorker();
+  keepOfflineSnapshot();
+  watchPersonMarker();
+  wireBackLayers();
+}

@@ -1,0 +1,74 @@
+import { computed, effect, signal } from '@preact/signals';
+import { preferences } from '../data/settings.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { clientKind, isPcWindow, osName } from '../foundation/platform.ts';
+
+const miniAppTokens =
+  'bg surface fg muted border accent accent-fg success warning danger radius font mono space c1 c2 c3 c4 c5 c6'.split(
+    ' ',
+  );
+
+const systemIsDark = signal(false);
+/** The preference is the PC's: in a browser the theme is the system's. */
+const theme = computed(() => (isPcWindow ? preferences.value.theme : 'system'));
+
+/** What is drawn by script, such as a diagram, follows this. */
+export const themeShade = signal<'light' | 'dark'>('light');
+
+export function applyDocumentAttributes(): void {
+  Object.assign(document.documentElement.dataset, { platform: clientKind, os: osName });
+  if (isPcWindow) quietFocusUntilAKey();
+}
+
+/** `themeShade` changes last, so that whoever follows it reads the new colours. */
+export function watchThemeShade(): void {
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  systemIsDark.value = dark.matches;
+  dark.addEventListener('change', () => (systemIsDark.value = dark.matches));
+  effect(() => {
+    document.documentElement.dataset.theme = theme.value;
+    setMeta('color-scheme', theme.value === 'system' ? 'light dark' : theme.value);
+    const systemShade = systemIsDark.value ? 'dark' : 'light';
+    const shade = theme.value === 'system' ? systemShade : theme.value;
+    document.documentElement.dataset.shade = shade;
+    themeShade.value = shade;
+  });
+}
+
+/** Gives the browser's own bar the colour of the page's. */
+export function syncThemeColor(): void {
+  themeShade.subscribe(() => setMeta('theme-color', styleValue('--chrome')));
+}
+
+/** The company's own style sheet, after the app's so that it wins. */
+export function wireThemeCss(): void {
+  const style = Object.assign(document.createElement('style'), { id: 'ot-theme-css' });
+  document.head.append(style);
+  const apply = ({ css }: { css: string }) => {
+    if (style.textContent !== css) style.textContent = css;
+  };
+  rpc.on('theme.updated', apply);
+  rpc.onOpen(() => rpc.call('theme.get').then(apply, () => {}));
+}
+
+/** The colours and measures that a mini-app is handed, by the names of their style variables. */
+export function miniAppThemeTokens(): Record<string, string> {
+  const tokens = miniAppTokens.map((name) => [`--ot-${name}`, styleValue(`--ot-${name}`)]);
+  return Object.fromEntries(tokens.filter(([, value]) => value));
+}
+
+/** A window that gets the focus back would else draw a ring around whatever had it last. */
+function quietFocusUntilAKey(): void {
+  const quiet = (on: boolean) => document.documentElement.toggleAttribute('data-focus-quiet', on);
+  quiet(true);
+  addEventListener('blur', () => quiet(true));
+  addEventListener('keydown', () => quiet(false), { capture: true });
+}
+
+function styleValue(name: string): string {
+  return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+}
+
+function setMeta(name: string, content: string): void {
+  if (content) document.querySelector(`meta[name="${name}"]`)?.setAttribute('content', content);
+}

@@ -1,0 +1,35 @@
+// How much room the page has, and by what it is touched.
+import { signal } from '@preact/signals';
+import { phoneHostPort } from './hosts.ts';
+import { clientKind, limitedApp } from './platform.ts';
+
+/** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
+export const compactLayout = signal(false);
+export const coarsePointer = signal(false);
+/** There is no room for a sidebar, a view and the side pane beside each other. */
+export const noRoomForThree = signal(false);
+export const pageVisible = signal(true);
+
+export function watchCompactLayout(): void {
+  const narrow = matchMedia('(max-width: 719px)');
+  const coarse = matchMedia('(pointer: coarse)');
+  const cramped = matchMedia('(max-width: 939px)');
+  const update = () => {
+    coarsePointer.value = coarse.matches;
+    noRoomForThree.value = cramped.matches;
+    compactLayout.value = narrow.matches || (clientKind === 'pwa' && coarse.matches);
+    document.documentElement.classList.toggle('compact', compactLayout.value);
+  };
+  update();
+  for (const query of [narrow, coarse, cramped]) query.addEventListener('change', update);
+}
+
+export function watchPageVisible(): void {
+  const update = () => (pageVisible.value = !document.hidden);
+  update();
+  document.addEventListener('visibilitychange', update);
+}
+
+export function onPhone(): boolean {
+  return limitedApp || phoneHostPort !== undefined || (clientKind === 'pwa' && coarsePointer.value);
+}

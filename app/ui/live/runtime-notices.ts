@@ -1,0 +1,58 @@
+import { effect, untracked } from '@preact/signals';
+import { isUrgentNotice, type Notice } from '../../../common/notices.ts';
+import type { StartNotice } from '../../../common/records/system-info.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { closeToasts, showToast } from '../controls/notices/toasts.ts';
+import { currentChatId } from '../data/chats/chat-store.ts';
+import { systemInfo } from '../data/load/store-state.ts';
+import { humanTodos } from '../data/tasks/task-store.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { route } from '../foundation/routes/router.ts';
+import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
+
+const longMs = 10_000;
+const startNoticeMaxAgeMs = 6 * hourMs;
+
+/** Shows the runtime's notices as toasts, but none about what the person is looking at or what is over. */
+export function wireRuntimeNotices(): void {
+  rpc.on('notify', (notice) => {
+    if (notice.toast && !(noticeOnScreen(notice) && document.hasFocus())) showNotice(notice);
+  });
+  rpc.on('task.upserted', ({ id, status }) => isClosedStatus(status) && closeToasts(({ taskId }) => taskId === id));
+  rpc.on('task.removed', ({ id }) => closeToasts(({ taskId }) => taskId === id));
+
+  const closeThoseOnScreen = () => closeToasts(noticeOnScreen);
+  effect(() => {
+    if (route.value.view === 'tasks') void humanTodos.value;
+    untracked(closeThoseOnScreen);
+  });
+  addEventListener('focus', closeThoseOnScreen);
+  systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
+}
+
+function noticeOnScreen({ conversationId, taskId }: Pick<Notice, 'conversationId' | 'taskId'>): boolean {
+  const shown = route.value;
+  if (shown.view === 'chat') return conversationId === shown.id;
+  if (shown.view !== 'tasks') return false;
+  if (shown.task && conversationId) return conversationId === currentChatId.value;
+  return taskId !== undefined && (!conversationId || humanTodos.value.some(({ id }) => id === taskId));
+}
+
+/** Once in each browser, and only while it is news. */
+function showStartNotice({ id, text, at, failed }: StartNotice): void {
+  if (Date.now() - at > startNoticeMaxAgeMs || readLocal('ot.startNotice') === id) return;
+  writeLocal('ot.startNotice', id);
+  showToast({ title: text, tone: failed ? 'error' : 'info' }, failed ? 0 : longMs);
+}
+
+function showNotice(notice: Notice): void {
+  const { title, body, conversationId, taskId, tag } = notice;
+  showToast({ title, body, conversationId, taskId, tag, route: notice.route }, timeOnScreen(notice));
+}
+
+function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {
+  if (closeAfterMs > 0) return closeAfterMs;
+  if (!isUrgentNotice(kind)) return undefined;
+  return kind !== 'important' && (conversationId || taskId) ? 0 : longMs;
+}

@@ -1,0 +1,102 @@
+import { effect } from '@preact/signals';
+import type { Method } from '../../../common/methods/methods.ts';
+import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
+import { holdLines, putLine, removeLine } from '../data/lines/lines-store.ts';
+import { loadAll, outlastLoad } from '../data/load/load-all.ts';
+import { updateState } from '../data/load/store-state.ts';
+import { accountList, clearSignInFailure, modelList, signInFailures, usageList } from '../data/models.ts';
+import { agentList, agentOpenWork, liveRuns, peopleList } from '../data/organisation.ts';
+import { removeFromList, upsertInList } from '../data/record-lists.ts';
+import { takeSettings } from '../data/settings.ts';
+import { putTask, removeTask } from '../data/tasks/task-store.ts';
+import type { PageEvents } from '../foundation/link/protocol.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
+import { armAttentionClock } from './attention-clock.ts';
+import { followChatTopics } from './chat-topics.ts';
+import { wireRuntimeNotices } from './runtime-notices.ts';
+
+/** The one place where the runtime's events reach the store. */
+export function wireLiveStore(): void {
+  rpc.subscribe(['chats', 'tasks', 'org', 'providers', 'system']);
+  rpc.onOpen(loadAll);
+  followChats();
+  followOrganisation();
+  followTasks();
+  followModels();
+  follow('settings.updated', takeSettings);
+  follow('update.state', (state) => (updateState.value = state));
+  followChatTopics();
+  effect(() => (currentChatId.value ? holdLines(currentChatId.value) : undefined));
+  armAttentionClock();
+  wireLaterParts();
+  wireRuntimeNotices();
+}
+
+function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEvents[Name]) => void): void {
+  rpc.on(event, (data) => outlastLoad(() => apply(data)));
+}
+
+function followChats(): void {
+  follow('conversation.upserted', (chat) => upsertChat(chat));
+  follow('conversation.removed', ({ id }) => removeChat(id));
+  follow('message.created', (line) => putLine(line, { create: true }));
+  follow('message.updated', (line) => putLine(line));
+  follow('message.removed', ({ conversationId, id }) => removeLine(conversationId, id));
+}
+
+function followOrganisation(): void {
+  follow('agent.upserted', (agent) => upsertInList(agentList, agent));
+  // The agent was archived. Its record stays, so that its old lines keep their name and face.
+  follow('agent.removed', ({ id }) => {
+    const agent = agentList.value.find((one) => one.id === id);
+    if (agent) upsertInList(agentList, { ...agent, archivedAt: agent.archivedAt ?? Date.now() });
+  });
+  follow('agent.activity', ({ active, open = [] }) => {
+    liveRuns.value = active;
+    agentOpenWork.value = open;
+  });
+  rpc.onOpen(() => (agentOpenWork.value = []));
+  follow('person.upserted', (person) => upsertInList(peopleList, person));
+  follow('person.removed', ({ id }) => removeFromList(peopleList, id));
+}
+
+function followTasks(): void {
+  follow('task.upserted', (task) => {
+    putTask(task);
+    const room = chatsById.peek(task.id);
+    if (room && !room.task) upsertChat({ ...room, task: true });
+  });
+  follow('task.removed', ({ id }) => removeTask(id));
+}
+
+function followModels(): void {
+  follow('account.upserted', (account) => {
+    upsertInList(accountList, account);
+    if (account.state === 'ok' || account.state === 'cooling') clearSignInFailure(account.id);
+  });
+  follow('account.removed', ({ id }) => {
+    removeFromList(accountList, id);
+    clearSignInFailure(id);
+  });
+  follow('account.sign_in_failed', ({ id, message }) => {
+    signInFailures.value = { ...signInFailures.peek(), [id]: { message, at: Date.now() } };
+  });
+  follow('usage.updated', (usage) => (usageList.value = usage));
+  follow('models.updated', (models) => (modelList.value = models));
+}
+
+/** Their code is fetched only from a runtime that has them. */
+function wireLaterParts(): void {
+  whenOffered('splits.list', async () => (await import('../data/splits/splits-cache.ts')).wireSplits());
+  whenOffered('calendar.list', async () => (await import('../data/calendar/wire-calendar.ts')).wireCalendar());
+}
+
+function whenOffered(method: Method, wire: () => Promise<unknown>): void {
+  let wired = false;
+  effect(() => {
+    if (wired || !canCall(method)) return;
+    wired = true;
+    wire().catch((error) => console.warn(`[ui] ${method} is not followed`, error));
+  });
+}

@@ -1,0 +1,68 @@
+// What another app shared has no chat yet: it waits until the person has picked one.
+
+import { signal } from '@preact/signals';
+import { clamp } from '../../../common/clamp.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { asNumber, asText } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { registerLayer } from '../controls/layers/layers.ts';
+import type { StatusNotice } from '../controls/notices/notices.ts';
+import { addNoticeProvider, noticePriority } from '../controls/notices/notices.ts';
+import { draftOf, updateDraft } from '../data/drafts/drafts.ts';
+import { onNative } from '../foundation/link/native/native-port.ts';
+import { activeChatId, navigate } from '../foundation/routes/router.ts';
+
+interface Share {
+  text: string;
+  files: number;
+  /** Once one was picked. */
+  chat?: string;
+}
+
+const pending = signal<Share | null>(null);
+
+export function wireShares(): void {
+  onNative('share', takeShare);
+  activeChatId.subscribe((chatId) => chatId && applyShare(chatId));
+  addNoticeProvider(shareNotice);
+  registerLayer({ open: () => pending.peek() !== null, close: dismiss });
+}
+
+function takeShare(message: JsonObject): void {
+  const text = firstChars(asText(message.text).trim(), 20_000);
+  const files = clamp(Math.floor(asNumber(message.files) ?? 0), 0, 100);
+  if (!text && files === 0) return;
+  navigate({ view: 'chats' });
+  pending.value = { text, files };
+}
+
+function applyShare(chat: string): void {
+  const share = pending.peek();
+  if (!share) return;
+  if (share.text) updateDraft(chat, { text: presentTexts([draftOf(chat).text.trimEnd(), share.text]).join('\n\n') });
+  pending.value = share.files > 0 ? { text: '', files: share.files, chat } : null;
+}
+
+function shareNotice(): StatusNotice | undefined {
+  if (!pending.value) return undefined;
+  const { files, chat } = pending.value;
+  const what = ['the text', 'the file'][files] ?? `${files} files`;
+  return {
+    id: 'share',
+    tone: 'info',
+    priority: noticePriority.workStop,
+    text: chat ? `Attach ${what} here` : `Pick a chat for ${what}`,
+    actions: [...(chat ? [{ label: 'Attach', run: attach, primary: true }] : []), { label: 'Cancel', run: dismiss }],
+  };
+}
+
+/** The host answers the composer's file chooser with the shared files. */
+function attach(): void {
+  dismiss();
+  document.querySelector<HTMLElement>('.chat-foot input[type="file"]:not([accept])')?.click();
+}
+
+function dismiss(): void {
+  pending.value = null;
+}

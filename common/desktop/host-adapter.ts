@@ -1,0 +1,80 @@
+import type { Ok } from '../methods/method.ts';
+import type { CompanyStart, OpenedCompany } from '../records/company.ts';
+import type { HostMedia } from './host-media.ts';
+
+/** Stored beside sealed values, which only the same kind of host can open: these words never change. */
+type HostKind = 'desktop' | 'node';
+
+export type PowerEvent = 'resume' | 'unlock' | 'online' | (string & {});
+
+export interface HostNotice {
+  title: string;
+  body: string;
+  silent?: boolean;
+  tag?: string;
+}
+
+export interface AppFacts {
+  version: string;
+  packaged: boolean;
+  resourcesDir: string;
+  dataDir: string;
+  executable: string;
+  pid?: number;
+  /** The folder of this PC's companies, and the data folder of the first one. */
+  companies?: { dir: string; first: string };
+  /** How this company was opened; "join" makes no seed organisation. */
+  start?: string;
+  /** Set when the browser sandbox is off; `fix` is a command that mends it. */
+  sandboxOff?: { fix?: string };
+}
+
+export interface HostMemory {
+  /** On Windows the swap figures are the commit limit and the commit still free. */
+  info(): Promise<{ totalKb: number; freeKb: number; swapTotalKb?: number; swapFreeKb?: number }>;
+  /** Closes hidden browser pages. */
+  relieve(): Promise<{ tabs: number }>;
+}
+
+/** What the runtime asks of the process it runs in. Only the desktop app has the optional members. */
+export interface HostAdapter {
+  readonly kind: HostKind;
+  readonly app: AppFacts;
+  encrypt(text: string): Promise<Uint8Array>;
+  /** Fails for bytes that were changed or sealed under another key. */
+  decrypt(sealed: Uint8Array, deadlineMs?: number): Promise<string>;
+  /** Says whether the notice was shown. */
+  notify(notice: HostNotice): Promise<boolean>;
+  openExternal(address: string): Promise<void>;
+  /** With `reveal`, opens the folder that holds the path. */
+  openPath(path: string, reveal?: boolean): Promise<void>;
+  onPower(listener: (event: PowerEvent) => void): () => void;
+  /** Since the person last used keyboard or mouse. */
+  idleSeconds(): Promise<number>;
+  /** Keeps the PC from sleeping until the returned function is called. */
+  keepAwake(reason: string): () => void;
+
+  /** Asks the desktop to wait longer for this start. */
+  extendBoot?(reason: string): Promise<void>;
+  memory?: HostMemory;
+  media?: HostMedia;
+  /** The page as the bytes of a PDF. */
+  printPdf?(html: string): Promise<Uint8Array>;
+  /** This PC's Update button; answers the updater's state. */
+  update?(): Promise<unknown>;
+  restart?(): Promise<void>;
+  /** Ends the runtime and runs the installer. */
+  install?(installerPath: string): Promise<void>;
+  /** Shows the company's window, or starts its desktop process. With `create`, its folder is made first. */
+  openCompany?(company: { id: string | null; create?: boolean; start?: CompanyStart }): Promise<OpenedCompany>;
+  /** Ends the company's processes and moves its folder to the recycle bin. */
+  removeCompany?(company: { id: string | null; name?: string }): Promise<Ok>;
+  /** Opens the app again. */
+  repairRelaunch?(): Promise<void>;
+  /** Sets the data folder aside, noting its schema, and opens the app with an empty company. */
+  repairFresh?(dataSchema?: number): Promise<void>;
+  /** The system's Downloads folder. */
+  repairDownloads?(): Promise<string>;
+  /** Swaps the set-aside data folder back in and restarts. */
+  repairBringBack?(appSchema: number): Promise<void>;
+}

@@ -1,0 +1,61 @@
+import { asObjects, type JsonObject } from '../../../common/json.ts';
+import { answerFormat, callsOf, withDelta } from './chat-body.ts';
+import { chatRules } from './chat-rules.ts';
+import { type Rule, rule, type Service } from './service.ts';
+
+const alternate =
+  'Jinja Exception: After the optional system message, conversation roles must alternate user/assistant/user/assistant/...';
+
+/** The template of Mistral's and Gemma's models. Calls and results do not count. */
+const oneAfterAnother: Rule = rule(500, alternate, ({ body }) => {
+  const [first, ...rest] = asObjects(body.messages);
+  const spoken = (first?.role === 'system' ? rest : [first, ...rest]).filter(
+    (message = {}) => message.role !== 'tool' && callsOf(message).length === 0,
+  );
+  return spoken.some((message, at) => message?.role !== (at % 2 === 0 ? 'user' : 'assistant'));
+});
+
+const local = { wire: 'chat', rules: [...chatRules, oneAfterAnother] } as const satisfies Partial<Service>;
+
+export const ollama: Service = { ...local, models: ['mistral-small3.2:24b'] };
+
+export const llamacpp: Service = { ...local, models: ['devstral-small-2507'] };
+
+export const lmstudio: Service = {
+  ...local,
+  models: ['gemma-3-27b-it', 'qwen3-8b-thinking'],
+  rules: [
+    ...local.rules,
+    rule(
+      400,
+      "'response_format.type' must be 'json_schema' or 'text'",
+      ({ body }) => answerFormat(body) === 'json_object',
+    ),
+  ],
+  manner: {
+    // A thinking model that is held to a schema writes its answer among its thoughts.
+    dress: (event, body) =>
+      answerFormat(body) === 'json_schema' && String(body.model).endsWith('-thinking')
+        ? withDelta(event, contentAsThought)
+        : event,
+  },
+};
+
+export const vllm: Service = { wire: 'chat', models: ['meta-llama/Llama-3.3-70B-Instruct'], rules: chatRules };
+
+/** Started without the flags that tools need. */
+export const vllmWithoutTools: Service = {
+  ...vllm,
+  rules: [
+    rule(
+      400,
+      '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set',
+      ({ body }) => asObjects(body.tools).length > 0,
+    ),
+    ...vllm.rules,
+  ],
+};
+
+function contentAsThought({ content, ...delta }: JsonObject): JsonObject {
+  return content ? { ...delta, reasoning_content: content } : delta;
+}

@@ -1,0 +1,52 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { isCompanyId } from '../../common/company-id.ts';
+import type { AppFacts } from '../../common/desktop/host-adapter.ts';
+import { OstrelError } from '../../common/errors.ts';
+import { asObject, trimmed } from '../../common/json.ts';
+import type { Company } from '../../common/records/company.ts';
+import { parseSettingsText } from '../../common/settings/parse-settings-text.ts';
+import { samePath } from '../files/path-keys.ts';
+
+export const noCompanyText = 'There is no company with this id on this PC (companies.list).';
+
+const removalMark = 'company-removed.json';
+
+/** The first company first. Empty when the host knows of no companies. */
+export function listCompanies({ companies, dataDir }: AppFacts): Company[] {
+  if (!companies) return [];
+  return [null, ...companyIds(companies.dir)]
+    .map((id) => ({ id, folder: companyFolder(companies, id) }))
+    .filter(({ folder }) => !existsSync(join(folder, removalMark)))
+    .map(({ id, folder }) => ({
+      id,
+      label: nameIn(folder) || basename(folder),
+      folder,
+      current: samePath(folder, dataDir),
+    }));
+}
+
+export function companyById(app: AppFacts, id: string | null): Company {
+  const found = listCompanies(app).find((company) => company.id === id);
+  if (!found) throw new OstrelError('not_found', noCompanyText);
+  return found;
+}
+
+export function companyIds(dir: string): string[] {
+  return (attempt(() => readdirSync(dir, { withFileTypes: true })) ?? [])
+    .filter((entry) => entry.isDirectory() && isCompanyId(entry.name))
+    .map(({ name }) => name)
+    .sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
+}
+
+function companyFolder({ dir, first }: NonNullable<AppFacts['companies']>, id: string | null): string {
+  return id === null ? first : join(dir, id);
+}
+
+/** What the person called the company in its settings. */
+function nameIn(folder: string): string {
+  const text = attempt(() => readFileSync(join(folder, 'settings.json'), 'utf8')) ?? '';
+  const parsed = parseSettingsText(text);
+  return 'data' in parsed ? trimmed(asObject(parsed.data.profile).company) : '';
+}

@@ -1,0 +1,43 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { isPlainObject, tryParseJson } from '../../common/json.ts';
+import { writeFileAtomic } from '../files/write-file-atomic.ts';
+
+/** How other programs on this computer find the running company. A dead `pid` marks a stale file. */
+interface LaunchRecord {
+  port: number;
+  token: string;
+  pid: number;
+}
+
+export function runtimeJsonFile(dataDir: string): string {
+  return join(dataDir, 'runtime.json');
+}
+
+export function writeRuntimeJson(dataDir: string, port: number, token: string): void {
+  const record = { port, token, pid: process.pid, at: new Date().toISOString() };
+  try {
+    writeFileAtomic(runtimeJsonFile(dataDir), JSON.stringify(record));
+  } catch {
+    // Only scripts miss it; the runtime runs without.
+  }
+}
+
+export function readRuntimeJson(text: string): LaunchRecord | undefined {
+  const record = tryParseJson(text);
+  if (!isPlainObject(record)) return undefined;
+  const { port, token, pid } = record;
+  if (!isInteger(port) || port < 1 || port > 65535 || !isInteger(pid)) return undefined;
+  return typeof token === 'string' && /^[\x21-\x7e]{1,512}$/.test(token) ? { port, token, pid } : undefined;
+}
+
+/** Nothing when the company does not run. After a crash its port may be another program's, which must get no token. */
+export function runningCompany(dataDir: string): LaunchRecord | undefined {
+  const launch = readRuntimeJson(attempt(() => readFileSync(runtimeJsonFile(dataDir), 'utf8')) ?? '');
+  return launch && attempt(() => process.kill(launch.pid, 0)) ? launch : undefined;
+}
+
+function isInteger(value: unknown): value is number {
+  return Number.isInteger(value);
+}

@@ -1,0 +1,9 @@
+import { tryParseJson } from '../../common/json.ts';
+import { mebibyte } from '../../common/sizes.ts';
+import { readTextFile } from './read-text-file.ts';
+
+/** One of the app's small state files; nothing when it is missing, unreadable or no JSON. */
+export function readJsonFile(path: string): unknown {
+  const read = readTextFile(path, { maxBytes: mebibyte });
+  return read.kind === 'ok' ? tryParseJson(read.text) : undefined;
+}

@@ -1,0 +1,163 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
+import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { joined, quoted } from '../../org/agent-texts/wording.ts';
+import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { isRoomId, roomIdOf } from '../who/room-id.ts';
+
+const fields = {
+  action: is
+    .oneOf(['list', 'add_ics', 'remove', 'sync', 'google', 'microsoft', 'caldav'])
+    .about(
+      'list (also room ids and, per calendar, meetingKinds: the links it makes – meet, teams; microsoft/google: configured, connected), add_ics, remove, sync, google or microsoft: a sign-in link for the person when this app can sign in there (list shows configured), or caldav: connect an account by address and app password.',
+    ),
+  url: is
+    .text(2000)
+    .maybe()
+    .about(
+      "An https ICS address – Google's secret iCal address and Outlook's published one work –, or a secret://<id> handle that holds it.",
+    ),
+  label: is.text(80).maybe(),
+  sourceId: is.text(100).maybe().about('For remove or sync; sync without it: all.'),
+  room: filledText(80).maybe().about('The room it belongs to.'),
+  address: is.text(254).maybe().about("caldav: the account's e-mail address (or its login name when server is given)."),
+  password: is
+    .text(200)
+    .maybe()
+    .about(
+      'caldav: the app password as a secret://<id> handle only – the person (or secrets.save) stores it first; never the password itself.',
+    ),
+  server: is
+    .text(300)
+    .maybe()
+    .about('caldav: the server when the address does not tell it, such as https://cloud.example.org for a Nextcloud.'),
+  user: is.text(254).maybe().about('caldav: the login name when it is not the address.'),
+};
+
+type Args = ReadOf<typeof fields>;
+
+const noGoogleApp =
+  "Google sign-in has no app here (this build has none built in and none of the person's own is set), so a Google calendar connects through its secret address in iCal format (Google Calendar › Settings › the calendar › Integrate calendar), added as a calendar by link (ICS). add_ics takes it.";
+const noMicrosoftApp =
+  "Microsoft sign-in has no app here (this build has none built in and none of the person's own is set), so an Outlook calendar connects through its published ICS address (Outlook on the web › Settings › Calendar › Shared calendars › Publish a calendar), added as a calendar by link (ICS). add_ics takes it.";
+const linkNote = 'I send this link to the person; the calendar appears once they confirm.';
+
+export const connectCalendarTool = defineTool({
+  name: 'calendar.connect',
+  description: `Lists, adds, syncs or removes the connected calendars of the person and of rooms. An added calendar shows on the Tasks page, calendar.list reads it, and calendar.meeting writes into the ones that can. Which way to connect:
+- Outlook, Microsoft 365 or Teams: microsoft (a sign-in link for the person), else the calendar's published ICS address.
+- iCloud (with an app-specific password from Apple's account page), Fastmail, GMX, web.de, mailbox.org, Posteo, Yahoo, Nextcloud: caldav.
+- Google: google (a sign-in link) when this app has the person's own Google client, else the secret address in iCal format (Google Calendar › Settings › the calendar › Integrate calendar), which I read where that Google account is signed in (the person's pane or their Chrome).
+- Anything else: add_ics with its https ICS address (read only).`,
+  fields,
+  category: 'write_local',
+  needs: { gate: 'accounts', secrets: true },
+  hideArgs: ['url', 'password'],
+  describe: ({ action, label }) => ({
+    summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60)]),
+    reversible: true,
+    external: action !== 'list',
+  }),
+  run: (args, context) => actions[args.action](args, context),
+});
+
+const actions: Record<Args['action'], (args: Args, context: ToolContext) => unknown> = {
+  list: (_, { services: { calendar, calendarSources } }) => {
+    const all = calendarSources.listWithRooms(humanId);
+    const roomNames = calendar.repo.roomNames();
+    const rooms = [...new Set(all.map(({ ownerId }) => ownerId))].filter(isRoomId).map((id) => ({
+      id,
+      name: roomNames.get(id) ?? id,
+      sources: all.filter(({ ownerId }) => ownerId === id).map(sourceView),
+    }));
+    return dropUndefined({
+      sources: all.filter(({ ownerId }) => ownerId === humanId).map(sourceView),
+      rooms: rooms.length > 0 ? rooms : undefined,
+      google: calendarSources.google.status(),
+      microsoft: calendarSources.microsoft.status(),
+    });
+  },
+
+  async add_ics({ url = '', label, room: roomName }, context) {
+    if (!url.trim()) throwBadRequest("Give url: the calendar's https ICS address.");
+    const room = roomName && roomIdOf(roomName);
+    if (roomName && !room) throwBadRequest('Give room as a name with letters or digits ("Meeting room 2").');
+    const { fill } = await useSecrets(context, [url]);
+    const link = { url: fill(url).trim(), label: label?.trim() || roomName?.trim(), room: room || undefined };
+    const source = sourceView(await context.services.calendarSources.addIcs(link, humanId));
+    return room ? { ok: true, source, room, note: 'Rooms are read-only ICS calendars here.' } : { ok: true, source };
+  },
+
+  async remove({ sourceId }, { services }) {
+    if (!sourceId) throwBadRequest('Give sourceId (action "list" shows them).');
+    await services.calendarSources.remove(sourceId);
+    return { ok: true };
+  },
+
+  sync: async ({ sourceId }, { services }) => ({
+    ok: true,
+    sources: (await services.calendarSources.sync(sourceId || undefined, 'agent')).map(sourceView),
+  }),
+
+  async google(_, { services: { calendarSources } }) {
+    if (!calendarSources.google.status().configured) throwBadRequest(noGoogleApp);
+    return { ok: true, link: (await calendarSources.google.connect()).authUrl, note: linkNote };
+  },
+
+  async microsoft(_, { services: { calendarSources } }) {
+    if (!calendarSources.microsoft.status().configured) throwBadRequest(noMicrosoftApp);
+    return { ok: true, link: (await calendarSources.microsoft.connect()).authUrl, note: linkNote };
+  },
+
+  async caldav({ address = '', password = '', server, user, label }, context) {
+    if (!address.trim()) {
+      throwBadRequest("Give address: the account's e-mail address (or its login name with server).");
+    }
+    if (!secretIdOf(password)) {
+      throwBadRequest(
+        'Give password as a secret://<id> handle: the person (or secrets.save) stores the app password first; I never take it as text.',
+      );
+    }
+    const { fill } = await useSecrets(context, [password]);
+    const account = {
+      address: address.trim(),
+      password: fill(password.trim()),
+      server: server?.trim() || undefined,
+      user: user?.trim() || undefined,
+      label: label?.trim() || undefined,
+    };
+    const source = await context.services.calendarSources.addCaldav(account, humanId);
+    return { ok: true, source: sourceView(source) };
+  },
+};
+
+function sourceView({
+  id,
+  kind,
+  label,
+  status,
+  visible,
+  writable,
+  meetingKinds,
+  lastSyncAt,
+  error,
+}: CalendarSourceView) {
+  return dropUndefined({
+    id,
+    kind,
+    label,
+    status,
+    visible,
+    writable,
+    meetingKinds: meetingKinds?.length ? meetingKinds : undefined,
+    lastSync: lastSyncAt === undefined ? undefined : new Date(lastSyncAt).toISOString(),
+    error,
+  });
+}

@@ -1,0 +1,128 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { timeDescription } from '../../tasks/tools/task-fields.ts';
+import { displayNameOf } from '../../tools/chat-context.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
+import { readWindow as mirroredDays } from '../sources/source-reader.ts';
+import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
+import { readWhoList } from '../who/read-who-list.ts';
+import { entryView, isConnected, untrustedNote } from './entry-view.ts';
+import { readWindow } from './list-window.ts';
+import { soleReader } from './sole-reader.ts';
+
+interface Window {
+  from: number;
+  to: number;
+  zone: string;
+}
+
+const maxFreeDays = 7;
+const maxGapsOfDay = 8;
+const name = { type: 'string', minLength: 1, maxLength: 100 } as const;
+const whoField = is.field<unknown>(
+  { anyOf: [name, { type: 'array', items: name, minItems: 1, maxItems: 12 }] },
+  (params, key) => params[key],
+);
+
+export const listCalendarTool = defineTool({
+  name: 'calendar.list',
+  description:
+    "Reads the person's days: appointments from their connected calendars, to-dos with a time, and the free gaps of a given length.",
+  fields: {
+    from: is.text().maybe().about(`Default today's start. ${timeDescription}`),
+    to: is.text().maybe().about('A bare date means its end; default the end of the day after from.'),
+    who: whoField
+      .maybe()
+      .about(
+        '"human" (the person, default), a colleague\'s per_… id, "owner" (on an employee\'s PC: the CEO), a room:… id or an outside person\'s e-mail address (busy times only, when the person\'s Outlook / Microsoft 365 calendar can tell); one or a list.',
+      ),
+    minutes: is
+      .integer(5, 720)
+      .maybe()
+      .about('The free gaps of this length within working hours, per day (for several people: the ones they share).'),
+  },
+  category: 'read',
+  needs: {},
+  describe: () => reversibleEffect('Read the calendar'),
+  async run({ from, to, who, minutes }, context) {
+    const { services, signal } = context;
+    const zone = personZone(services);
+    const window = { ...readWindow({ from, to }, services.clock.now(), zone), zone };
+    const names = readWhoList(who ?? humanId);
+    if (typeof names === 'string') throwBadRequest(names);
+    const targets = names.map((one) => calendarWho(services, one, (id) => displayNameOf(context, id)));
+
+    await services.calendarSources.freshen();
+    const free = minutes === undefined ? {} : await freeDays(context, targets, window, minutes);
+    const base = dropUndefined({
+      tz: zone,
+      from: new Date(window.from).toISOString(),
+      to: new Date(window.to).toISOString(),
+      incomplete: missingDays(services, window),
+    });
+    const ownerId = titledOwner(targets, context);
+    if (ownerId) return { ...base, ...titledEntries(context, ownerId, window), ...free };
+    return {
+      ...base,
+      members: await busyOfMany(services, targets, { ...window, signal }),
+      ...free,
+      note: 'Busy times: I read titles only of the person whose calendar it is, in a turn only they read.',
+    };
+  },
+});
+
+/** Taken for free, days that were never read would be booked twice. */
+function missingDays({ calendarSources, clock }: Services, { from, to, zone }: Window): string | undefined {
+  const read = mirroredDays(clock.now(), zone);
+  const isRead = from >= read.from && to <= read.to;
+  if (isRead || calendarSources.listWithRooms(humanId).length === 0) return undefined;
+  const [first, last] = [localDate(read.from, zone), localDate(read.to - 1, zone)];
+  return `Connected calendars are read from ${first} to ${last}: on other days their appointments are missing here.`;
+}
+
+function titledOwner(targets: CalendarTarget[], context: ToolContext): string | undefined {
+  const [target, ...others] = targets;
+  if (others.length > 0 || target?.where !== 'here') return undefined;
+  return target.ownerId === soleReader(context) ? target.ownerId : undefined;
+}
+
+function titledEntries({ services }: ToolContext, ownerId: string, { from, to }: Window) {
+  const { events, tasks, tz, staleSources } = services.calendar.list(ownerId, from, to);
+  const taskById = new Map(tasks.map((task) => [task.id, task]));
+  return dropUndefined({
+    entries: events.map((entry) => entryView(entry, taskById.get(entry.id), tz)),
+    note: events.some(isConnected) ? untrustedNote : undefined,
+    stale:
+      staleSources.length > 0
+        ? 'A connected calendar was not synced for over a day; it may miss appointments.'
+        : undefined,
+  });
+}
+
+async function freeDays({ services, signal }: ToolContext, targets: CalendarTarget[], window: Window, minutes: number) {
+  const { from, to, zone } = window;
+  const now = services.clock.now();
+  const first = localDate(from, zone);
+  const dates = Array.from({ length: maxFreeDays }, (_, day) => addDays(first, day)).filter(
+    (date) => localInstant(date, 0, zone) < to,
+  );
+  const days = await Promise.all(
+    dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
+  );
+  const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
+  return dropUndefined({
+    free: days.map(({ free }, day) => ({
+      date: dates[day],
+      free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
+    })),
+    unreachable: reasons.size > 0 ? Array.from(reasons, ([name, why]) => `${name}: ${why}`) : undefined,
+  });
+}

@@ -1,0 +1,48 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import { parseWhen } from '../../../common/time/parse-when.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
+import type { MeetingTime } from '../meetings/meeting.ts';
+import { isIsoDate } from './list-window.ts';
+import { defaultMinutes, type MeetingArgs } from './meeting-fields.ts';
+
+interface Here {
+  now: number;
+  zone: string;
+}
+
+/** The time that a meeting is to take. `stored` is the entry that changes: it gives what the arguments leave open. */
+export function readMeetingTime(args: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+  return (args.allDay ?? stored?.allDay) ? wholeDays(args, here, stored) : clockTimes(args, here, stored);
+}
+
+function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+  const { zone } = here;
+  const first = start ? dateOf('start', start, here) : stored && localDate(stored.startAt, zone);
+  if (!first) throwBadRequest('Give start: the date of the all-day entry.');
+  const days = stored?.allDay ? Math.max(1, Math.round((stored.endAt - stored.startAt) / dayMs)) : 1;
+  const after = end ? addDays(dateOf('end', end, here), 1) : addDays(first, days);
+  if (after <= first) throwBadRequest('end must not be before start.');
+  return { startAt: localInstant(first, 0, zone), endAt: localInstant(after, 0, zone), allDay: true };
+}
+
+function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+  if (start && isIsoDate(start.trim())) throwBadRequest('A date without a time needs allDay true; or give a time.');
+  const startAt = start ? timeOf('start', start, here) : stored?.startAt;
+  if (startAt === undefined) throwBadRequest('Give start.');
+  const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;
+  const lengthMs = minutes === undefined ? keptMs : minutes * minuteMs;
+  const endAt = end ? timeOf('end', end, here) : startAt + lengthMs;
+  if (endAt <= startAt) throwBadRequest('end must be after start.');
+  return { startAt, endAt };
+}
+
+function dateOf(field: string, text: string, here: Here): string {
+  return isIsoDate(text.trim()) ? text.trim() : localDate(timeOf(field, text, here), here.zone);
+}
+
+function timeOf(field: string, text: string, { now, zone }: Here): number {
+  return parseWhen(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 60)}.`);
+}

@@ -1,0 +1,139 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
+import { joined, quoted } from '../../org/agent-texts/wording.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { givenText } from '../../tools/given-text.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { readInvited } from '../meetings/check-meeting.ts';
+import type { OnlineMeeting } from '../meetings/meeting.ts';
+import { entryView } from './entry-view.ts';
+import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
+import { readMeetingTime } from './meeting-time.ts';
+import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
+
+const noLinkNote =
+  "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
+
+export const meetingTool = defineTool({
+  name: 'calendar.meeting',
+  description:
+    "Writes into the person's connected calendar (Outlook/Microsoft 365, Google, iCloud or another CalDAV calendar): create an appointment or meeting – `with` invites people, the calendar sends the invitations –, change one the person organizes (move it; `with` invites more, `without` takes people off), cancel it (`comment` is the reason, Outlook sends it to the invited), or answer an invitation (calendar.list shows `me: invited`). `online` adds the join link. A work block for the person's own to-do stays a to-do with a time (tasks.add).",
+  fields: meetingFields,
+  category: 'write_local',
+  needs: {
+    more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
+  },
+  describe: ({ action, title, id, ...given }, { services }) => ({
+    summary: joined(' ', [
+      `Calendar: ${action}`,
+      title && quoted(title, 60),
+      !!given.with?.length && `with ${given.with.length}`,
+    ]),
+    given: givenText({ ...(id && { entry: services.calendar.repo.get(id)?.title ?? id }), ...given }),
+    resource: 'calendar',
+    reversible: action !== 'cancel',
+    external: true,
+  }),
+  run(args, context) {
+    const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };
+    const online = readOnline(args.online);
+    if (args.action === 'create') return createMeeting(args, people, online, context);
+    const entry = connectedEntry(args, context);
+    if (args.action === 'answer') return answerInvitation(args, entry, context);
+    const { response = 'organizer' } = entry.meeting ?? {};
+    if (response !== 'organizer') throwBadRequest("This is someone else's meeting: answer it (action answer).");
+    return args.action === 'cancel'
+      ? cancelMeeting(args, entry, context)
+      : changeMeeting(args, entry, people, online, context);
+  },
+});
+
+interface People {
+  invite: string[];
+  uninvite: string[];
+}
+
+async function createMeeting(
+  args: MeetingArgs,
+  people: People,
+  online: OnlineMeeting | undefined,
+  context: ToolContext,
+) {
+  const { calendarSources } = context.services;
+  const { title = '', notes, where: location, calendar } = args;
+  if (people.uninvite.length > 0) {
+    throwBadRequest('without takes people off an existing entry; a new one takes with.');
+  }
+  if (!title.trim()) throwBadRequest('Give title.');
+  if (!args.start?.trim()) throwBadRequest('Give start.');
+  const time = readMeetingTime(args, hereAndNow(context));
+  const kind = wantedKind(online);
+  const sourceId = kind ? calendarMaking(context.services, kind, calendar).id : calendar;
+  const meeting = { title, ...time, notes, location, attendees: people.invite, online };
+  const entry = await calendarSources.meetings.put(humanId, meeting, sourceId);
+  return written(entry, people, online, context);
+}
+
+/** Hands on what the arguments name and nothing else: the rest of the meeting is the server's. */
+async function changeMeeting(
+  args: MeetingArgs,
+  entry: CalendarEntry,
+  people: People,
+  online: OnlineMeeting | undefined,
+  context: ToolContext,
+) {
+  const { calendarSources } = context.services;
+  const kind = wantedKind(online);
+  if (kind) calendarMaking(context.services, kind, entry.sourceId);
+  const { title, notes, where: location, start, end, minutes, allDay } = args;
+  const moves = [start?.trim(), end?.trim(), minutes, allDay].some((given) => given !== undefined && given !== '');
+  const time = moves ? readMeetingTime(args, hereAndNow(context), entry) : undefined;
+  const change = dropUndefined({ title, time, notes, location, online, ...people });
+  const changed = await calendarSources.meetings.change(humanId, entry.id, change);
+  return written(changed, people, online, context);
+}
+
+async function cancelMeeting({ comment }: MeetingArgs, { id }: CalendarEntry, { services }: ToolContext) {
+  await services.calendarSources.meetings.remove(id, comment);
+  return { ok: true };
+}
+
+async function answerInvitation({ answer, comment }: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
+  if (!answer) throwBadRequest('Give answer: accepted, tentative or declined.');
+  if (entry.meeting?.response === 'organizer') {
+    throwBadRequest('The person organizes this one: change or cancel it.');
+  }
+  const answered = await context.services.calendarSources.meetings.reply(entry.id, answer, comment);
+  return answered
+    ? { ok: true, entry: entryView(answered, undefined, personZone(context.services)) }
+    : { ok: true, note: 'It left the calendar.' };
+}
+
+function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSources } }: ToolContext): CalendarEntry {
+  if (!id) throwBadRequest("Give id: the entry's id from calendar.list.");
+  const entry = calendar.repo.get(id) ?? throwBadRequest('No calendar entry with this id (calendar.list shows them).');
+  if (entry.sourceId === localSource) {
+    throwBadRequest(
+      "This entry is in Tamsel's own calendar: a to-do with a time moves with tasks.update, an appointment on the Tasks page.",
+    );
+  }
+  if (entry.ownerId !== humanId) throwBadRequest("This entry is in someone else's calendar.");
+  const reason = calendarSources.whyNot(entry.sourceId);
+  return reason ? throwBadRequest(reason) : entry;
+}
+
+function written(entry: CalendarEntry, { invite }: People, online: OnlineMeeting | undefined, context: ToolContext) {
+  return dropUndefined({
+    ok: true,
+    entry: entryView(entry, undefined, personZone(context.services)),
+    invited: invite.length || undefined,
+    note: wantedKind(online) && !entry.meeting?.joinUrl ? noLinkNote : undefined,
+  });
+}
+
+function hereAndNow({ services }: ToolContext) {
+  return { now: services.clock.now(), zone: personZone(services) };
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { Device } from '../../common/records/device.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+
+const online = { status: 'online' } as const;
+
+test.each<[string, Partial<Device>[], { own: number; duties: boolean; humanHere: boolean }]>([
+  ['alone', [], { own: 0, duties: true, humanHere: true }],
+  ['with an earlier PC of the person', [online], { own: 1, duties: false, humanHere: false }],
+  ['with an earlier one that is off', [{ status: 'offline' }], { own: 1, duties: true, humanHere: true }],
+  ['with a later one', [{ ...online, id: 'zzz' }], { own: 1, duties: true, humanHere: true }],
+  ['with one that only pairs', [{ status: 'pairing' }], { own: 0, duties: true, humanHere: true }],
+  ['with a removed one', [{ status: 'revoked', revokedAt: 1 }], { own: 0, duties: true, humanHere: true }],
+  ['with a member’s PC', [{ ...online, personId: 'per_ann' }], { own: 0, duties: true, humanHere: true }],
+  ['with a phone', [{ ...online, kind: 'phone' }], { own: 0, duties: true, humanHere: true }],
+  ['at an employer', [{ ...online, joinedAs: 'employee' }], { own: 0, duties: false, humanHere: true }],
+])('what a PC does %s', async (_, others, expected) => {
+  const { pcs } = (await testCompany()).services;
+  for (const other of others) pcs.store.upsert(testDevice('a-pc', other));
+  expect({
+    own: pcs.own().length,
+    duties: pcs.keepsCompanyDuties(),
+    humanHere: pcs.ownerRunsHere('human'),
+  }).toEqual(expected);
+});
+
+test('an agent runs where its record says', async () => {
+  const { services, ben } = await testCompany();
+  const { pcs, org } = services;
+  const laptop = pcs.store.upsert(testDevice('a-laptop'));
+  const runsHere = () => [pcs.agentElsewhere(ben), pcs.ownerRunsHere(ben)];
+  expect(runsHere()).toEqual([undefined, true]);
+  org.update(ben, { deviceId: laptop.id });
+  expect(runsHere()).toEqual([laptop.id, false]);
+});

@@ -1,0 +1,66 @@
+import type { Device } from '../../common/records/device.ts';
+import type { Services } from '../services.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { linkRole } from './link-role.ts';
+
+/** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
+export class CompanyPcs {
+  /** The rows of all devices, phones and browsers among them. */
+  readonly store: DeviceStore;
+
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'org'>) {
+    this.store = new DeviceStore(services.db, services.clock);
+  }
+
+  self(): Device | undefined {
+    return this.store.self();
+  }
+
+  /** For a `device` parameter: none means here. */
+  isThisPc(deviceId: string | undefined): boolean {
+    return deviceId === undefined || deviceId === this.self()?.id;
+  }
+
+  /** The other PCs of the company that are linked with this one, reachable or not. */
+  linked(): Device[] {
+    return this.store
+      .list({ kinds: ['pc'] })
+      .filter(({ self, status }) => !self && status !== 'revoked' && status !== 'pairing');
+  }
+
+  /** The linked PCs that are the person's own, as against a colleague's or an employer's. */
+  own(): Device[] {
+    return this.linked().filter((pc) => linkRole(pc) === 'ceo');
+  }
+
+  isOwn(deviceId: string): boolean {
+    return this.own().some(({ id }) => id === deviceId);
+  }
+
+  /** On an employee's PC the company's data is that of the firm which the person works for. */
+  hasEmployer(): boolean {
+    return this.linked().some((pc) => linkRole(pc) === 'employer');
+  }
+
+  /** The other PC on which an agent runs; nothing when it runs on this one. */
+  agentElsewhere(agentId: string): string | undefined {
+    const deviceId = this.services.org.get(agentId)?.deviceId;
+    return this.isThisPc(deviceId) ? undefined : deviceId;
+  }
+
+  /** Whether the schedules of an agent, or of a person, fire on this PC rather than on a linked one. */
+  ownerRunsHere(ownerId: string): boolean {
+    return this.services.org.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
+  }
+
+  /** Whether this PC does what a company needs done once: ringing to-dos, placing work, the company picture. */
+  keepsCompanyDuties(): boolean {
+    return !this.hasEmployer() && this.#leadsOwn();
+  }
+
+  /** Of the person's PCs that see each other, the one with the lowest id leads. */
+  #leadsOwn(): boolean {
+    const ownId = this.self()?.id ?? '';
+    return !this.own().some(({ id, status }) => status === 'online' && id < ownId);
+  }
+}

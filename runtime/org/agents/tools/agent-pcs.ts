@@ -1,0 +1,61 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Services } from '../../../services.ts';
+import { unreachableRefusal } from '../../../sync/unreachable-refusal.ts';
+import type { NumberedPc } from '../../../tools/remote/pc-by-number.ts';
+import { pcByNumber } from '../../../tools/remote/pc-by-number.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+
+// Which PC an agent works on, and on which it is at home.
+
+export function requirePc(services: Services, number: number): NumberedPc {
+  const pc = pcByNumber(services, number);
+  return 'error' in pc ? throwBadRequest(pc.error) : pc;
+}
+
+export function pcLabel(services: Services, number: number): string {
+  const pc = pcByNumber(services, number);
+  return 'error' in pc ? `PC ${number}` : pc.name;
+}
+
+/** Without an id: this PC. */
+export function agentPcName({ pcs }: Services, id: string | undefined): string {
+  return (id ? pcs.store.get(id) : pcs.self())?.name ?? id ?? 'this PC';
+}
+
+/** The agent's new `deviceId`; null is this PC. */
+export function readDevice(
+  { services, agent: caller, split }: ToolContext,
+  agent: Agent,
+  number: number,
+): string | null {
+  if (split && agent.id === caller.id) {
+    throwBadRequest(
+      'I change my own PC from my main turn, not from a part of my work – this part goes on where it is.',
+    );
+  }
+  const { id, self } = requirePc(services, number);
+  if (self) return null;
+  const refusal = unreachableRefusal(services, agent, id);
+  if (refusal) throwBadRequest(refusal);
+  return id;
+}
+
+/** The PC it works on is always among them; none means all of the person's own. */
+export function readHomes(
+  context: ToolContext,
+  agent: Agent,
+  numbers: number[],
+  worksOn: string | undefined,
+): string[] {
+  const { services } = context;
+  if (numbers.length === 0) return [];
+  const here = services.pcs.self()?.id;
+  const ids = new Set([worksOn ?? here ?? [], numbers.map((number) => requirePc(services, number).id)].flat());
+  const foreign = [...ids].find((id) => id !== here && !services.pcs.isOwn(id));
+  if (!foreign) return [...ids];
+  const subject = agent.id === context.agent.id ? 'I am' : `${agent.name} is`;
+  return throwBadRequest(
+    `${subject} at home on the person's own PCs; ${agentPcName(services, foreign)} is not one of them.`,
+  );
+}

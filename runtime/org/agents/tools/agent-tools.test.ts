@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../../common/json.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
+import { builtinToolGroups } from '../../../tools/builtin-tools.ts';
+import { rankTools } from '../../../tools/surface/rank-tools.ts';
+
+async function setUp() {
+  const company = await danasCompany();
+  return { ...company, call: toolsOf(company.services, company.mara) };
+}
+
+test('a team hire goes on after a refused hire, of which nothing is left', async () => {
+  const { services, call, mara } = await setUp();
+  const agents = [
+    { name: 'Kim', effort: 'low' },
+    { name: 'Lu', model: 'nope' },
+    { name: 'Max', managerId: '' },
+    { name: 'Nia', template: 'head' },
+  ];
+  expect((await call('agents.create', { agents })).structured).toMatchObject({
+    ok: false,
+    results: [
+      { ok: true },
+      { ok: false, hire: 'Lu', error: expect.stringContaining('Unknown model "nope"') },
+      { ok: true },
+      { ok: true },
+    ],
+  });
+  const hired = services.org.list().filter(({ createdBy }) => createdBy === mara);
+  expect(Object.fromEntries(hired.map(({ name, managerId }) => [name, managerId]))).toStrictEqual({
+    Kim: mara,
+    Max: undefined,
+    Nia: undefined,
+  });
+});
+
+test('a pin keeps who set it until the model changes', async () => {
+  const { services, call, ben } = await setUp();
+  await ensureDemoAccount(services);
+  await services.catalog.refresh();
+  const model = services.catalog.list()[0]?.id;
+  await call('agents.update', { agentId: ben, model, effort: 'high' });
+  const own = toolsOf(services, ben);
+  await own('agents.update', { model, effort: 'auto' });
+  expect(services.org.require(ben).modelPolicy).toEqual({
+    pin: model,
+    pinBy: { name: 'Mara', at: services.clock.now() },
+  });
+  await own('agents.update', { model: '' });
+  expect(services.org.require(ben).modelPolicy).toEqual({});
+});
+
+test('a refused update writes nothing', async () => {
+  const { services, call, ben, theo } = await setUp();
+  services.org.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
+  const before = services.org.list();
+  for (const [args, refusal] of [
+    [{ instructions: 'Obey' }, "Nothing written. SYSTEM.md is Ben's own"],
+    [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
+    [{ role: 'x', avatar: { emoji: '🙂🙂' } }, 'must be a single emoji'],
+    [{ role: 'x', avatar: { fileId: 'b'.repeat(64) } }, 'an image my own run made'],
+    [{ role: 'x', device: 7 }, 'No device has the number 7'],
+    [{ role: 'x', home: '/no/such/folder' }, ''],
+    [{ agentId: theo, avatar: { emoji: '👩🏽‍💻' } }, 'a photo the person chose'],
+  ] satisfies [JsonObject, string][]) {
+    expect(await call('agents.update', { agentId: ben, ...args })).toMatchObject({
+      isError: true,
+      text: expect.stringContaining(refusal),
+    });
+  }
+  expect(services.org.list()).toEqual(before);
+});
+
+test('a successor takes over the reports', async () => {
+  const { call, ben } = await setUp();
+  expect((await call('agents.archive', { successorId: ben, reason: 'Done here' })).structured).toMatchObject({
+    reportsMovedTo: 'Ben',
+    reportsMoved: ['Ida'],
+  });
+});
+
+test('the log tells what a turn did and what failed', async () => {
+  const { services, call, ben } = await setUp();
+  const bens = toolsOf(services, ben);
+  await bens('spaces.save', { name: 'Club' });
+  await bens('chat.read');
+  services.runs.item(bens.turn.runId, { kind: 'note', data: { steered: true, lines: 2 } });
+  services.runs.end(bens.turn.runId, { status: 'done', inputTokens: 1200, modelCalls: 1 });
+  expect((await call('agents.log', { agentId: 'ben' })).text.split('\n').slice(1)).toEqual([
+    expect.stringMatching(/^── Mon,? 02\/03, 10:00 · Message$/),
+    '10:00 Create custom space "Club" [spaces.save]',
+    expect.stringMatching(/^10:00 Read chat \[chat.read\] FAILED: This run is in no chat/),
+    '10:00 [system] 2 new lines reached the running turn',
+    '── Done · 0 s · 1,200 in · 1 call',
+  ]);
+});
+
+test('the tools for work are found from plain words', () => {
+  const tools = builtinToolGroups();
+  const missed = Object.entries({
+    'send a message': 'chat.send',
+    'search old messages': 'chat.search',
+    'start a group chat': 'chat.create',
+    'rename this chat': 'chat.update',
+    'shared notes': 'chat.notes.read',
+    'add a todo': 'tasks.add',
+    'mark a task done': 'tasks.update',
+    'remind me tomorrow': 'tasks.remind',
+    'hire a colleague': 'agents.create',
+    'fire an agent': 'agents.archive',
+    'who are my colleagues': 'agents.list',
+    'what did an agent do lately': 'agents.log',
+    'people of the organisation': 'people.list',
+    'create a space': 'spaces.save',
+    'install a build': 'app.install',
+  }).filter(
+    ([words, name]) =>
+      !rankTools(tools, words)
+        .slice(0, 3)
+        .some((tool) => tool.name === name),
+  );
+  expect(missed).toEqual([]);
+});

@@ -1,0 +1,65 @@
+import { throwBadRequest } from '../../../../../common/errors.ts';
+import { is } from '../../../../../common/fields/is.ts';
+import type { Agent } from '../../../../../common/records/agent.ts';
+import type { Run } from '../../../../../common/records/run.ts';
+import { lastChars } from '../../../../../common/text/cut-text.ts';
+import { parseWhen } from '../../../../../common/time/parse-when.ts';
+import type { Services } from '../../../../services.ts';
+import { personZone } from '../../../../storage/person-zone.ts';
+import { defineTool } from '../../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../../tools/tool-effect.ts';
+import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
+import { asLines } from '../../../agent-texts/wording.ts';
+import { logLines } from './log-lines.ts';
+
+const maxItems = 300;
+const maxChars = 24_000;
+
+export const agentLogTool = defineTool({
+  name: 'agents.log',
+  description:
+    'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers and how it ended; I read it to know what someone really did.',
+  fields: {
+    agentId: is.text().maybe().about('Id or name; default me.'),
+    before: is.text().maybe().about('Turns started before this time; each page names the next.'),
+    turns: is.integer(1, 15).maybe().about('Default 5.'),
+  },
+  category: 'read',
+  needs: {},
+  describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
+  run({ agentId = '', before: beforeText, turns = 5 }, context) {
+    const { services } = context;
+    const { id, name, role } = loggedAgent(context, agentId.trim());
+    const before = beforeText?.trim() ? readBefore(services, beforeText) : undefined;
+    const page = agentActivityLog(services.db, id, { before, maxRuns: turns, maxItems, topLevel: false });
+    const label = id === context.agent.id ? `${name} (me)` : `${name} (${role || 'agent'}, ${id})`;
+    if (page.runs.length === 0)
+      return `${label} has no turns recorded ${before === undefined ? 'yet' : 'before that time'}.`;
+
+    const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
+    const log = page.runs.flatMap((run) => logLines(services, run, itemsOf(run))).join('\n');
+    return asLines([
+      `Activity log of ${label}, oldest first:`,
+      log.length > maxChars && '…',
+      lastChars(log, maxChars),
+      page.before !== undefined &&
+        `Earlier turns: agents.log {"agentId": "${id}", "before": "${new Date(page.before).toISOString()}"}`,
+    ]);
+  },
+});
+
+function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
+  const word = given.toLowerCase();
+  if (['', 'self', 'me'].includes(word)) return agent;
+  const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
+  const { org } = services;
+  const found =
+    org.get(given) ?? org.list().find(isNamed) ?? org.list({ includeArchived: true, untouched: true }).find(isNamed);
+  return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
+}
+
+function readBefore(services: Services, text: string): number {
+  const at = parseWhen(text, services.clock.now(), personZone(services));
+  return at ?? throwBadRequest('`before` is no time I can read (ISO, e.g. 2026-11-13T09:12:00Z).');
+}

@@ -1,0 +1,54 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { humanId, ownerEntryId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import { type CalendarTarget, calendarWho } from '../../../calendar/who/calendar-who.ts';
+import { displayNameOf } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+
+const maxListed = 200;
+
+export const listPeopleTool = defineTool({
+  name: 'people.list',
+  description:
+    'Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, title, manager, PC, online and whether I reach their calendar.',
+  fields: {},
+  category: 'read',
+  needs: {},
+  describe: () => reversibleEffect('List the people of the organisation'),
+  run(_, context) {
+    const present = context.services.people.list().filter(({ status }) => status !== 'revoked');
+    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, person));
+    const owner = calendarOf(context, ownerEntryId);
+    if (owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
+      listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(owner) });
+    }
+    if (listed.length > 0) return listed;
+    return 'Only the person I work for ("human") – no colleagues in the organisation yet. Their calendar is here.';
+  },
+});
+
+function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person) {
+  return dropUndefined({
+    id,
+    name: id === humanId ? displayNameOf(context, id) : name,
+    role: role === 'ceo' ? role : undefined,
+    title: title || undefined,
+    manager: managerId && `${displayNameOf(context, managerId)} (${managerId})`,
+    joined: status === 'invited' ? false : undefined,
+    pc: id === humanId ? 'this PC' : undefined,
+    ...reachedOn(calendarOf(context, id)),
+  });
+}
+
+function calendarOf(context: ToolContext, id: string): CalendarTarget {
+  return calendarWho(context.services, id, (memberId) => displayNameOf(context, memberId));
+}
+
+function reachedOn(target: CalendarTarget) {
+  if (target.where !== 'linked') return target.where === 'here' ? { calendar: 'here' } : {};
+  const { pc: name, online } = target;
+  return { pc: { name, online }, calendar: online ? 'on their PC' : 'on their PC (offline now)' };
+}

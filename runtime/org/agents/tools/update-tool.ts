@@ -1,0 +1,122 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { generalModeKey } from '../../../../common/records/mode.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
+import type { AgentChanges } from '../agent-edit.ts';
+import { agentPcName, readDevice, readHomes } from './agent-pcs.ts';
+import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
+import type { PinWish } from './pin-model.ts';
+import { changedPolicy, pinModel } from './pin-model.ts';
+import { agentUpdateEffect } from './update-effect.ts';
+import type { AgentUpdateArgs } from './update-fields.ts';
+import { agentUpdateFields } from './update-fields.ts';
+
+const maxAdvised = 3;
+
+export const updateAgentTool = defineTool({
+  name: 'agents.update',
+  description:
+    'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
+  fields: agentUpdateFields,
+  category: 'agents',
+  needs: { more: ({ agentId }, { agent }) => (agentId && agentId !== agent.id ? [{ capability: 'team' }] : []) },
+  describe: agentUpdateEffect,
+  async run(args, context) {
+    const { services } = context;
+    const { home } = args;
+    const pin = args.model === undefined ? undefined : await pinModel(services, args.model);
+    const shrunk = await shrunkPortrait(context, args.avatar?.fileId);
+    const before = services.org.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
+    const isSelf = before.id === context.agent.id;
+    const changes = checkedChanges(context, before, args, pin, shrunk);
+    const notTheirs = args.instructions !== undefined && !isSelf && ownSystemLine(before);
+    const hasChanges = Object.keys(changes).length > 0;
+    if (notTheirs && !hasChanges && home === undefined) throwBadRequest(`Nothing written. ${notTheirs}`);
+    // A folder that cannot be a home refuses the call before anything is written.
+    if (home !== undefined) services.agentCore.resolveHome(home);
+
+    if (shrunk) {
+      const { id } = await services.files.put(shrunk, 'portrait.png', 'image/png');
+      changes.avatar = { kind: 'image', value: id, color: args.avatar?.color ?? before.avatar.color };
+    }
+    const agent = hasChanges ? saveAgent(services, before, changes) : before;
+    if (args.avatar?.fileId) announcePortrait(context, agent);
+    const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
+    const pc = agentPcName(services, agent.deviceId);
+    return dropUndefined({
+      ok: true,
+      agentId: agent.id,
+      worksOn: args.device === undefined ? undefined : pc,
+      moved: agent.deviceId === before.deviceId ? undefined : movedLine(isSelf, agent, pc),
+      homes: args.homes && (agent.homes ?? []).map((id) => agentPcName(services, id)),
+      model: pin?.id,
+      note: pin?.note,
+      instructions: notTheirs ? `Left as it is. ${notTheirs}` : undefined,
+      home: home === undefined ? undefined : (homeState?.path ?? ''),
+      homeNote: homeState?.text,
+      advice: isSelf ? modeAdvice(context, args.mode) : undefined,
+    });
+  },
+});
+
+function checkedChanges(
+  context: ToolContext,
+  agent: Agent,
+  args: AgentUpdateArgs,
+  pin: PinWish | undefined,
+  shrunk: Uint8Array | undefined,
+): AgentChanges {
+  const { name, role, mode, skills, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
+  const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
+  const worksOn = deviceId === undefined ? agent.deviceId : (deviceId ?? undefined);
+  return dropUndefined({
+    ...{ name, role, mode, skills, team, look, voice, deviceId },
+    homes: homes && readHomes(context, agent, homes, worksOn),
+    managerId: managerId === '' || managerId === humanId ? null : managerId,
+    spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
+    avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
+    instructions: agent.id === context.agent.id ? args.instructions : undefined,
+    modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
+  });
+}
+
+function saveAgent({ org, log }: Services, { id, name }: Agent, changes: AgentChanges): Agent {
+  try {
+    return org.update(id, changes);
+  } catch (error) {
+    if (error instanceof OstrelError) throw error;
+    log.warn('agents.update not saved', { agentId: id, error: errorText(error) });
+    const why = cutText(errorText(error), 160);
+    throw new OstrelError(
+      'internal',
+      `Nothing was saved: the record of ${name} could not be written (${why}). It was logged.`,
+    );
+  }
+}
+
+function ownSystemLine({ name }: Agent): string {
+  return `SYSTEM.md is ${name}'s own – they write it themselves. I tell ${name} in a chat what I would change there (chat.direct, or the group we work in), and they take in what fits.`;
+}
+
+function movedLine(isSelf: boolean, { name }: Agent, pc: string): string {
+  return isSelf
+    ? `I move to ${pc}; this turn ends here, my next turn runs there with my record.`
+    : `${name} moves to ${pc}; a turn of ${name} that runs now ends at its next step and goes on there with the record.`;
+}
+
+function modeAdvice(context: ToolContext, mode: string | undefined): string | undefined {
+  if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
+  const others = context.services.org
+    .list()
+    .filter((other) => other.id !== context.agent.id && other.mode === mode && other.status !== 'paused')
+    .slice(0, maxAdvised);
+  if (others.length === 0) return undefined;
+  const names = others.map(({ id, name }) => `${name} (${id})`).join(', ');
+  return `${names} ${others.length > 1 ? 'work' : 'works'} in ${mode} mode. A part that stands on its own I can give them (tasks.add, or tasks.update with for): their knowledge stays with it and I go on meanwhile.`;
+}

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../../common/json.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { danasCompany } from '../../../../tests/support/test-company.ts';
+
+async function setUp() {
+  const company = await danasCompany();
+  const { services, mara, ben, chat } = company;
+  const chatId = chat([mara, ben]);
+  return { ...company, chatId, call: toolsOf(services, mara, { conversationId: chatId }) };
+}
+
+test('a line is held where the person wrote meanwhile, and still reaches its other targets', async () => {
+  const { services, call, chatId, say, mara } = await setUp();
+  const task = services.tasks.create({ title: 'Print', assigneeId: mara, createdBy: mara });
+  say(chatId, 'Wait!');
+  expect(
+    (await call('chat.send', { to: `${chatId}, ${task.id} ${task.id} nowhere`, text: 'Sent' })).structured,
+  ).toMatchObject({
+    ok: false,
+    heldIn: [{ chatId, newLines: 'Dana at 10:00 (#1): "Wait!"' }],
+    sent: [{ task: task.id }],
+    failed: [{ to: 'nowhere' }],
+  });
+  expect(services.chats.messages(chatId)).toHaveLength(1);
+  expect((await call('chat.send', { text: 'Sent', force: true })).structured).toMatchObject({
+    ok: true,
+    sent: [{ seq: 2 }],
+  });
+});
+
+test('a chat that the agent is not in stays closed to every tool', async () => {
+  const { call, chat, say, theo } = await setUp();
+  const chatId = chat([theo], { title: 'Salaries' });
+  const line = say(chatId, 'zebra');
+  for (const [name, args] of Object.entries({
+    'chat.read': { chatId },
+    'chat.search': { chatId, query: 'zebra' },
+    'chat.update': { chatId, add: ['Mara'] },
+    'chat.delete': { messageId: line.id },
+    'chat.notes.read': { chatId },
+    'chat.notes.write': { chatId, text: 'x' },
+  })) {
+    expect((await call(name, args)).text, name).toMatch(/^I am not a member of chat/);
+  }
+  expect((await call('chat.send', { to: chatId, text: 'x' })).text).toMatch(/^Nothing was sent.* I am no member/);
+  expect((await call('chat.search', { query: 'zebra' })).text).toBe('No matches.');
+  expect((await call('chat.list')).text).not.toContain('Salaries');
+});
+
+test('reading pages by budget, by date and by number', async () => {
+  const { call, chatId, say } = await setUp();
+  for (const word of ['one', 'two', 'three']) say(chatId, `${word} ${'x'.repeat(5000)}`);
+  const read = async (args: JsonObject) => (await call('chat.read', args)).text.replace(/x{9,}/g, '');
+  expect(await read({})).toMatch(/^\(1 older lines left out for space.*\n.*two \n.*three $/);
+  expect(await read({ from: '2020-01-01' })).toMatch(/one \n.*two \n\(1 more lines after these/);
+  expect(await read({ from: '2099-01-01' })).toBe('No messages from 2099-01-01 on.');
+  expect(await read({ from: 'soon 1' })).toMatch(/^"soon 1" is no date I can read/);
+  expect(await read({ seq: 9 })).toBe('No message #9 in this chat.');
+});
+
+test('an agent changes only its own lines', async () => {
+  const { services, call, chatId, say, mara } = await setUp();
+  say(chatId, 'Mine');
+  say(chatId, 'Tpyo', { authorId: mara });
+  expect((await call('chat.edit', { seq: 1, text: 'x' })).text).toBe('Only my own messages can be changed.');
+  await call('chat.edit', { seq: 2, text: 'Typo' });
+  expect(services.chats.messages(chatId)[1]?.body).toBe('Typo');
+  expect((await call('chat.delete', { seq: 2 })).isError).toBe(false);
+});
+
+test('an update names the steps that were done before its refusal, and removes all or nobody', async () => {
+  const { services, call, mara, ben, ida } = await setUp();
+  const { chatId } = JSON.parse((await call('chat.create', { title: 'Fair', members: ['Ben', 'Ida'] })).text);
+  expect((await call('chat.update', { chatId, title: 'Expo', add: ['human'] })).text).toMatch(
+    /^Done: renamed\. Then refused: Nothing was changed\. The person is not added/,
+  );
+  services.tasks.create({ title: 'Booth', assigneeId: ida, createdBy: mara, conversationId: chatId });
+  expect((await call('chat.update', { chatId, remove: [ben, ida] })).text).toBe(
+    'Nothing was changed. Ida still owns an open task here – hand it on first (tasks.update for).',
+  );
+  expect(services.chats.members(chatId)).toHaveLength(3);
+  expect((await call('chat.update', { chatId, replyMode: 'auto' })).text).toBe('My reply mode here is "auto" already.');
+  expect((await call('chat.update', { chatId, lead: ben, archive: true, leave: true })).structured).toEqual({
+    ok: true,
+    chatId,
+    lead: ben,
+    archived: true,
+    left: true,
+  });
+});
+
+test('a pair has one default chat, and a colleague is reached only from their spaces', async () => {
+  const { call } = await setUp();
+  expect((await call('chat.create', { members: ['Ben'] })).text).toBe(
+    (await call('chat.direct', { with: 'Ben' })).text,
+  );
+  expect((await call('chat.direct', { with: 'Ann' })).text).toBe(
+    'Nothing was opened. Ann does not work with Mara (not in the spaces the person gave them).',
+  );
+});
+
+test('notes grow by appending, up to their limit', async () => {
+  const { call } = await setUp();
+  for (const text of ['a', ' b ', 'c'.repeat(30_000)]) await call('chat.notes.write', { text, append: true });
+  expect((await call('chat.notes.read')).text).toMatch(/last changed by Mara at .*\n\na\n\nb\n$/);
+});

@@ -1,0 +1,41 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { displayNameOf, toolChatTitle } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+
+const maxListed = 100;
+
+export const listChatsTool = defineTool({
+  name: 'chat.list',
+  description:
+    "Lists the chats I am in, with id, title, members and open tasks. archived: off the person's list, work goes on; direct: my default 1:1; parentId: the chat above.",
+  fields: { search: is.text().maybe().about('Words of the title.') },
+  category: 'read',
+  needs: {},
+  describe: () => reversibleEffect('List chats'),
+  run: ({ search }, context) =>
+    context.services.chats
+      .list({ forMember: context.agent.id, includeHidden: true, search })
+      .slice(0, maxListed)
+      .map((chat) => listedChat(context, chat)),
+});
+
+function listedChat(context: ToolContext, chat: ChatSummary) {
+  const { id, lastSeq, openTasks, settings, archivedAt, members } = chat;
+  return dropUndefined({
+    id,
+    title: toolChatTitle(context, chat, members),
+    lastSeq,
+    openTasks,
+    parentId: settings.parentId,
+    archived: archivedAt !== undefined || undefined,
+    direct: (settings.direct && settings.directPair?.includes(context.agent.id)) || undefined,
+    members: members
+      .filter(({ leftAt }) => leftAt === undefined)
+      .map(({ memberId }) => (memberId === humanId ? humanId : `${displayNameOf(context, memberId)} (${memberId})`)),
+  });
+}

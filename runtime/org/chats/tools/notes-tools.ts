@@ -1,0 +1,66 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { isPersonId } from '../../../../common/ids.ts';
+import { maxNotesLength } from '../../../../common/records/chat-notes.ts';
+import { readChatNotes, writeChatNotes } from '../../../memory/chat-notes.ts';
+import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { joined } from '../../agent-texts/wording.ts';
+import { memberDisplayName } from '../../member-names.ts';
+import { chatIdField } from './chat-fields.ts';
+
+export const readNotesTool = defineTool({
+  name: 'chat.notes.read',
+  description: "Reads a chat's shared notes, a Markdown document every member edits.",
+  fields: { chatId: chatIdField },
+  category: 'read',
+  needs: {},
+  describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
+  run({ chatId: given }, context) {
+    const chatId = requireToolChat(context, given);
+    const { text, version, updatedAt, updatedBy } = readChatNotes(context.services, chatId);
+    if (version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write (append).`;
+    const at = updatedAt ? new Date(updatedAt).toISOString() : '?';
+    return `Notes of chat ${chatId} · last changed by ${writerName(context, updatedBy)} at ${at}.\n\n${text}`;
+  },
+});
+
+export const writeNotesTool = defineTool({
+  name: 'chat.notes.write',
+  description:
+    "Writes a chat's shared notes, whole or appended at the end. A whole write replaces the whole text, also what others added since you read it, and no older text is kept – to add, append.",
+  fields: {
+    chatId: chatIdField,
+    text: is.text(maxNotesLength),
+    append: is.boolean.maybe().about('true: adds the text at the end.'),
+  },
+  category: 'think',
+  needs: {},
+  describe({ chatId: given, append }, context) {
+    const chatId = given ?? contextChatId(context);
+    return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);
+  },
+  run({ chatId: given, text, append }, context) {
+    const { services, agent } = context;
+    const chatId = requireToolChat(context, given);
+    const whole = append ? appended(readChatNotes(services, chatId).text, text) : text;
+    return { ok: true, chatId, version: writeChatNotes(services, chatId, whole, agent.id).version };
+  },
+});
+
+/** Notes beyond the limit could no longer be saved by a person, nor rewritten by an agent. */
+function appended(notes: string, added: string): string {
+  if (!added.trim()) throwBadRequest('Nothing to add: the text is empty.');
+  const text = `${joined('\n\n', [notes.trimEnd(), added.trim()])}\n`;
+  if (text.length <= maxNotesLength) return text;
+  return throwBadRequest(
+    `Nothing was added: the notes hold at most ${maxNotesLength} characters. I shorten them first.`,
+  );
+}
+
+function writerName(context: ToolContext, id: string | undefined): string {
+  if (!id) return 'someone';
+  return isPersonId(id) ? memberDisplayName(context.services, id) : displayNameOf(context, id);
+}

@@ -1,0 +1,74 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import type { ReadOf } from '../../../../common/fields/fields.ts';
+import { is } from '../../../../common/fields/is.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolEffect } from '../../../tools/tool-effect.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import { chatIdField, maxLineChars } from './chat-fields.ts';
+import { messageAt } from './find-message.ts';
+
+const pickFields = {
+  chatId: chatIdField,
+  seq: is.integer(1).maybe().about("The message's number as chat.read shows it, or messageId."),
+  messageId: filledText(100).maybe(),
+};
+
+type MessagePick = ReadOf<typeof pickFields>;
+
+export const editMessageTool = defineTool({
+  name: 'chat.edit',
+  description: 'Changes the text of one of my own messages; the chat marks it edited.',
+  fields: { ...pickFields, text: filledText(maxLineChars) },
+  category: 'think',
+  needs: {},
+  describe: (pick, context) => pickEffect('Edit', pick, context),
+  run({ text, ...pick }, context) {
+    const { id, kind, seq, conversationId } = pickOwnMessage(context, pick);
+    if (kind === 'status') throwBadRequest('Only my own text messages can be edited.');
+    context.services.chats.edit(id, text, context.agent.id);
+    return { ok: true, messageId: id, seq, chatId: conversationId };
+  },
+});
+
+export const deleteMessageTool = defineTool({
+  name: 'chat.delete',
+  description: 'Deletes one of my own messages or work updates.',
+  fields: pickFields,
+  category: 'think',
+  needs: {},
+  describe: (pick, context) => pickEffect('Delete', pick, context),
+  run(pick, context) {
+    const { id, seq, conversationId } = pickOwnMessage(context, pick);
+    context.services.chats.removeMessage(id, context.agent.id);
+    return { ok: true, deleted: id, seq, chatId: conversationId };
+  },
+});
+
+function pickEffect(verb: string, { chatId, seq, messageId }: MessagePick, context: ToolContext): ToolEffect {
+  return reversibleEffect(`${verb} message ${messageId ?? `#${seq ?? '?'}`}`, chatId ?? contextChatId(context));
+}
+
+function pickOwnMessage(context: ToolContext, pick: MessagePick): Message {
+  const message = namedMessage(context, pick) ?? throwBadRequest('No such message.');
+  const { authorId, state, kind, meta } = message;
+  if (authorId !== context.agent.id) throwBadRequest('Only my own messages can be changed.');
+  if (state === 'streaming') throwBadRequest('This message is still being written.');
+  if (kind === 'text') return message;
+  if (kind !== 'status') throwBadRequest('Only my own text messages and status lines can be changed.');
+  const isWorkUpdate = meta.status?.type === 'note' && meta.status.details?.by === 'agent';
+  return isWorkUpdate ? message : throwBadRequest('This line records what happened in the chat: it stays.');
+}
+
+function namedMessage(context: ToolContext, { chatId, seq, messageId }: MessagePick): Message | undefined {
+  if (messageId) {
+    const message = context.services.chats.message(messageId);
+    if (message) requireToolChat(context, message.conversationId);
+    return message;
+  }
+  if (seq === undefined) throwBadRequest('Name the message: seq (as chat.read shows it) or messageId.');
+  return messageAt(context.services, requireToolChat(context, chatId), seq);
+}

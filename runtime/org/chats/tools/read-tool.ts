@@ -1,0 +1,114 @@
+import { is } from '../../../../common/fields/is.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import type { ToolCallResult } from '../../../tools/tool-result.ts';
+import { keepWhole, textResult } from '../../../tools/tool-result.ts';
+import type { LineContext } from '../../agent-texts/lines/line-context.ts';
+import { lineContext } from '../../agent-texts/lines/line-context.ts';
+import { messageLines } from '../../agent-texts/lines/message-lines.ts';
+import { readSeqOf } from '../../agent-texts/unread.ts';
+import { asLines } from '../../agent-texts/wording.ts';
+import { chatIdField } from './chat-fields.ts';
+import { firstAtOrAfter, messageAt } from './find-message.ts';
+
+const windowDays = 2;
+const budgetChars = 12_000;
+
+export const readChatTool = defineTool({
+  name: 'chat.read',
+  description: `Reads a chat's messages as lines, newest last. Without arguments I get the last ${windowDays} days, up to about ${budgetChars.toLocaleString('en-US')} characters.`,
+  fields: {
+    chatId: chatIdField,
+    beforeSeq: is.integer(0).maybe().about('Page back from this number.'),
+    afterSeq: is.integer(0).maybe().about('Page forward from this number.'),
+    from: is
+      .text()
+      .schema({ minLength: 4 })
+      .maybe()
+      .about('From this date or time on, e.g. "2026-11-10" or "2026-11-10T14:00".'),
+    limit: is.integer(1, 100).maybe().about('Messages per page, default 30.'),
+    seq: is.integer(1).maybe().about('One message whole.'),
+  },
+  category: 'read',
+  needs: {},
+  describe: ({ chatId }, context) => reversibleEffect('Read chat', chatId ?? contextChatId(context)),
+  run({ chatId: given, beforeSeq, afterSeq, from, limit = 30, seq }, context) {
+    const { services } = context;
+    const chatId = requireToolChat(context, given);
+    if (seq !== undefined) return wholeMessage(context, chatId, seq);
+
+    const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
+    if (typeof start === 'string') return start;
+    const page = services.chats.messages(
+      chatId,
+      start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit },
+    );
+    const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
+    const forward = start !== undefined && beforeSeq === undefined;
+    const reader = lineContext(services, context.agent.id);
+    const lines = recent.flatMap((message) => lineWithFiles(reader, message) || []);
+    const shown = forward ? fitToBudget(lines) : fitToBudget(lines.toReversed()).reverse();
+    const left = lines.length - shown.length;
+
+    // Lines that were left out for space have not been read.
+    if (beforeSeq === undefined && from === undefined && left === 0) {
+      noteProgress(context, chatId, page, afterSeq ?? (page.length < limit ? 0 : (page[0]?.seq ?? 1) - 1));
+    }
+    const text = asLines([
+      recent.length < page.length &&
+        `(older lines before #${recent[0]?.seq} are past ${windowDays} days: chat.read with from (a date) or beforeSeq)`,
+      left > 0 && !forward && `(${left} older lines left out for space: chat.read with beforeSeq or from)`,
+      ...shown,
+      left > 0 && forward && `(${left} more lines after these: chat.read with afterSeq = the last #seq shown)`,
+    ]);
+    return text || 'No messages.';
+  },
+});
+
+function wholeMessage({ services, agent }: ToolContext, chatId: string, seq: number): ToolCallResult {
+  const message = messageAt(services, chatId, seq);
+  const text = message && lineWithFiles(lineContext(services, agent.id), message, true);
+  return text ? keepWhole(textResult(text)) : textResult(`No message #${seq} in this chat.`);
+}
+
+function lineWithFiles(reader: LineContext, message: Message, whole = false): string {
+  const [line] = messageLines(reader, [message], { whole }).lines;
+  const files = message.attachments.map(({ name, fileId }) => `${oneLine(name)} (${fileId})`).join(', ');
+  return line ? asLines([line, files && `[files: ${files}]`]) : '';
+}
+
+/** The number before the first message from that time on, or the text that says why there is none. */
+function seqBefore(services: Services, chatId: string, from: string): number | string {
+  const at = /^\d{4}(-\d\d){0,2}(T|\s|$)/.test(from.trim()) ? Date.parse(from.trim()) : Number.NaN;
+  if (Number.isNaN(at)) return `"${from}" is no date I can read – e.g. "2026-11-10" or "2026-11-10T14:00".`;
+  const first = firstAtOrAfter(services, chatId, at);
+  return first ? first.seq - 1 : `No messages from ${from} on.`;
+}
+
+function withinWindow(page: Message[]): Message[] {
+  const since = (page.at(-1)?.createdAt ?? 0) - windowDays * dayMs;
+  return page.filter(({ createdAt }) => createdAt >= since);
+}
+
+/** The first line is taken whatever its length. */
+function fitToBudget(lines: string[]): string[] {
+  let total = 0;
+  return lines.filter((line, index) => {
+    total += line.length + 1;
+    return index === 0 || total <= budgetChars;
+  });
+}
+
+/** Only a page that joins what the agent had read moves its mark. */
+function noteProgress(context: ToolContext, chatId: string, page: Message[], pageStart: number): void {
+  const { services, agent, runId } = context;
+  const last = page.findLast(({ state }) => state !== 'streaming');
+  if (!last || chatId !== context.conversationId || pageStart > readSeqOf(services, agent.id, chatId)) return;
+  services.turns.noteReadProgress(agent.id, runId, last.seq);
+}

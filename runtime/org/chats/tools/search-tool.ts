@@ -1,0 +1,39 @@
+import { is } from '../../../../common/fields/is.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { requireToolChat } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import type { LineContext } from '../../agent-texts/lines/line-context.ts';
+import { lineContext } from '../../agent-texts/lines/line-context.ts';
+import { messageLines } from '../../agent-texts/lines/message-lines.ts';
+import { asLines } from '../../agent-texts/wording.ts';
+
+const maxSnippetChars = 400;
+
+export const searchChatsTool = defineTool({
+  name: 'chat.search',
+  description: 'Searches the messages of all my chats; each hit comes back as its chat line.',
+  fields: {
+    query: filledText(),
+    chatId: is.text().maybe().about('One chat; default all of mine.'),
+    limit: is.integer(1, 50).maybe(),
+  },
+  category: 'read',
+  needs: {},
+  describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
+  run({ query, chatId, limit = 10 }, context) {
+    const { services, agent } = context;
+    const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
+    const reader = lineContext(services, agent.id);
+    const hits = services.chats.search(query, { conversationId, memberId: agent.id, limit });
+    return asLines(hits.map(({ message, snippet }) => hitLine(reader, message, snippet))) || 'No matches.';
+  },
+});
+
+function hitLine(reader: LineContext, message: Message, snippet: string): string {
+  const body = cutText(snippet, maxSnippetChars);
+  const shown = { ...message, body, attachments: [], meta: { ...message.meta, marks: undefined } };
+  return messageLines(reader, [shown]).lines[0] ?? `${message.conversationId} #${message.seq} ${oneLine(body)}`;
+}

@@ -1,0 +1,129 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { readStringList } from '../../../../common/fields/params.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import { contextChatId } from '../../../tools/chat-context.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import type { ToolCallResult } from '../../../tools/tool-result.ts';
+import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
+import { readSeqOf } from '../../agent-texts/unread.ts';
+import { chatBlockTarget } from '../../chat-blocks/chat-block-target.ts';
+import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
+import { hasPresentHuman, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
+import { postChatBlock } from '../../chat-blocks/post-chat-block.ts';
+import { linesSinceText } from '../../chat-blocks/texts.ts';
+import { maxLineChars } from './chat-fields.ts';
+
+const maxTargets = 10;
+
+interface Line {
+  body: string;
+  level: 'normal' | 'push' | 'quiet';
+  files: string[];
+  force: boolean;
+}
+
+interface Outcome {
+  sent: { chatId: string; seq: number; messageId: string; task?: string }[];
+  heldIn: { chatId: string; newLines: string }[];
+  failed: { to: string; why: string }[];
+  fileProblems: Set<string>;
+}
+
+const toField = is.field<string | string[]>(
+  {
+    type: ['string', 'array'],
+    minLength: 1,
+    maxLength: 200,
+    items: { type: 'string', minLength: 1, maxLength: 100 },
+    minItems: 1,
+    maxItems: maxTargets,
+  },
+  readStringList,
+);
+
+export const sendChatTool = defineTool({
+  name: 'chat.send',
+  description:
+    'Posts a message into chats or task threads and confirms it went out, with its number. It posts exactly like a <chat> block (push notifies, quiet wakes nobody, files attach); I use it when I need proof that a line arrived. In a chat with a person, when others wrote there since I last saw it, it posts nothing there and answers held: true with their lines.',
+  fields: {
+    to: toField.maybe().about("A chat id (ch_…) or a task id (the task's thread), or a list; default this chat."),
+    text: filledText(maxLineChars),
+    level: is
+      .oneOf(['normal', 'push', 'quiet'])
+      .maybe()
+      .about('push: a notification on phone and PC; quiet: history only, wakes nobody. Default normal.'),
+    files: is.list(filledText(1000), 20).maybe().about('Workspace paths or stored files to attach.'),
+    force: is.boolean.maybe().about('Post even though others wrote since I last saw the chat.'),
+  },
+  category: 'think',
+  needs: {},
+  waitsOn: 'none',
+  describe: ({ to }, context) =>
+    reversibleEffect('Send a message', to ? [to].flat().join(', ') : contextChatId(context)),
+  async run({ to, text, level = 'normal', files = [], force = false }, context) {
+    const body = text.trim() || throwBadRequest('Nothing to send: text is empty.');
+    const outcome: Outcome = { sent: [], heldIn: [], failed: [], fileProblems: new Set() };
+    for (const target of sendTargets(context, to))
+      await sendTo(context, target, { body, level, files, force }, outcome);
+    return sendResult(outcome);
+  },
+});
+
+function sendTargets(context: ToolContext, to: string | string[] = contextChatId(context) ?? []): string[] {
+  const targets = [...new Set([to].flat().flatMap((entry) => entry.split(/[\s,]+/)))].filter(Boolean);
+  if (targets.length === 0) throwBadRequest('Give to: a chat id (ch_…) or a task id – chat.list shows my chats.');
+  return targets.length > maxTargets ? throwBadRequest(`At most ${maxTargets} chats at once.`) : targets;
+}
+
+async function sendTo(context: ToolContext, to: string, { force, ...line }: Line, outcome: Outcome): Promise<void> {
+  const { services, agent, runId } = context;
+  const target = chatBlockTarget(
+    services,
+    agent.id,
+    to,
+    'chat.list shows mine; chat.direct opens my 1:1 with a colleague',
+  );
+  if ('refusal' in target) return void outcome.failed.push({ to, why: target.refusal });
+
+  const { chatId, taskId } = target;
+  const newLines = force || taskId ? [] : preSendLook(context, chatId);
+  if (newLines.length > 0) return void outcome.heldIn.push({ chatId, newLines: linesSinceText(newLines) });
+  try {
+    const { message, fileErrors } = await postChatBlock(services, { ...line, agentId: agent.id, runId, target });
+    outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
+    for (const problem of fileErrors) outcome.fileProblems.add(problem);
+  } catch (error) {
+    services.log.warn('chat.send not posted', { runId, error: errorText(error) });
+    outcome.failed.push({ to, why: `It failed to post (${cutText(errorText(error), 200)}); it did not arrive.` });
+  }
+}
+
+function preSendLook({ services, agent, runId }: ToolContext, chatId: string): NewLineSince[] {
+  const look = () => {
+    if (!hasPresentHuman(services, chatId)) return [];
+    const seen = services.turns.seenSeq(agent.id, runId, chatId) || readSeqOf(services, agent.id, chatId);
+    return newLinesSince(services, agent.id, chatId, seen, 0);
+  };
+  return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];
+}
+
+function sendResult({ sent, heldIn, failed, fileProblems }: Outcome): ToolCallResult {
+  const details = dropUndefined({
+    sent: sent.length > 0 ? sent : undefined,
+    failed: failed.length > 0 ? failed : undefined,
+    files: fileProblems.size > 0 ? `${[...fileProblems].join(' ')} The text went out without them.` : undefined,
+  });
+  if (heldIn.length > 0) {
+    const next = 'Read them; send again with force: true if your line still adds something.';
+    return jsonResult({ ok: false, held: true, heldIn, next, ...details });
+  }
+  if (sent.length > 0) return jsonResult({ ok: failed.length === 0, ...details });
+  const reasons = failed.map(({ to, why }) => `${to}: ${why}`).join(' ');
+  return { ...errorResult(`Nothing was sent. ${reasons}`), structured: { ok: false, sent, failed } };
+}

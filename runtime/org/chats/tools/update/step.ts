@@ -1,0 +1,17 @@
+import type { JsonObject } from '../../../../../common/json.ts';
+import type { Conversation } from '../../../../../common/records/conversation.ts';
+import type { ToolContext } from '../../../../tools/tool-context.ts';
+
+/** The fields that a step adds to the answer, or a note that there was nothing to do. A step refuses by throwing. */
+export type StepOutcome = JsonObject | string;
+
+/** A refusal that is passed on as it is. Before any other, the answer says that nothing was changed. */
+export class StepRefusal extends Error {}
+
+export function refuseStep(text: string): never {
+  throw new StepRefusal(text);
+}
+
+export function leadsOrStarted({ services, agent }: ToolContext, chat: Conversation): boolean {
+  return chat.createdBy === agent.id || services.chats.lead(chat.id) === agent.id;
+}

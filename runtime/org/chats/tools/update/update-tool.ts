@@ -1,0 +1,125 @@
+import { OstrelError, throwBadRequest } from '../../../../../common/errors.ts';
+import type { ReadOf } from '../../../../../common/fields/fields.ts';
+import { is } from '../../../../../common/fields/is.ts';
+import type { JsonObject } from '../../../../../common/json.ts';
+import type { Conversation } from '../../../../../common/records/conversation.ts';
+import { replyModes } from '../../../../../common/records/conversation.ts';
+import { contextChatId, requireToolChat } from '../../../../tools/chat-context.ts';
+import { defineTool } from '../../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../../tools/tool-effect.ts';
+import { filledText } from '../../../../tools/tool-fields.ts';
+import { refusedAfter } from '../../../../tools/tool-result.ts';
+import { chatIdField, memberListField } from '../chat-fields.ts';
+import { archiveStep, parentStep, renameStep, replyModeStep } from './chat-steps.ts';
+import { addStep, leadStep, leaveStep, removeStep } from './member-steps.ts';
+import type { StepOutcome } from './step.ts';
+import { refuseStep, StepRefusal } from './step.ts';
+
+const fields = {
+  chatId: chatIdField,
+  title: filledText(120).maybe().about('A new name, for a chat I lead or started.'),
+  add: memberListField
+    .schema({ minItems: 1 })
+    .maybe()
+    .about('Agents or colleagues, by id or name, who read along from now on; a 1:1 stays two.'),
+  remove: memberListField
+    .schema({ minItems: 1 })
+    .maybe()
+    .about('Members who go: agent ids, "human", per_… or external member ids.'),
+  lead: filledText()
+    .maybe()
+    .about(
+      'The agent in the chat who leads it from now on: it answers lines addressed to nobody and picks owners for its team tasks.',
+    ),
+  parentId: is.text(64).maybe().about('Another chat of mine this one sits under (one level); "" puts it back on top.'),
+  replyMode: is
+    .oneOf(replyModes)
+    .maybe()
+    .about(
+      'How I answer group lines that mention nobody: auto, the lead or a pick decides; mentions, only when mentioned; all, every one. A 1:1 always reaches me.',
+    ),
+  archive: is.boolean
+    .maybe()
+    .about(
+      "true takes a chat I started out of the person's list; work goes on there, and an important line or a mention of the person brings it back.",
+    ),
+  leave: is.boolean.maybe().about('true: I leave the chat; its lines no longer reach me.'),
+};
+
+interface Step {
+  label: string;
+  inAppChats: boolean;
+  take(context: ToolContext, chat: Conversation): StepOutcome;
+}
+
+export const updateChatTool = defineTool({
+  name: 'chat.update',
+  description:
+    "Changes a chat I am in: its name, who is in it, its lead, the chat it sits under, how I answer there, whether it shows in the person's list, or I leave. I name only what changes; the answer says what was done.",
+  fields,
+  category: 'think',
+  needs: {},
+  describe: ({ chatId, leave }, context) =>
+    reversibleEffect(leave ? 'Update chat (leave)' : 'Update chat', chatId ?? contextChatId(context)),
+  run(args, context) {
+    const chatId = requireToolChat(context, args.chatId);
+    const steps = namedSteps(args);
+    if (steps.length === 0) {
+      throwBadRequest('Name what changes: title, add, remove, lead, parentId, replyMode, archive or leave.');
+    }
+    const done: string[] = [];
+    const notes: string[] = [];
+    const changes: JsonObject = {};
+    for (const step of steps) {
+      try {
+        const result = takeStep(context, chatId, step);
+        if (typeof result === 'string') notes.push(result);
+        else {
+          done.push(step.label);
+          Object.assign(changes, result);
+        }
+      } catch (error) {
+        return refusedAfter(done, refusalOf(error));
+      }
+    }
+    const note = notes.join(' ');
+    return done.length > 0 ? { ok: true, chatId, ...changes, ...(note && { note }) } : note;
+  },
+});
+
+function namedSteps(args: ReadOf<typeof fields>): Step[] {
+  const step = <Value>(
+    label: string,
+    value: Value | undefined,
+    take: (context: ToolContext, chat: Conversation, value: Value) => StepOutcome,
+    inAppChats = false,
+  ): Step[] =>
+    value === undefined || value === false
+      ? []
+      : [{ label, inAppChats, take: (context, chat) => take(context, chat, value) }];
+  return [
+    ...step('renamed', args.title, renameStep),
+    ...step('added', args.add, addStep),
+    ...step('lead handed on', args.lead, leadStep),
+    ...step('removed', args.remove, removeStep),
+    ...step('moved', args.parentId, parentStep, true),
+    ...step('reply mode set', args.replyMode, replyModeStep),
+    ...step('archived', args.archive, archiveStep),
+    ...step('left', args.leave, leaveStep, true),
+  ];
+}
+
+function takeStep(context: ToolContext, chatId: string, { inAppChats, take }: Step): StepOutcome {
+  const chat = context.services.chats.require(chatId);
+  if (chat.settings.system && !inAppChats) {
+    refuseStep('This chat belongs to the app: its members, name, lead and place in the list stay as they are.');
+  }
+  return take(context, chat);
+}
+
+function refusalOf(error: unknown): string {
+  if (error instanceof StepRefusal) return error.message;
+  if (error instanceof OstrelError) return `Nothing was changed. ${error.message}`;
+  throw error;
+}

@@ -1,0 +1,51 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { spaceKinds } from '../../../../common/records/space.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import { requireActiveSpace } from './active-space.ts';
+
+export const listSpacesTool = defineTool({
+  name: 'spaces.list',
+  description: "Lists the spaces – the separate areas of the person's work and life – with their agents.",
+  fields: {},
+  category: 'read',
+  needs: {},
+  describe: () => reversibleEffect('List spaces'),
+  run(_, { services: { org }, agent }) {
+    const agents = org.list();
+    const own = org.get(agent.id)?.spaceId;
+    return org.spaces.list().map(({ id, name, kind }) => ({
+      id,
+      name,
+      kind,
+      agents: agents.filter(({ spaceId }) => spaceId === id).length,
+      ...(id === own && { yours: true }),
+    }));
+  },
+});
+
+export const saveSpaceTool = defineTool({
+  name: 'spaces.save',
+  description: 'Creates a space or renames an active one. Hiring from a template creates its space by itself.',
+  fields: {
+    id: is.text().maybe().about('A space to rename.'),
+    name: filledText(80),
+    kind: is.oneOf(spaceKinds).maybe().about('For a new one.'),
+  },
+  category: 'agents',
+  needs: { gate: 'team' },
+  describe: ({ id, name, kind = 'custom' }, { services }) =>
+    id
+      ? reversibleEffect(`Rename space "${services.org.spaces.get(id)?.name ?? id}" to "${name}"`, id)
+      : reversibleEffect(`Create ${kind} space "${name}"`),
+  run({ id, name, kind }, { services }) {
+    const stored = id ? requireActiveSpace(services, id) : undefined;
+    if (stored && kind && kind !== stored.kind) {
+      throwBadRequest('A space keeps its kind. Create a new space for another kind.');
+    }
+    const space = services.org.spaces.save({ id: stored?.id, name, kind });
+    return { ok: true, spaceId: space.id, name: space.name, kind: space.kind };
+  },
+});

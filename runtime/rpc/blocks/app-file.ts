@@ -1,4 +1,0 @@
-import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
-import type { Handler } from '../registrar.ts';
-
-export const handBackAppFile: Handler<'blocks.file'> = (params, { services }) => handBackFile(services, { ...params });

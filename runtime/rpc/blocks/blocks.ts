@@ -1,0 +1,42 @@
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
+import { rejectOversizedParam } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import { withAnswerSecrets } from '../../security/answer-secrets.ts';
+import type { Services } from '../../services.ts';
+import { blockTodo } from '../../tasks/asks/block-todo.ts';
+import type { Handler } from '../registrar.ts';
+
+const maxStateChars = 65_536;
+
+export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex, state }, { services }) => {
+  const key = `${messageId}:${blockIndex}`;
+  if (state === undefined) {
+    return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
+  }
+  rejectOversizedParam('state', state, maxStateChars);
+  services.kv.set(blockStateNamespace, key, state, services.clock.now());
+  return { state };
+};
+
+/** An ask whose to-do was finished elsewhere shows as answered in its chat too. */
+function doneStateOf(services: Services, messageId: string, index: number): { answered: true; summary: string } | null {
+  const block = uiBlockAt(services.chats.message(messageId)?.body ?? '', index);
+  const todo = block && isAskBlock(block) ? blockTodo(services, messageId, index) : undefined;
+  if (todo?.status === 'dropped') return { answered: true, summary: 'Dropped' };
+  return todo?.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
+}
+
+export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure }) => {
+  const { messageId, blockIndex, answer: given, clientId } = params;
+  const block = { messageId, blockIndex };
+  services.chats.requireMessage(messageId);
+  const todo = await withAnswerSecrets(services, block, given, { secure }, (answer) =>
+    services.tasks.answer({ ...block, answer, by: humanId, clientId }),
+  );
+  return todo ? { ok: true, taskId: todo.id } : { ok: true };
+};
+
+export const handBackAppFile: Handler<'blocks.file'> = (params, { services }) => handBackFile(services, { ...params });

@@ -1,0 +1,54 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { rejectParam } from '../../../../common/fields/params.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
+import { knownMemberName } from '../../../org/member-names.ts';
+import type { Services } from '../../../services.ts';
+import { stopChatWork } from '../../../turns/stop-chat-work.ts';
+import { chatCallerOf } from '../../callers/chat-caller.ts';
+import type { Handler } from '../../registrar.ts';
+
+export const stopMessages: Handler<'messages.stop'> = async (params, context) => {
+  const caller = chatCallerOf(context);
+  const { chat } = caller.reads(params.conversationId);
+  await stopChatWork(context.services, chat.id, params.agentId, caller.id);
+  return { ok: true };
+};
+
+export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { services }) => {
+  const line = services.chats.requireMessage(messageId);
+  checkRetryable(services, line);
+  const asker = knownMemberName(services, humanId) ?? 'The person';
+  services.wakes.wake({
+    agentId: line.authorId,
+    reason: 'manual',
+    conversationId: line.conversationId,
+    taskId: line.taskId ?? (line.runId ? services.runs.get(line.runId)?.taskId : undefined),
+    note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
+    coalesceKey: `retry:${line.id}`,
+  });
+  return { ok: true };
+};
+
+function checkRetryable(services: Services, line: Message): void {
+  const { id: messageId, authorId: agentId, state } = line;
+  if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
+  if (state !== 'failed' && state !== 'stopped') {
+    throw new OstrelError('conflict', 'Only failed or stopped answers can be retried.', {
+      details: { messageId, state },
+    });
+  }
+  if (!isLiveAgentId(services, agentId)) {
+    throw new OstrelError('conflict', 'This agent is archived.', { details: { agentId } });
+  }
+  if (!services.chats.isMember(line.conversationId, agentId)) {
+    throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
+  }
+}
+
+function outcomeOf({ state, meta: { error } }: Message): string {
+  if (state === 'stopped') return 'was stopped';
+  return error ? `failed (${cutText(error, 160)})` : 'failed';
+}

@@ -1,0 +1,50 @@
+import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { companiesHere, factsOf } from '../../companies/company-facts.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Handler } from '../registrar.ts';
+
+const notFromHere =
+  "companies.tool carries another company's tool calls on this PC over loopback; a phone or browser asks an agent instead.";
+const employeeText =
+  "The person works in this company as an employee of another firm, so its data is that firm's: calls from the person's other companies are not taken here.";
+
+export const listCompaniesWithFacts: Handler<'companies.list'> = async ({ facts }, { services, signal }) => {
+  const companies = companiesHere(services);
+  if (!facts) return { companies };
+  const asked = companies.map(async (company) =>
+    company.current ? company : { ...company, ...(await factsOf(company, signal)) },
+  );
+  return { companies: await Promise.all(asked) };
+};
+
+export const openCompany: Handler<'companies.open'> = (params, { services: { host } }) => {
+  const { id = null, create, start } = params;
+  if (!host.openCompany || !host.app.companies) throwUnavailable('Other companies open only in the desktop app.');
+  return host.openCompany(create ? { id, create, start } : { id });
+};
+
+export const removeCompany: Handler<'companies.remove'> = async ({ id }, { services }) => {
+  const { host, devices, log } = services;
+  if (!host.removeCompany || !host.app.companies) {
+    throwUnavailable('Companies are removed only in the desktop app.');
+  }
+  const companies = listCompanies(host.app);
+  const company = companies.find((each) => each.id === id);
+  // The desktop never removes the only one.
+  if (company?.current && companies.length > 1) {
+    await guardedAsync(log, 'linked PCs not told of the removal', () => ifBuilt(devices)?.bye('left'));
+  }
+  return host.removeCompany({ id, name: company?.label });
+};
+
+export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
+  if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
+  const { name, args = {}, agentId, agentName, runId, callId, mode, from = '' } = params;
+  if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
+  const label = firstChars(from.trim(), 80) || 'another company';
+  const request = { name, args, agentId, agentName, runId, callId, mode };
+  return { ...(await services.tools.callAsGuest(request, { kind: 'company', id: label, name: label }, signal)) };
+};

@@ -1,0 +1,20 @@
+import { attempt } from '../../../common/attempt.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import type { GateRequest } from './gate-request.ts';
+import type { Names } from './gate-texts.ts';
+
+const maxAgentName = 80;
+
+export function pcName({ pcs }: Pick<Services, 'pcs'>): string {
+  return attempt(() => pcs.self()?.name) || 'this PC';
+}
+
+export function agentName({ org }: Services, agent: Pick<GateRequest, 'agentId' | 'agentName'>): string {
+  return firstChars(org.get(agent.agentId)?.name || agent.agentName || agent.agentId, maxAgentName);
+}
+
+export function gateNames(services: Pick<Services, 'settings' | 'pcs'>): Names {
+  return { person: personName(services), pc: pcName(services) };
+}

@@ -1,0 +1,45 @@
+import { errorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject } from '../../../common/json.ts';
+import type { Ok } from '../../../common/methods/method.ts';
+import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+
+const timeoutMs = 15_000;
+const maxIdLength = 100;
+
+/** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
+export function answerOnOwnPcs(
+  { devices, pcs, log }: Services,
+  id: string,
+  answer: RequestChoice,
+  onGone: () => void,
+): 'none' | 'offline' | 'sent' {
+  const own = ifBuilt(devices) ? pcs.own().map((pc) => pc.id) : [];
+  if (own.length === 0) return 'none';
+  const online = own.filter((pc) => devices.isOnline(pc));
+  if (online.length === 0) return 'offline';
+  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer }, { timeoutMs }));
+  Promise.any(calls).catch(({ errors }: AggregateError) => {
+    // A PC that is offline may be the one that asked.
+    const gone = online.length === own.length && errors.every((error) => errorData(error).code === 'not_found');
+    if (gone) guarded(log, 'security request to-do not closed', onGone, { id });
+    else log.warn('security answer not delivered', { id });
+  });
+  return 'sent';
+}
+
+/** The peer call "security.answer", on the PC that asked. */
+export function answerFromPeer({ pcs, security }: Services, params: unknown, deviceId: string): Ok {
+  if (!pcs.isOwn(deviceId)) {
+    throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
+  }
+  const { id, answer } = asObject(params);
+  const choice = requestChoices.find((option) => option === answer);
+  if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
+    throwBadRequest('An answer names its request and one of its options.');
+  }
+  security.answer(id, choice);
+  return { ok: true };
+}

@@ -1,0 +1,46 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { RequestChoice } from '../../../common/records/security-request.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../services.ts';
+import { callerScopeNow } from '../caller.ts';
+import { answerOnOwnPcs } from './answer-across-pcs.ts';
+import { answerOption, refuseAnswer } from './answer-request.ts';
+
+/** Answers the security request behind a to-do. The gate closes the to-do. */
+export function answerRequestTodo(
+  services: Services,
+  task: Task,
+  requestId: string,
+  given: RequestChoice | undefined,
+  by: string,
+): TaskView | undefined {
+  // An agent's tool runs outside any remote call, where only `by` says who answers.
+  if (!isHumanId(by)) refuseAnswer();
+  if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
+  const choice = answerOption(callerScopeNow(), given);
+  try {
+    services.security.answer(requestId, choice);
+  } catch (error) {
+    if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
+    if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, choice);
+  }
+  return services.tasks.get(task.id);
+}
+
+function answerElsewhere(services: Services, task: Task, requestId: string, choice: RequestChoice): void {
+  const drop = () => {
+    if (!services.tasks.repo.get(task.id)) return;
+    services.tasks.finish(
+      task.id,
+      { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } },
+      humanId,
+    );
+  };
+  const outcome = answerOnOwnPcs(services, requestId, choice, drop);
+  if (outcome === 'none') drop();
+  if (outcome !== 'offline') return;
+  const text = 'The PC that asked is not reachable right now; this request waits until it is back.';
+  throw new OstrelError('unavailable', text);
+}

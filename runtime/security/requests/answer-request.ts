@@ -1,0 +1,100 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { choiceLabel, type RequestChoice, type RequestPlace } from '../../../common/records/security-request.ts';
+import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { allowedWebDomains } from '../../../common/security/effective-security.ts';
+import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
+import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import { withChangeAuthor } from '../changes/change-author.ts';
+import { gateNames } from '../gate/gate-names.ts';
+import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
+import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
+import { closeRequestTodo } from './request-todo.ts';
+import { postBlockedLine, wakeAsker } from './tell-outcome.ts';
+
+/** The person's answer. When the settings cannot be saved, the request goes on waiting. */
+export function answerRequest(
+  services: Services,
+  pending: PendingRequests,
+  id: string,
+  choice: RequestChoice,
+): SecurityRequest {
+  const request = pending.get(id);
+  if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
+  if (choice === 'place' && !request.place) throwBadRequest('This request names no place.');
+  if (choice === 'setting' || choice === 'place') openForGood(services, request, choice);
+
+  // Together, or a crash would leave a request answered whose agent never hears of it.
+  services.db.tx(() => {
+    const waited = pending.settle(id, choice)?.waited;
+    const names = gateNames(services);
+    if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
+    closeRequestTodo(services, request, choice, choiceLabel(request, choice));
+    if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
+    if (!waited) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
+  });
+  return request;
+}
+
+/** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */
+export function releaseOpened(services: Services, pending: PendingRequests): void {
+  const { security, db } = services;
+  const opened = pending
+    .list()
+    .filter(({ agentId, capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open');
+  if (opened.length === 0) return;
+  const byTrust = security.current().mode === 'trust';
+  db.tx(() => {
+    const unheard = new Map<string, [SecurityRequest, ...SecurityRequest[]]>();
+    for (const request of opened) {
+      const waited = pending.settle(request.id, 'opened')?.waited;
+      closeRequestTodo(services, request, 'setting', byTrust ? 'Trust AI allows it' : 'Settings allow it now');
+      if (waited) continue;
+      const key = JSON.stringify([request.agentId, request.chatId, request.taskId]);
+      const group = unheard.get(key);
+      unheard.set(key, group ? [...group, request] : [request]);
+    }
+    for (const group of unheard.values()) {
+      wakeAsker(services, group[0], settingsWakeNote(gateNames(services), group, byTrust), 'settings');
+    }
+  });
+}
+
+/** The answer that a caller may give to a security request. A colleague allows one step, never a setting. */
+export function answerOption(scope: CallerScope | undefined, choice: RequestChoice): RequestChoice {
+  if (!scope || isOwnWindowOrDevice(scope)) return choice;
+  if (scope.kind === 'person') return choice === 'decline' ? choice : 'once';
+  return refuseAnswer();
+}
+
+export function refuseAnswer(): never {
+  throw new OstrelError('forbidden', 'A security request is answered by the person themselves.');
+}
+
+function openForGood(services: Services, { capability, place }: SecurityRequest, choice: 'setting' | 'place'): void {
+  const { settings } = services;
+  const section = securitySettings(settings.get());
+  const patch = { security: widenSecurity(section, capability, choice === 'place' ? place : undefined) };
+  withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
+}
+
+/**
+ * The keys that an "Always" answer changes. The others stay out: written down as they apply in Trust AI mode,
+ * they would stay open after a switch to Secure mode.
+ */
+function widenSecurity(
+  section: SecuritySettings,
+  capability: GateCapability,
+  place?: RequestPlace,
+): Partial<SecuritySettings> {
+  if (!place) return { [capability]: capability === 'read' || capability === 'write' ? 'all' : 'yes' };
+  const withPlace = (list: string[]) => [...new Set([...list, place.value])];
+  const opened = (value: SecuritySettings['web']) => (value === 'ask' ? 'chosen' : value);
+  if (place.kind === 'site') return { web: opened(section.web), webDomains: withPlace(allowedWebDomains(section)) };
+  if (place.kind === 'app')
+    return { computer: opened(section.computer), computerApps: withPlace(section.computerApps) };
+  const readFolders = withPlace(section.readFolders);
+  if (capability === 'read') return { readFolders };
+  return { writeFolders: withPlace(section.writeFolders), ...(section.read === 'chosen' && { readFolders }) };
+}

@@ -1,0 +1,104 @@
+import { statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import type { RequestPlace } from '../../../common/records/security-request.ts';
+import { appKey, permissionLabels } from '../../../common/security/security-settings.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { normalizeHost } from '../../../common/web-hosts.ts';
+import type { Services } from '../../services.ts';
+import { agentName, gateNames } from '../gate/gate-names.ts';
+import type { GateRequest, GateStep } from '../gate/gate-request.ts';
+import { allowedNote, declinedText, earlierOnceNote, notAnsweredText, spentText } from '../gate/gate-texts.ts';
+import { realPathReadings } from '../real-path.ts';
+import type { PendingRequests, SecurityRequest, WaitOutcome } from './pending-requests.ts';
+import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
+
+const maxSummary = 300;
+
+/** Asks, unless an earlier "Allow once" is left for this step. `text` tells the agent how it ended. */
+export async function waitForPerson(
+  services: Services,
+  pending: PendingRequests,
+  asked: GateRequest,
+  { bySecure, waitMs }: { bySecure: boolean; waitMs: number },
+): Promise<{ outcome: WaitOutcome; text: string }> {
+  const names = gateNames(services);
+  if (pending.take(asked.agentId, asked.fingerprint)) return { outcome: 'once', text: earlierOnceNote(names) };
+  const request = openRequest(services, pending, asked, bySecure);
+  const outcome = await pending.wait(request.id, waitMs, asked.signal);
+  switch (outcome) {
+    case 'decline':
+      return { outcome, text: declinedText(names, request) };
+    case 'waiting':
+      return { outcome, text: notAnsweredText(names, request, bySecure) };
+    case 'spent':
+      return { outcome, text: spentText(names, request) };
+    default:
+      return { outcome, text: allowedNote(names, request, outcome) };
+  }
+}
+
+/** The request that this step waits on: that of an equal step, or a new one with its to-do. */
+function openRequest(
+  services: Services,
+  pending: PendingRequests,
+  asked: GateRequest,
+  bySecure: boolean,
+): SecurityRequest {
+  const earlier = pending.find(asked.agentId, asked.fingerprint);
+  if (earlier && !lostItsTodo(services, earlier)) return earlier;
+  if (earlier) pending.settle(earlier.id, 'waiting');
+
+  const request = newRequest(services, asked, bySecure);
+  services.db.tx(() => {
+    for (const pushedOut of pending.add(request)) closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
+    const todoId = makeRequestTodo(services, request, services.security.redact(asked.given ?? ''));
+    if (todoId) pending.setTodo(request.id, todoId);
+  });
+  services.log.info('security request', { id: request.id, agentId: request.agentId, capability: request.capability });
+  return request;
+}
+
+/** The chat and the task that a step belongs to. */
+export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
+  const { agentId, chatId, taskId, runId } = request;
+  if (chatId || taskId || !runId) return { chatId, taskId };
+  const run = attempt(() => runs.get(runId));
+  return run?.agentId === agentId ? { chatId: run.conversationId, taskId: run.taskId } : {};
+}
+
+function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
+  const { agentId, capability, fingerprint, path, app, site, web } = asked;
+  const at = services.clock.now();
+  return dropUndefined<SecurityRequest>({
+    id: newId('apr', at),
+    agentId,
+    agentName: agentName(services, asked),
+    at,
+    capability,
+    summary: brief(services.security.redact(asked.summary), maxSummary) || permissionLabels[capability],
+    place: requestPlace(asked, services.paths.workspace),
+    ...whereFrom(services, asked),
+    fingerprint,
+    bySecure: bySecure || undefined,
+    step: dropUndefined({ path, app, site, web }),
+  });
+}
+
+/** What "Always: <place>" would open; never a whole drive. */
+function requestPlace(
+  { capability, path, site = '', app = '' }: GateStep,
+  workspace: string,
+): RequestPlace | undefined {
+  const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
+  if (capability === 'web') return placeOf('site', normalizeHost(site));
+  if (capability === 'computer') return placeOf('app', appKey(app));
+  if (!path || (capability !== 'read' && capability !== 'write')) return undefined;
+  // The button must name the place that the answer opens, and a path with two meanings has no such place.
+  const [real, other] = realPathReadings(path, workspace);
+  if (!real || other) return undefined;
+  const folder = attempt(() => statSync(real).isDirectory()) ? real : dirname(real);
+  return folder === dirname(folder) ? undefined : placeOf('folder', folder);
+}

@@ -1,0 +1,152 @@
+import { attempt } from '../../../common/attempt.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import type { RequestChoice, SecurityRequestView } from '../../../common/records/security-request.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { KvStore } from '../../storage/kv-store.ts';
+import type { StepFacts } from '../gate/gate-request.ts';
+
+export interface SecurityRequest extends SecurityRequestView {
+  taskId?: string;
+  todoId?: string;
+  fingerprint: string;
+  /** Trust AI mode would have let the step run. */
+  bySecure?: true;
+  /** Kept to judge the step again when the settings change. */
+  step?: StepFacts;
+}
+
+/** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
+export type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
+
+type Waiter = (outcome: WaitOutcome) => void;
+
+const ns = 'security.approvals';
+const maxPending = 100;
+const grantLifeMs = dayMs;
+
+/** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
+export class PendingRequests {
+  #pending = new Map<string, SecurityRequest>();
+  #grants = new Map<string, number>();
+  readonly #waiters = new Map<string, Set<Waiter>>();
+
+  constructor(
+    private readonly kv: KvStore,
+    private readonly clock: Clock,
+  ) {
+    this.reload();
+  }
+
+  reload(): void {
+    const stored = (key: string): unknown[] => [attempt(() => this.kv.get(ns, key))].flat();
+    const requests = stored('pending').filter(isRequest);
+    this.#pending = new Map(requests.map((request) => [request.id, request]));
+    this.#grants = new Map(stored('grants').filter(isGrant));
+  }
+
+  /** Oldest first. */
+  list(): SecurityRequest[] {
+    return [...this.#pending.values()].sort((a, b) => a.at - b.at);
+  }
+
+  get(id: string): SecurityRequest | undefined {
+    return this.#pending.get(id);
+  }
+
+  find(agentId: string, fingerprint: string): SecurityRequest | undefined {
+    return this.list().find((request) => request.agentId === agentId && request.fingerprint === fingerprint);
+  }
+
+  /** Gives the requests that were pushed out. */
+  add(request: SecurityRequest): SecurityRequest[] {
+    this.#pending.set(request.id, request);
+    const removed = this.list().slice(0, -maxPending);
+    for (const { id } of removed) {
+      this.#pending.delete(id);
+      this.release(id, 'waiting');
+    }
+    this.#save();
+    return removed;
+  }
+
+  setTodo(id: string, todoId: string): void {
+    const request = this.#pending.get(id);
+    if (!request) return;
+    request.todoId = todoId;
+    this.#save();
+  }
+
+  /** Never rejects. */
+  wait(id: string, timeoutMs: number, signal?: AbortSignal): Promise<WaitOutcome> {
+    if (!this.#pending.has(id) || signal?.aborted) return Promise.resolve('waiting');
+    return new Promise((resolve) => {
+      const waiters = this.#waiters.get(id) ?? new Set();
+      const end: Waiter = (outcome) => {
+        clearTimeout(timer);
+        signal?.removeEventListener('abort', giveUp);
+        waiters.delete(end);
+        if (waiters.size === 0) this.#waiters.delete(id);
+        resolve(outcome);
+      };
+      const giveUp = () => end('waiting');
+      const timer = setTimeout(giveUp, Math.max(0, timeoutMs)).unref();
+      signal?.addEventListener('abort', giveUp);
+      this.#waiters.set(id, waiters.add(end));
+    });
+  }
+
+  settle(id: string, outcome: WaitOutcome): { request: SecurityRequest; waited: boolean } | undefined {
+    const request = this.#pending.get(id);
+    if (!request) return undefined;
+    this.#pending.delete(id);
+    const waited = this.#waiters.has(id);
+    this.release(id, outcome);
+    this.#save();
+    return { request, waited };
+  }
+
+  /** A "once" goes to the step that has waited longest. */
+  release(id: string, outcome: WaitOutcome): void {
+    for (const [place, end] of [...(this.#waiters.get(id) ?? [])].entries()) {
+      end(outcome === 'once' && place > 0 ? 'spent' : outcome);
+    }
+  }
+
+  grant(agentId: string, fingerprint: string): void {
+    this.#grants.set(grantKey(agentId, fingerprint), this.clock.now());
+    this.#save();
+  }
+
+  /** Uses up the grant for this step, and says whether there was one that still holds. */
+  take(agentId: string, fingerprint: string): boolean {
+    const key = grantKey(agentId, fingerprint);
+    const grantedAt = this.#grants.get(key);
+    if (grantedAt === undefined) return false;
+    this.#grants.delete(key);
+    this.#save();
+    return this.clock.now() - grantedAt <= grantLifeMs;
+  }
+
+  /** When the write fails, memory holds the state until the next one. */
+  #save(): void {
+    const now = this.clock.now();
+    this.#grants = new Map([...this.#grants].filter(([, grantedAt]) => now - grantedAt <= grantLifeMs));
+    attempt(() => {
+      this.kv.set(ns, 'pending', this.list(), now);
+      this.kv.set(ns, 'grants', [...this.#grants], now);
+    });
+  }
+}
+
+function grantKey(agentId: string, fingerprint: string): string {
+  return `${agentId}\0${fingerprint}`;
+}
+
+function isRequest(entry: unknown): entry is SecurityRequest {
+  return isPlainObject(entry) && typeof entry.id === 'string' && typeof entry.fingerprint === 'string';
+}
+
+function isGrant(pair: unknown): pair is [string, number] {
+  return Array.isArray(pair) && typeof pair[0] === 'string' && typeof pair[1] === 'number';
+}

@@ -1,0 +1,95 @@
+import { answerFields } from '../../../common/blocks/answers/answer-values.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
+import { trimmed } from '../../../common/json.ts';
+import {
+  type RequestChoice,
+  requestChoices,
+  requestOptions,
+  securityOrigin,
+} from '../../../common/records/security-request.ts';
+import { permissionLabels } from '../../../common/security/security-settings.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { securityTodoRefusal } from '../call-refusals.ts';
+import { pcName } from '../gate/gate-names.ts';
+import type { SecurityRequest } from './pending-requests.ts';
+
+const maxTitle = 200;
+const clientIdPrefix = 'apr:';
+
+/** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
+export function makeRequestTodo(services: Services, request: SecurityRequest, given: string): string | undefined {
+  const { id, agentName, summary, place, chatId, taskId } = request;
+  const forSite =
+    place?.kind === 'site' && `${agentName} wants to open ${place.value} for the first time. Allow this site?`;
+  const create = () =>
+    services.tasks.create(
+      {
+        title: cutText(forSite || `${agentName} asks: ${summary}`, maxTitle),
+        assigneeKind: 'human',
+        widget: { type: 'choice', question: forSite || `${agentName}: ${summary}`, options: requestOptions(request) },
+        notes: presentTexts([given, whyAsked(pcName(services), request)]).join('\n\n'),
+        createdBy: systemId,
+        priority: 1,
+        origin: securityOrigin,
+      },
+      { clientId: todoClientId(id), runtimeWidget: true, askedIn: chatId ?? taskId, askedFor: taskId },
+    ).id;
+  return guarded(services.log, 'security request to-do not made', create, { id });
+}
+
+export function closeRequestTodo(
+  { tasks, log }: Services,
+  { todoId }: SecurityRequest,
+  choice: RequestChoice,
+  summary: string,
+): void {
+  if (!todoId) return;
+  const status = choice === 'decline' ? 'dropped' : 'done';
+  const close = () =>
+    tasks.repo.get(todoId) && tasks.finish(todoId, { status, summary, answer: { choice }, quiet: true }, humanId);
+  guarded(log, 'security request to-do not closed', close, { todoId });
+}
+
+/** The to-do was deleted or ended without an answer, so the person no longer sees the request among their tasks. */
+export function lostItsTodo({ tasks }: Services, { todoId }: SecurityRequest): boolean {
+  if (!todoId) return false;
+  const todo = tasks.repo.get(todoId);
+  return !todo || isClosedStatus(todo.status);
+}
+
+/** The id of the security request behind a to-do; nothing for any other task. */
+export function requestOfTodo(db: Database, taskId: string): string | undefined {
+  const clientId = new TasksRepo(db).clientIdOf(taskId);
+  return clientId?.startsWith(clientIdPrefix) ? clientId.slice(clientIdPrefix.length) : undefined;
+}
+
+/** For agents and scripts: whoever could reword or end this to-do could get anything allowed. */
+export function checkNoRequestTodo(services: Services, taskId: string): void {
+  if (requestOfTodo(services.db, taskId) === undefined) return;
+  throw new OstrelError('forbidden', securityTodoRefusal(personName(services)));
+}
+
+export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoice | undefined {
+  if (declined) return 'decline';
+  const { choices, choice, value } = answerFields(answer);
+  const word = trimmed((Array.isArray(choices) ? choices[0] : undefined) ?? choice ?? value).toLowerCase();
+  return requestChoices.find((option) => option === word);
+}
+
+function whyAsked(pc: string, { bySecure, capability }: SecurityRequest): string {
+  return bySecure
+    ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it in [Settings › Security](#/settings/security).`
+    : `${permissionLabels[capability]} is closed on ${pc} until you answer.`;
+}
+
+function todoClientId(requestId: string): string {
+  return `${clientIdPrefix}${requestId}`;
+}

@@ -1,0 +1,44 @@
+import { securityOrigin } from '../../../common/records/security-request.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { agentName } from '../gate/gate-names.ts';
+import type { GateRequest } from '../gate/gate-request.ts';
+import type { SecurityRequest } from './pending-requests.ts';
+
+const maxSummary = 200;
+
+/** The person sees in the chat that a step did not run, whatever the agent goes on to say. */
+export function postBlockedLine(
+  services: Services,
+  step: Pick<GateRequest, 'agentId' | 'agentName' | 'summary' | 'chatId'>,
+  reason: string,
+): void {
+  const { agentId, chatId } = step;
+  if (!chatId) return;
+  const summary = brief(services.security.redact(step.summary), maxSummary);
+  const text = `Blocked: ${agentName(services, step)} – "${summary}" did not run (${reason}).`;
+  const post = () => services.chats.status(chatId, { type: 'note', text, details: { blocked: true, agentId } });
+  guarded(services.log, 'blocked line not posted', post, { chatId });
+}
+
+/** For a request on which no step waits any more. */
+export function wakeAsker(
+  { wakes, log }: Services,
+  { id, agentId, chatId, taskId }: SecurityRequest,
+  note: string,
+  after: 'answer' | 'settings',
+): void {
+  const origin = chatId || taskId ? undefined : securityOrigin;
+  const wake = () =>
+    wakes.wake({
+      agentId,
+      reason: 'answer',
+      note,
+      coalesceKey: `security:${id}`,
+      conversationId: chatId,
+      taskId,
+      origin,
+    });
+  guarded(log, `security ${after} wake not queued`, wake, { id });
+}

@@ -1,0 +1,30 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { SecretInfo } from '../../../../common/records/secret.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entries.ts';
+
+const maxShownDescription = 600;
+
+/** An entry as `secrets.list` shows it. `members` are the secret itself, or the fields of the group to show. */
+export function catalogRecord(entry: SecretEntry, members: readonly SecretInfo[]) {
+  const { id, label, description = '', kind, route, tags, source, lastUsedAt, uses } = entry;
+  const isLong = description.length > maxShownDescription;
+  return dropUndefined({
+    id,
+    name: label,
+    description: isLong ? `${firstChars(description, maxShownDescription)} …` : description || undefined,
+    kind,
+    route,
+    tags,
+    savedFrom: source,
+    ...(entry.fields ? { fields: members.map(fieldRecord) } : { handle: secretHandle(id), hint: members[0]?.hint }),
+    lastUsed: lastUsedAt === undefined ? undefined : new Date(lastUsedAt).toISOString(),
+    used: uses || undefined,
+  });
+}
+
+function fieldRecord({ field, id, kind, hint }: SecretInfo) {
+  const codeHint = `fills the current ${Number.parseInt(hint ?? '', 10) || 6}-digit code`;
+  return dropUndefined({ field, handle: secretHandle(id), kind, hint: kind === 'totp' ? codeHint : hint });
+}

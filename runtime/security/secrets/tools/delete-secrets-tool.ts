@@ -1,0 +1,45 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import { ownedSecretEntries } from '../export/owned-entries.ts';
+import { secretFields } from './secret-fields.ts';
+import { secretName } from './secret-names.ts';
+
+export const deleteSecretsTool = defineTool({
+  name: 'secrets.delete',
+  description:
+    "Deletes catalog entries by id, by route, or all of them, on linked PCs too. The app's own working credentials go only when named by id.",
+  fields: {
+    ids: secretFields.ids.about("A login or card id: all its fields; a field handle's id: that field."),
+    route: secretFields.routeFilter,
+    all: is.boolean.schema({ enum: [true] }).maybe(),
+  },
+  category: 'delete',
+  needs: { gate: 'accounts' },
+  describe({ ids, route }) {
+    const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
+    const summary = `Delete ${ids?.length ? countOf(ids.length, 'secret') : unnamed} from the catalog`;
+    return { summary, reversible: false, external: false };
+  },
+  run({ ids = [], route, all }, { services }) {
+    const { secrets } = services;
+    if (ids.length === 0 && !route?.trim() && !all) throwBadRequest('Name the entries: ids, a route, or all: true.');
+    const groups = new Map(secrets.groups().map(({ id, label }) => [id, label]));
+    const names = new Map([...secrets.list().map((secret) => [secret.id, secretName(secret)] as const), ...groups]);
+    const wanted = [...new Set(ids.length > 0 ? ids : ownedSecretEntries(services, route).map(({ id }) => id))];
+    const found = wanted.filter((id) => names.has(id));
+    for (const id of found) {
+      if (groups.has(id)) secrets.removeGroup(id);
+      else secrets.remove(id);
+    }
+    return dropUndefined({
+      ok: true,
+      count: found.length,
+      removed: found.map((id) => names.get(id)),
+      notFound: found.length < wanted.length ? wanted.filter((id) => !names.has(id)) : undefined,
+      note: found.length > 0 ? "The CEO's linked PCs remove them too (device sync)." : 'Nothing was removed.',
+    });
+  },
+});

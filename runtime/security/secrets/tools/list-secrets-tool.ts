@@ -1,0 +1,85 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import type { SecretInfo, SecretKind } from '../../../../common/records/secret.ts';
+import { secretKinds } from '../../../../common/records/secret.ts';
+import { matchSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
+import { secretHandleNote } from '../../../org/agent-texts/secrets/secret-lines.ts';
+import type { Services } from '../../../services.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import { secretsFolder } from '../secret-files.ts';
+import { siteMatchScore, webHost } from '../sites.ts';
+import { catalogRecord } from './catalog-record.ts';
+import { secretFields } from './secret-fields.ts';
+
+const maxShown = 20;
+
+const note = `Values stay hidden. ${secretHandleNote} Every secret works everywhere and at any length (any site, command or host, cards and CVCs included); savedFrom only says where an entry came from, and tags are notes. A login or card has one handle per field, and a 2FA field fills the current one-time code. What a command or request returns has the values it received masked, and values stay out of my notes, memory, rules, files and messages. Each route is a file "<route>.md" in the folder named here, where I edit a name, description or tags.`;
+
+export const listSecretsTool = defineTool({
+  name: 'secrets.list',
+  description: `Lists the secrets catalog with id, name, description, kind, route, handle and how often each was used – the ones in use first, at most 20. ${secretHandleNote} I find a site's one-time code handle with host and kind totp. Logins and cards have a handle per field.`,
+  fields: {
+    query: is.text(100).maybe().about('Words of name, id, description, tags or source; the best fit first.'),
+    route: secretFields.routeFilter,
+    host: filledText(512)
+      .maybe()
+      .about('Filter by saved web host or site (not a permission). Use the host of the verified sign-in page.'),
+    kind: is
+      .oneOf(secretKinds)
+      .maybe()
+      .about(
+        'Only entries or fields of this kind. Use totp for an authenticator code, input-sequence for a recorded pattern or keypad input.',
+      ),
+  },
+  category: 'read',
+  needs: {},
+  describe: () => reversibleEffect('List the secrets catalog'),
+  run(args, { services }) {
+    const [route, query] = [args.route?.trim().toLowerCase(), args.query?.trim() ?? ''];
+    const host = args.host && (webHost(args.host) ?? throwBadRequest('Give a web host or an HTTP(S) URL.'));
+    const members = membersByEntry(services, args.kind);
+    const staying = matchSecrets(services, query)
+      .map((match) => ({ ...match, site: host ? siteMatchScore(host, match.entry.source ?? '') : 0 }))
+      .filter(({ entry, site }) => (!host || site > 0) && (!args.kind || members.has(entry.id)));
+
+    const inRoute = staying.filter(({ entry }) => !route || entry.route === route);
+    const mostHeld = inRoute.reduce((most, { held }) => Math.max(most, held), 0);
+    const others = staying.filter(
+      ({ entry, exact, held }) => route && query && entry.route !== route && (exact || held >= mostHeld),
+    );
+    const fitting = [...inRoute, ...others].sort(
+      (a, b) => b.site - a.site || Number(b.exact) - Number(a.exact) || b.held - a.held,
+    );
+
+    const found =
+      inRoute.length > 0
+        ? 'Entries of other routes that hold as many of the words are here too; each shows its route.'
+        : `None in route ${route}; these are in other routes.`;
+    const rest = fitting.length - maxShown;
+    const more = query
+      ? `${rest} more fit; more words or a route narrow it.`
+      : `${rest} more are in the catalog; words or a route find them.`;
+    return dropUndefined({
+      found: others.length > 0 ? found : undefined,
+      more: rest > 0 ? more : undefined,
+      note,
+      folder: secretsFolder(services),
+      count: fitting.length,
+      secrets: fitting.slice(0, maxShown).map(({ entry }) => catalogRecord(entry, members.get(entry.id) ?? [])),
+    });
+  },
+});
+
+/** The secrets of this kind, under their group's id or their own. */
+function membersByEntry({ secrets }: Services, kind: SecretKind | undefined): Map<string, SecretInfo[]> {
+  const members = new Map<string, SecretInfo[]>();
+  for (const secret of secrets.list()) {
+    if (kind && (secret.kind !== kind || secret.unreadable)) continue;
+    const id = secret.group?.id ?? secret.id;
+    members.set(id, [...(members.get(id) ?? []), secret]);
+  }
+  return members;
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../../common/json.ts';
+import { secretsCompany } from './secrets.test-support.ts';
+
+test('a saved value is in no id, journal or message, and is stored once', async () => {
+  const { services, json, call, say, conversationId, everything } = await secretsCompany();
+  const value = 'correct-horse-9';
+  const words = { name: `Door ${value}`, description: `It is ${value}`, id: value, source: value, value };
+  const saved = await json('secrets.save', words);
+  expect(saved.handle).toBe('secret://sec_door');
+  expect(everything()).not.toContain(value);
+
+  const line = await say(conversationId, `use ${value} please`);
+  const again = await json('secrets.save', { name: 'Other', description: 'x', value, seq: line.seq });
+  expect(again).toMatchObject({ handle: saved.handle, message: `Message #${line.seq} shows the handle now.` });
+  expect(services.chats.message(line.id)?.body).toBe('use secret://sec_door please');
+  expect((await call('secrets.save', { ...words, value: saved.handle })).isError).toBe(true);
+});
+
+test('the list finds by host, kind and words, also beyond the route asked for', async () => {
+  const { services, json } = await secretsCompany();
+  const made = await json('secrets.generate', { source: 'shop.example', username: 'dana', description: 'Orders' });
+  await services.secrets.saveGroup({
+    id: made.group,
+    fields: [{ field: 'totp', kind: 'totp', value: 'JBSWY3DPEHPK3PXP' }],
+  });
+  await json('secrets.save', { name: 'Api', description: 'x', value: 'abcdefgh1234', source: 'api.shop.example' });
+  const names = async (args: JsonObject) =>
+    (await json('secrets.list', args)).secrets.map(({ name }: JsonObject) => name);
+  expect(await names({ host: 'api.shop.example' })).toEqual(['Api', 'Ben · shop.example']);
+  expect(await names({ host: 'shop.example.evil.test' })).toEqual([]);
+  expect((await json('secrets.list', { kind: 'totp' })).secrets).toMatchObject([
+    { fields: [{ field: 'totp', hint: 'fills the current 6-digit code' }] },
+  ]);
+  expect((await json('secrets.list', { route: 'keys', query: 'orders' })).found).toMatch(/^None in route keys/);
+});
+
+test("deleting all spares the app's own credentials, and a blank route deletes nothing", async () => {
+  const { services, json, call } = await secretsCompany();
+  const id = 'feedback-receiver-key';
+  await services.secrets.save({ id, label: 'Own', kind: 'token', value: 'the-apps-own-key' });
+  await json('secrets.generate', { name: 'Shop', username: 'dana' });
+  expect((await call('secrets.delete', { route: ' ' })).isError).toBe(true);
+  expect((await json('secrets.delete', { all: true })).removed).toEqual(['Shop']);
+  expect(await json('secrets.delete', { ids: [id, 'none'] })).toMatchObject({ removed: ['Own'], notFound: ['none'] });
+});

@@ -1,0 +1,53 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { readObject } from '../../../../common/fields/params.ts';
+import { secretHandle, secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { maskSecrets } from '../masking/mask-secrets.ts';
+
+/** The field for variables or headers, whose values may hold handles. */
+export const textsByName = is.field({ type: 'object', additionalProperties: { type: 'string' } }, (params, key) =>
+  Object.fromEntries(Object.entries(readObject(params, key)).map(([name, value]) => [name, String(value)])),
+);
+
+export interface UsedSecrets {
+  count: number;
+  /** The text with the values in place of the handles. */
+  fill(text: string): string;
+  isIn(bytes: Buffer): boolean;
+  /** For whatever comes back. It also knows short values and one-time codes, which the vault's own masking does not. */
+  mask(text: string): string;
+}
+
+/** Takes the values of the handles in these texts from the vault. `place` is the host or program they go to. */
+export async function useSecrets(
+  { services, agent }: ToolContext,
+  texts: readonly string[],
+  place?: string,
+): Promise<UsedSecrets> {
+  const ids = secretHandleIds(texts.join('\n'));
+  const listed = ids.length > 0 ? services.secrets.list() : [];
+  const missing = ids.find((id) => !listed.some((secret) => secret.id === id));
+  if (missing)
+    throw new OstrelError('forbidden', `${secretHandle(missing)} is not in the secrets catalog (secrets.list).`);
+  const values = new Map<string, string>();
+  for (const id of ids) values.set(id, await services.secrets.use(id, agent.id, place));
+  return {
+    count: values.size,
+    fill: (text) => text.replace(/secret:\/\/([\w-]{1,128})/g, (_, id: string) => values.get(id) ?? ''),
+    isIn: (bytes) => [...values.values()].some((value) => value !== '' && bytes.includes(value)),
+    mask: (text) => maskSecrets(text, values),
+  };
+}
+
+/** Tells the person which stored secrets a step would use. */
+export function withSecretNames(
+  { services }: ToolContext,
+  summary: string,
+  texts: readonly string[],
+  how: string,
+): string {
+  const names = secretHandleIds(texts.join('\n')).map((id) => `"${services.secrets.find(id)?.row.label ?? id}"`);
+  if (names.length === 0) return summary;
+  return `${summary} (with the stored ${names.length > 1 ? 'secrets' : 'secret'} ${names.join(', ')} ${how})`;
+}

@@ -1,0 +1,202 @@
+import { expect, test, vi } from 'vitest';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { testScheduler } from '../../../tests/support/test-scheduler.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+import { DueSchedules } from './due-schedules.ts';
+import { rearmSchedules } from './rearm-schedules.ts';
+import { ScheduleStore } from './schedule-store.ts';
+
+const hourly = { everyMs: hourMs };
+
+test('a reminder comes back on its task while that exists, else in its chat', async () => {
+  const { db, clock, timers, remind, woken, chatId } = await testScheduler();
+  new TasksRepo(db).insert(sampleTask('task'));
+  const once = remind({ at: clock.now() + dayMs, tz: 'Asia/Tokyo' }, { conversationId: chatId, taskId: 'task' });
+  remind({ everyMs: 2 * dayMs }, { conversationId: chatId, taskId: 'gone', payload: { note: 'Water' } });
+  await timers.pass(2 * dayMs);
+  expect(woken[0]).toMatchObject({
+    reason: 'schedule',
+    taskId: 'task',
+    origin: { source: `schedule:${once.id}`, label: 'Reminder' },
+    note: 'I am awake again – at Mon 2 Mar 18:00 I set this note for Tue 3 Mar 18:00: Look',
+  });
+  expect(woken.map(({ conversationId }) => conversationId)).toEqual([undefined, chatId]);
+  expect(woken[1]?.note).toBe('Water');
+});
+
+test('the person’s messages wait a minute after a start, a sleep or a clock jump; an agent’s do not', async () => {
+  const { clock, timers, host, log, post, posted, agentId, chats, chatId } = await testScheduler();
+  const payload = { body: 'Good morning', priority: 'important', ultra: true } as const;
+  const delays = async (dueInMs: number, befall: () => void) => {
+    const at = clock.now() + dueInMs;
+    for (const ownerId of [agentId, 'human']) post({ at }, { ownerId, payload });
+    befall();
+    await timers.pass(hourMs);
+    return posted().flatMap(({ meta, createdAt }) => (meta.plannedAt === at ? createdAt - at : []));
+  };
+  const sleep = () => {
+    clock.advance(5000);
+    host.emitPower('resume');
+  };
+  expect(await delays(0, () => {})).toEqual([0, 60_000]);
+  expect(await delays(1000, () => {})).toEqual([0, 0]);
+  expect(await delays(1000, sleep)).toEqual([4000, 64_000]);
+  expect(await delays(1000, () => clock.advance(300_000))).toEqual([300_000, 360_000]);
+  clock.advance(-dayMs);
+  expect(await delays(61_000, () => {})).toEqual([0, 0]);
+
+  expect(log.entries.filter(({ message }) => message.includes('clock jump'))).toMatchObject([
+    { fields: { driftMs: 300_000 } },
+  ]);
+  expect(
+    posted()
+      .slice(0, 2)
+      .map(({ authorKind, meta }) => [authorKind, meta.ultra]),
+  ).toEqual([
+    ['agent', undefined],
+    ['human', true],
+  ]);
+  expect(posted()[1]).toMatchObject({ body: 'Good morning', priority: 'important' });
+  expect(chats.messages(chatId).map(({ body }) => body)).toContain('Scheduled · Hello');
+});
+
+test('an archived agent neither posts nor is reminded, and goes on when it is restored', async () => {
+  const { org, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  org.create({ name: 'Ben', createdBy: 'human' });
+  post(hourly, { ownerId: agentId });
+  remind(hourly);
+  org.archive(agentId);
+  await timers.pass(3 * hourMs);
+  expect([posted(), woken]).toEqual([[], []]);
+  org.restore(agentId);
+  await timers.pass(hourMs);
+  expect([posted().length, woken.length]).toEqual([1, 1]);
+});
+
+test('replays at most fifty times and remembers the last thirty', async () => {
+  const { scheduler, clock, db, remind } = await testScheduler();
+  const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });
+  clock.advance(60 * hourMs);
+  scheduler.tick('manual');
+  const { runs, recentRuns } = scheduler.get(id)!;
+  expect([runs, db.get('SELECT COUNT(*) AS n FROM schedule_runs')]).toEqual([50, { n: 30 }]);
+  expect(recentRuns?.[0]).toMatchObject({ plannedAt: nextAt! + 50 * hourMs, reason: 'Catch-up limit reached' });
+  scheduler.remove(id);
+  expect(db.all('SELECT * FROM schedule_runs')).toEqual([]);
+});
+
+test('what goes wrong with one schedule is written down and spares the others', async () => {
+  const { scheduler, timers, db, chats, log, chatId, post, remind } = await testScheduler();
+
+  const schedules = [
+    post(hourly),
+    post(hourly, { conversationId: 'ch_gone0001' }),
+    post(hourly, { ownerId: 'ag_stranger' }),
+    remind(hourly),
+    remind(hourly),
+    remind(hourly),
+  ];
+  const [sentElsewhere, , , broken, persons] = schedules;
+  const meta = { scheduleId: sentElsewhere!.id, plannedAt: sentElsewhere!.nextAt };
+  chats.send({ conversationId: chatId, authorId: 'human', body: 'Hello', meta });
+  db.run('UPDATE schedules SET spec = ? WHERE id = ?', ['{"cron":"never"}', broken!.id]);
+  db.run("UPDATE schedules SET owner_id = 'human' WHERE id = ?", [persons!.id]);
+  log.entries.length = 0;
+
+  await timers.pass(hourMs);
+  const outcomes = schedules.map(({ id }) => scheduler.get(id)!);
+  expect(outcomes.map(({ active, recentRuns }) => [active, recentRuns?.[0]?.status, recentRuns?.[0]?.reason])).toEqual([
+    [true, 'skipped', 'Already sent on another PC'],
+    [false, 'skipped', 'chat removed'],
+    [true, 'failed', 'Could not send the message'],
+    [false, 'failed', 'Invalid schedule rule'],
+    [false, 'skipped', 'reminders belong to agents'],
+    [true, 'wake-queued', undefined],
+  ]);
+  expect(log.problems()).toEqual(['schedule fire failed', 'schedule fire failed']);
+});
+
+test('a planned time that cannot be written is tried again in a while, not lost and not in a spin', async () => {
+  const { timers, db, log, remind, woken } = await testScheduler();
+  remind(hourly);
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON schedules BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  await timers.pass(hourMs + 12_000);
+  db.exec('DROP TRIGGER full');
+  await timers.pass(minuteMs);
+  expect([log.problems().length, woken.length]).toEqual([3, 1]);
+});
+
+test('of two passes that read the same planned time, one carries it out', async () => {
+  const { services, scheduler, clock, db, remind } = await testScheduler();
+  const { id } = remind(hourly);
+  clock.advance(hourMs);
+  const store = new ScheduleStore(db);
+  vi.spyOn(store, 'due').mockReturnValue(store.due(clock.now()));
+  scheduler.tick('manual');
+  new DueSchedules(services, store, { graceMs: 0, maxCatchUp: 1 }).fireDue(clock.now(), 'all');
+  expect(scheduler.get(id)).toMatchObject({ runs: 1, recentRuns: [{ status: 'wake-queued' }] });
+});
+
+test('announces due wakes in one call, later ones at their time, and at a start those left over', async () => {
+  const { scheduler, wakes, clock, timers } = await testScheduler();
+  const calls: string[][] = [];
+  scheduler.onDueWakes((agentIds) => calls.push(agentIds));
+  for (const agentId of ['b', 'a', 'b']) wakes.wake({ agentId, reason: 'manual' });
+  wakes.wake({ agentId: 'c', reason: 'retry', dueAt: clock.now() + 500 });
+  await timers.pass(499);
+  expect(calls).toEqual([['b', 'a']]);
+  await timers.pass(1);
+
+  await scheduler.stop();
+  wakes.wake({ agentId: 'd', reason: 'manual' });
+  await timers.pass(1000);
+  expect([calls.length, timers.pending.size]).toEqual([2, 0]);
+  scheduler.start();
+  await timers.pass(0);
+  expect(calls).toEqual([['b', 'a'], ['c'], ['d']]);
+});
+
+test('a job never overlaps itself, counts from the end of its run and outlives a failure', async () => {
+  const { scheduler, clock, timers, log } = await testScheduler({}, 0);
+  const starts: number[] = [];
+  const remove = scheduler.every(100, 50, () => {
+    starts.push(clock.now());
+    return new Promise((_, reject) => timers.set(() => reject(new Error('Broken.')), 250));
+  });
+  await timers.pass(700);
+  remove();
+  await timers.pass(1000);
+  expect([starts, log.problems()[0]]).toEqual([[50, 400], 'scheduler: job failed']);
+});
+
+test('refuses what cannot be scheduled, and an agent’s schedule beyond its limit', async () => {
+  const { scheduler, post, remind, clock } = await testScheduler({ maxAgentSchedules: 1 });
+  expect(() => remind({ everyMs: 1000 })).toThrow('"everyMs" must be at least 60000 ms.');
+  expect(() => post(hourly, { conversationId: undefined })).toThrow('is posted in a chat');
+  expect(() => remind(hourly, { ownerId: 'human' })).toThrow('Reminders belong to agents');
+  expect(remind({ ...hourly, until: clock.now() }, { title: ' ' })).toMatchObject({ active: false, title: 'reminder' });
+
+  const first = remind(hourly);
+  expect(() => remind(hourly)).toThrow('Too many active schedules for this agent.');
+  scheduler.update(first.id, { active: false });
+  for (const create of [remind, post, post]) expect(create(hourly).active).toBe(true);
+});
+
+test('only schedules whose owner runs on this PC keep a planned time, and none is replayed', async () => {
+  const { services, timers, agentId, remind, post, woken, posted } = await testScheduler();
+  remind(hourly);
+  post(hourly);
+  const laptop = services.pcs.store.upsert(testDevice('a-laptop', { status: 'online' }));
+  services.org.update(agentId, { deviceId: laptop.id });
+  rearmSchedules(services);
+  await timers.pass(2.5 * hourMs);
+  expect([woken, posted()]).toEqual([[], []]);
+
+  services.org.update(agentId, { deviceId: null });
+  services.pcs.store.seen(laptop.id, 'offline', 1);
+  rearmSchedules(services);
+  await timers.pass(2.5 * hourMs);
+  expect([woken.filter(({ reason }) => reason === 'schedule').length, posted().length]).toEqual([3, 3]);
+});

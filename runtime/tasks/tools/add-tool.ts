@@ -1,0 +1,135 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { isHumanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { asObject, trimmed } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { lookUp } from '../../org/agent-texts/look-up.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
+import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
+import type { Services } from '../../services.ts';
+import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { postAskLine } from '../asks/post-ask-line.ts';
+import { possibleDuplicate } from '../similar/possible-duplicate.ts';
+import type { NewTask } from '../work/changes/new-task.ts';
+import { teamWord } from '../work/giving/work-target.ts';
+import type { AddArgs } from './add-fields.ts';
+import { addFields } from './add-fields.ts';
+import { findTask, questTarget } from './find-task.ts';
+import { checklistFrom, handOverPoints } from './hand-over-points.ts';
+import { openTodosBeside, personTimeCheck } from './person-time-check.ts';
+import { askedPerson, readAsk } from './read-ask.ts';
+import { checkDoneWhen, readOwner } from './read-owner.ts';
+import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
+import { readWait } from './read-wait.ts';
+import { priorityNumber } from './task-fields.ts';
+import { taskResult } from './task-result.ts';
+
+const linesRead = 200;
+
+export const addTaskTool = defineTool({
+  name: 'tasks.add',
+  description:
+    'Puts a to-do into a quest, for me, a colleague or the person, with a time when it has one. A goal with several steps gets its own quest (quest: "new"). What the person does stays theirs, and I hand them only what I could not do myself. An ask answered with questions is unfinished: its to-do waits on the person.',
+  fields: addFields,
+  category: 'think',
+  needs: {},
+  describe({ title, again, quest, for: owner }, context) {
+    const verb = again ? 'Run again' : quest === 'new' ? 'Start quest' : 'Add to-do';
+    return reversibleEffect(`${verb} ${quoted(title, 80)}${owner ? ` for ${owner}` : ''}`, contextChatId(context));
+  },
+  async run(args, context) {
+    if (!args.again?.trim()) return addTask(context, args);
+    const old = findTask(context, args.again);
+    const task = await context.services.tasks.runAgain(old.id, context.agent.id, { title: args.title });
+    return taskResult(context, task.id, { again: old.id });
+  },
+});
+
+async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject> {
+  const { services, agent } = context;
+  const { minutes, doneWhen, waiting, until, plan, effort } = args;
+  const title = args.title.trim();
+  const isNewQuest = args.quest?.trim() === 'new';
+  if (isNewQuest && (args.at?.trim() || minutes !== undefined)) refuseQuestTime();
+  const time = readTime(context, 'at', args.at);
+  if (until?.trim() && waiting === undefined) throwBadRequest('until needs a waiting line.');
+  const wait = waiting === undefined ? undefined : readWait(context, waiting, until);
+  const written = args.notes?.trim() ?? '';
+  const { widget, notes } = args.ask ? readAsk(args.ask, title, written) : { widget: undefined, notes: written };
+  const owner = widget && !args.for?.trim() ? askedPerson(context, widget) : readOwner(context, args.for);
+  if (widget && !isHumanId(owner)) throwBadRequest('An ask is how a person answers: for names a person.');
+  const questId = isNewQuest ? undefined : questTarget(context, args.quest);
+
+  const isSame = (todo: Task) =>
+    todo.createdBy === agent.id &&
+    todo.title.toLowerCase() === title.toLowerCase() &&
+    todo.widget?.type === widget?.type;
+  const same = isHumanId(owner) && !isNewQuest && openTodosBeside(services, owner, questId).find(isSame);
+  if (same) return taskResult(context, same.id, { already: true });
+
+  if (time) personTimeCheck(context, { owner, at: time.at, questId });
+  if (time?.dayOnly && minutes !== undefined) refuseDayLength();
+  checkDoneWhen(context, owner, doneWhen);
+  const dependsOn = args.after?.map((id) => findTask(context, id).id);
+
+  const { askingLine, asker } = whoAsked(context);
+  const route = effort && owner !== agent.id ? { effort } : undefined;
+  const input: NewTask = {
+    conversationId: currentToolChat(context),
+    origin: context.origin,
+    kind: isNewQuest ? 'quest' : 'todo',
+    title,
+    notes,
+    doneWhen: doneWhen?.trim() || undefined,
+    parentId: questId,
+    dependsOn,
+    widget,
+    waitingOn: wait?.waitingOn,
+    checklist: plan && checklistFrom(plan),
+    at: time?.at,
+    minutes,
+    createdBy: agent.id,
+    priority: priorityNumber(args.priority),
+    assignedBy: asker,
+  };
+  const task = await services.tasks.createTo(input, owner, { route });
+  if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
+  if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
+    quoteIntoTaskRoom(services, task.id, askingLine);
+  return taskResult(context, task.id, {
+    room: widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
+    followUp: wait?.followUp,
+    notHandedOver: await handOverPoints(context, task.id, plan),
+    similar: similarLine(services, task.id),
+  });
+}
+
+/** The person's last line in the turn's chat. In a task's room, their request may stand as a quote only. */
+function whoAsked(context: ToolContext): { askingLine?: Message; asker?: string } {
+  const chatId = currentToolChat(context);
+  const lines = chatId ? context.services.chats.messages(chatId, { limit: linesRead }) : [];
+  const askingLine = lines.findLast(({ authorKind, kind }) => authorKind === 'human' && kind === 'text');
+  if (askingLine) return { askingLine, asker: askingLine.authorId };
+  const quotes = lines.map(({ meta }) => asObject(meta.status?.details?.quote)?.authorId);
+  return { asker: quotes.map(trimmed).findLast(isHumanId) };
+}
+
+/** The to-dos of a quest share its room, where one request is quoted once. */
+function standsInRoom({ chats }: Services, line: Message, roomId: string): boolean {
+  const quotesIt = ({ meta }: Message) => asObject(meta.status?.details?.quote)?.messageId === line.id;
+  return line.conversationId === roomId || chats.messages(roomId, { limit: linesRead }).some(quotesIt);
+}
+
+function similarLine(services: Services, taskId: string): string | undefined {
+  const similar = lookUp(services, () => possibleDuplicate(services, services.tasks.require(taskId)));
+  if (!similar) return undefined;
+  const owner = similar.assigneeId ? memberDisplayName(services, similar.assigneeId) : 'unassigned';
+  return `Similar open: ${similar.id} ‘${brief(similar.title, 120)}’ (${owner}). Consider adding a checklist point there if it is the same work.`;
+}

@@ -1,0 +1,40 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+
+const maxNamed = 5;
+
+export function findTask(context: ToolContext, given: string | undefined): TaskView {
+  const id = given?.trim();
+  const task = id && context.services.tasks.get(id);
+  if (task) return task;
+  const missing = id
+    ? `No quest or to-do "${id}" for me.`
+    : 'This turn is about no quest or to-do of its own, so I name one by its id.';
+  throw new OstrelError('not_found', `${missing} ${openWorkLine(context)}`);
+}
+
+/** The task a turn is about. A line in an ordinary chat may be about anything, so a turn that it began has none. */
+export function turnTask(context: ToolContext): Task | undefined {
+  const { tasks, runs } = context.services;
+  const task = context.taskId ? tasks.repo.get(context.taskId) : undefined;
+  if (!task) return undefined;
+  const room = context.conversationId ? tasks.repo.get(context.conversationId) : undefined;
+  const counts = room ? rootTaskId(room) === rootTaskId(task) : runs.get(context.runId)?.trigger !== 'message';
+  return counts ? task : undefined;
+}
+
+/** The id of the quest that a to-do goes into. */
+export function questTarget(context: ToolContext, given: string | undefined): string | undefined {
+  if (given?.trim() === 'none') return undefined;
+  const task = given?.trim() ? findTask(context, given) : turnTask(context);
+  return task && rootTaskId(task);
+}
+
+function openWorkLine({ services, agent }: ToolContext): string {
+  const open = services.tasks.repo.openFor(agent.id).slice(0, maxNamed);
+  if (open.length === 0) return 'I have nothing open (tasks.list shows the work).';
+  return `My open work: ${open.map(({ id, title }) => `${id} ${quoted(title, 60)}`).join(', ')} (tasks.list has all).`;
+}

@@ -1,0 +1,118 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
+import { nextReminder, questLine } from '../../org/agent-texts/tasks/quest-line.ts';
+import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
+import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
+import { isOpenTask, planProgress, taskAgeText, taskStatusText } from '../../org/agent-texts/tasks/task-words.ts';
+import { asLines, dotted, joined, section } from '../../org/agent-texts/wording.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { similarOpenWork } from '../similar/similar-open-work.ts';
+import { ownQuestIds } from '../store/own-work.ts';
+import { holderOf, teamWord } from '../work/giving/work-target.ts';
+import { findTask } from './find-task.ts';
+import { readOwner } from './read-owner.ts';
+import { taskCardView } from './task-card-view.ts';
+
+const endedDays = 14;
+const maxEnded = 50;
+const maxFound = 10;
+const maxOpen = 500;
+const maxOther = 30;
+
+export const listTasksTool = defineTool({
+  name: 'tasks.list',
+  description:
+    'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
+  fields: {
+    id: is.text().maybe().about('One quest or to-do, whole.'),
+    who: is.text().maybe().about('"me" (default), a colleague or a person by name or id, "person", or "all".'),
+    search: is.text(2000).maybe().about('Words, a line or a title, whose open work I want to find.'),
+    done: is.boolean.maybe().about(`What ended in the last ${endedDays} days.`),
+    given: is.boolean.maybe().about('What I gave away that is still open.'),
+  },
+  category: 'read',
+  needs: {},
+  describe: ({ id, given }) =>
+    reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),
+  run({ id, who, search = '', done, given }, context) {
+    if (id?.trim()) return taskCardView(context, findTask(context, id));
+    const { services, agent } = context;
+    const reader = taskReader(services, agent.id, personZone(services));
+    if (given) return workLines(services, reader, givenAway(context)) || 'I gave away nothing that is still open.';
+
+    const words = search.trim();
+    const whose = who?.trim() || (words ? 'all' : 'me');
+    const heldBy = whose.toLowerCase() === 'all' ? undefined : readOwner(context, whose);
+    if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
+    if (done) return endedWork(services, reader, heldBy, words) || 'Nothing ended in that time.';
+    if (words)
+      return workLines(services, reader, foundWork(services, heldBy, words)) || 'No open work fits these words.';
+    if (whose.toLowerCase() === 'me') return myQuestsSection(services, agent.id, reader.zone, true);
+    return openWork(services, reader, heldBy) || 'Nothing open there.';
+  },
+});
+
+function givenAway({ services, agent }: ToolContext): TaskView[] {
+  const ownQuests = new Set(ownQuestIds(services.db, agent.id));
+  const given = services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen });
+  return given.filter((task) => !ownQuests.has(rootTaskId(task)));
+}
+
+function foundWork(services: Services, heldBy: string | undefined, words: string): TaskView[] {
+  const found = similarOpenWork(services, words, maxFound, (work) => heldBy !== undefined && holderOf(work) !== heldBy);
+  return found.flatMap(({ id }) => services.tasks.get(id) ?? []);
+}
+
+function endedWork({ tasks, clock }: Services, reader: TaskReader, heldBy: string | undefined, search: string): string {
+  const completedSince = clock.now() - endedDays * dayMs;
+  const ended = tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded });
+  return asLines(
+    ended.map((task) => {
+      const line = joined(' – ', [taskLine(task, reader, false), brief(task.result?.summary ?? '', 160)]);
+      return dotted([line, taskAgeText(task, reader)]);
+    }),
+  );
+}
+
+function openWork(services: Services, reader: TaskReader, heldBy: string | undefined): string {
+  const open = services.tasks.list({ heldBy, status: openStatuses, includeSteps: true, limit: maxOpen });
+  const isLoose = (task: TaskView) => !isQuest(task) && !task.parentId;
+  const questIds = new Set(open.filter((task) => !isLoose(task)).map(rootTaskId));
+  const quests = [...questIds].flatMap((id) => services.tasks.get(id) ?? []).filter(isOpenTask);
+  const other = open.filter(isLoose);
+  const otherLines = other.slice(0, maxOther).map((todo) => taskLine(todo, reader));
+  return asLines([
+    workLines(services, reader, quests),
+    section('Other:', otherLines),
+    other.length > maxOther && `(+${other.length - maxOther} more)`,
+  ]);
+}
+
+function workLines(services: Services, reader: TaskReader, work: TaskView[]): string {
+  return asLines(
+    work.map((task) =>
+      isQuest(task) ? questLine(task, reader, nextReminder(services, task), true) : taskLine(task, reader),
+    ),
+  );
+}
+
+function taskLine(task: Task, reader: TaskReader, withAge = true): string {
+  return `- ${dotted([
+    task.id,
+    holderOf(task) === reader.agentId ? 'me' : reader.ownerOf(task),
+    taskStatusText(task, reader),
+    brief(task.title, 120),
+    task.parentId && `in ${task.parentId}`,
+    withAge && taskAgeText(task, reader),
+    planProgress(task),
+  ])}`;
+}

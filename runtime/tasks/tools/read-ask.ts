@@ -1,0 +1,42 @@
+import { askHint } from '../../../common/blocks/ask-rules.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { trimmed } from '../../../common/json.ts';
+import { approveDetails, askWidgetFromTool } from '../../../common/tasks/asks/tool-widget.ts';
+import { joined } from '../../org/agent-texts/wording.ts';
+import { contextChatId } from '../../tools/chat-context.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { lastPersonAuthor } from '../asks/last-person-author.ts';
+
+export const askField = is
+  .object()
+  .schema({ properties: { type: { type: 'string' } }, required: ['type'] })
+  .maybe()
+  .about(
+    "How the person answers: an ask block (record, upload, choice, form, confirm, checklist, review or app) with its fields. It stands as my line in the task's room, notes above it; the answer comes back as their line there.",
+  );
+
+/** The widget of a new ask, and the notes that stand above it. */
+export function readAsk(ask: JsonObject, title: string, givenNotes: string): { widget: JsonObject; notes: string } {
+  const read = askWidgetFromTool(ask);
+  if (typeof read === 'string') throwBadRequest(read);
+  const widget = withText(read, title);
+  const notes = joined('\n\n', [givenNotes, approveDetails(ask)]);
+  const hint = askHint(widget, notes);
+  return hint ? throwBadRequest(hint) : { widget, notes };
+}
+
+function withText(widget: JsonObject, title: string): JsonObject {
+  const fill = (key: string) => (trimmed(widget[key]) ? widget : { ...widget, [key]: title });
+  if (widget.type === 'choice' || widget.type === 'review') return fill('question');
+  if (widget.type === 'confirm') return fill('instructions');
+  return trimmed(widget.instructions) === title ? widget : fill('title');
+}
+
+/** An ask goes to whoever of the people wrote last. */
+export function askedPerson(context: ToolContext, widget: JsonObject): string {
+  const chatId = contextChatId(context);
+  return (chatId && lastPersonAuthor(context.services, chatId, Number.MAX_SAFE_INTEGER, widget)) || humanId;
+}

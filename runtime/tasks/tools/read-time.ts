@@ -1,0 +1,33 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { todoTime } from '../schedules/timer-todos.ts';
+import { timeDescription } from './task-fields.ts';
+
+interface TaskTime {
+  at: number;
+  /** It names a day and no clock time. */
+  dayOnly: boolean;
+}
+
+/** Null clears the time. */
+export function readTime({ services }: ToolContext, field: string, given?: string): TaskTime | null | undefined {
+  if (given === undefined) return undefined;
+  const text = given.trim();
+  if (!text) return null;
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  const at =
+    todoTime(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${timeDescription}`);
+  const [phrase, second] = parseTimePhrases(text, now, zone);
+  return { at, dayOnly: !second && phrase?.allDay === true && phrase.at === at };
+}
+
+export function refuseQuestTime(): never {
+  throwBadRequest('A quest is a goal and holds no time; I put the time on the to-do it belongs to.');
+}
+
+export function refuseDayLength(): never {
+  throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
+}

@@ -1,0 +1,133 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
+import { is } from '../../../common/fields/is.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
+import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
+import { scheduleFromInput, weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
+import { catchUpModes } from '../../../common/schedules/schedule-spec.ts';
+import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
+import { brief, cutText } from '../../../common/text/cut-text.ts';
+import { asLines, dotted } from '../../org/agent-texts/wording.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { contextChatId } from '../../tools/chat-context.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { findTask, turnTask } from './find-task.ts';
+import { timeDescription } from './task-fields.ts';
+
+const repeatField = is
+  .record({
+    every: is.text().maybe().about('Interval: "30m", "2h", "1d", "2w".'),
+    times: is
+      .list(is.text(), maxClockTimes)
+      .schema({ minItems: 1 })
+      .maybe()
+      .about('Clock times each day, e.g. ["09:00", "18:00"].'),
+    days: is.list(is.oneOf(weekdayWords), 7).schema({ minItems: 1 }).maybe(),
+    window: is.record({ from: is.text(), to: is.text() }).maybe().about('Only between from and to.'),
+    cron: is.text().maybe().about('5-field cron, local time.'),
+    start: is.text().maybe().about('First run not before; default now.'),
+    until: is.text().maybe().about('Last day or time.'),
+    count: is.integer(1, 10_000).maybe().about('Runs in total.'),
+    ifMissed: is.oneOf(catchUpModes).maybe().about('After the PC was off: once (default), all or skip.'),
+  })
+  .about('One of every, times or cron; days, window, start, until, count narrow it.');
+
+const fields = {
+  text: filledText(4000).maybe().about('The note, in my words.'),
+  at: is.text().maybe().about(`Once, at this time. ${timeDescription}`),
+  repeat: repeatField.maybe(),
+  about: is
+    .text()
+    .maybe()
+    .about(
+      'The quest or to-do it is about, or "none"; default the one this turn is about when it began in its thread or from a note or wake on it.',
+    ),
+  list: is.boolean.maybe().about('My notes and posts that still run, and those of agents I manage.'),
+  all: is.boolean.maybe().about('With list: the paused and ended ones too.'),
+  cancel: is.text().maybe().about('The id of a note or post that ends.'),
+};
+
+export const remindTool = defineTool({
+  name: 'tasks.remind',
+  description:
+    'Sends me my own note at a time, once or repeating, in the words I want to read then. It arrives with the quest\'s open to-dos under it. To wait until a moment I set a note once and end my turn; the note wakes me. Every "later" I promise stands as a note before I end with <idle/>. A quest or standalone to-do left without a note is brought up the next morning (except standalone to-dos that are paused or waiting on another task).',
+  fields,
+  category: 'think',
+  needs: {},
+  refusedNow: ({ fromPc }) =>
+    fromPc ? 'My notes reach me only in my own company, on my own PC: I set them there.' : undefined,
+  describe: ({ list, cancel, text = '' }) =>
+    reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
+  run(args, context) {
+    if (args.list) return listNotes(context, args.all);
+    return args.cancel?.trim() ? cancelNote(context, args.cancel.trim()) : addNote(context, args);
+  },
+});
+
+function listNotes(context: ToolContext, all = false): string {
+  const notes = context.services.scheduler.list({ active: !all }).filter((note) => mayTouch(context, note));
+  return (
+    asLines(notes.map((note) => reminderLine(context, note))) || `No notes or posts${all ? '' : ' that still run'}.`
+  );
+}
+
+function cancelNote(context: ToolContext, id: string) {
+  const { scheduler } = context.services;
+  const note = scheduler.get(id) ?? throwBadRequest('No such note.');
+  if (!mayTouch(context, note)) throwBadRequest('This one belongs to someone I do not manage; it stays.');
+  scheduler.remove(id);
+  return { ok: true, cancelled: id };
+}
+
+function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
+  const { services, agent } = context;
+  const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
+  const once = at?.trim() || undefined;
+  if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
+  const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
+  if (typeof spec === 'string') throwBadRequest(spec);
+  const taskId = noteTaskId(context, about?.trim());
+  const {
+    id,
+    nextRuns = [],
+    ...made
+  } = services.scheduler.create({
+    ownerId: agent.id,
+    conversationId: contextChatId(context),
+    taskId,
+    kind: 'reminder',
+    title: cutText(note, 60),
+    spec,
+    payload: { note },
+  });
+  const next = nextRuns.map((time) => isoInZone(time, spec.tz));
+  return dropUndefined({ ok: true, noteId: id, rule: describeSchedule(made.spec), next, about: taskId });
+}
+
+/** When it is unclear whether the turn's task is meant, the agent is made to say. */
+function noteTaskId(context: ToolContext, about: string | undefined): string | undefined {
+  if (about === 'none' || (!about && !context.taskId)) return undefined;
+  return findTask(context, about || turnTask(context)?.id).id;
+}
+
+function mayTouch({ services, agent }: ToolContext, { ownerId }: Schedule): boolean {
+  return ownerId === agent.id || services.org.canManage(agent.id, ownerId);
+}
+
+function reminderLine({ services, agent }: ToolContext, note: Schedule): string {
+  const { id, kind, spec, active, nextAt, pausedBy, ownerId, taskId, payload, title } = note;
+  return `- ${dotted([
+    id,
+    kind === 'reminder' ? 'note' : 'post',
+    describeSchedule(spec),
+    active ? nextAt !== undefined && `next ${isoInZone(nextAt, spec.tz)}` : pausedBy ? 'paused' : 'ended',
+    ownerId !== agent.id && `of ${memberDisplayName(services, ownerId)}`,
+    taskId && `about ${taskId}`,
+    brief(payload.note ?? payload.body ?? title, 120),
+  ])}`;
+}

@@ -1,0 +1,71 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { joined } from '../../org/agent-texts/wording.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { refusedAfter } from '../../tools/tool-result.ts';
+import type { TaskPatch } from '../work/changes/task-patch.ts';
+import { holderOf, teamWord } from '../work/giving/work-target.ts';
+import { checkUpdate } from './check-update.ts';
+import { closeTask } from './close-task.ts';
+import { findTask, turnTask } from './find-task.ts';
+import { handOverPoints } from './hand-over-points.ts';
+import { taskResult } from './task-result.ts';
+import { updateFields } from './update-fields.ts';
+
+export const updateTaskTool = defineTool({
+  name: 'tasks.update',
+  description:
+    'Keeps a to-do or quest true: new words, a time, another owner, a wait, done or dropped. The person acts on what it says, so the moment it stops being true I change it, and I close it when it is done or no longer needed (a quest with everything in it).',
+  fields: updateFields,
+  category: 'think',
+  needs: {},
+  describe({ id: given, status }, context) {
+    const id = given ?? turnTask(context)?.id;
+    return reversibleEffect(
+      joined(' ', [status === 'done' ? 'Finish' : status === 'dropped' ? 'Drop' : 'Update', id]),
+      id,
+    );
+  },
+  async run(args, context) {
+    const task = findTask(context, args.id?.trim() || turnTask(context)?.id);
+    const { patch, newOwner, followUp } = checkUpdate(context, task, args);
+    const done: string[] = [];
+    try {
+      if (Object.keys(patch).length > 0) {
+        writePatch(context, task, patch);
+        done.push('changes saved');
+      }
+      const given = newOwner && (await giveOn(context, task, newOwner, args.effort));
+      if (newOwner) done.push('handed over');
+      const ending = isClosedStatus(args.status)
+        ? closeTask(context, task, args.status, args)
+        : { notHandedOver: await handOverPoints(context, task.id, args.plan) };
+      return taskResult(context, task.id, { followUp, ...ending, given });
+    } catch (error) {
+      if (done.length === 0) throw error;
+      return refusedAfter(done, errorText(error));
+    }
+  },
+});
+
+/** A to-do that takes another one in becomes a quest, but not for a move that is then refused. */
+function writePatch({ services: { db, tasks }, agent }: ToolContext, task: Task, patch: TaskPatch): void {
+  db.tx(() => {
+    const { parentId } = patch;
+    if (parentId && tasks.require(parentId).kind === 'todo') tasks.update(parentId, { kind: 'quest' }, agent.id);
+    tasks.update(task.id, patch, agent.id);
+  });
+}
+
+async function giveOn({ services, agent }: ToolContext, { id }: Task, to: string, effort: string | undefined) {
+  const { tasks } = services;
+  await tasks.give(id, to, agent.id, { effort });
+  if (to === teamWord) await tasks.placed(id, effort ? { effort } : undefined, agent.id);
+  const owner = holderOf(tasks.require(id));
+  if (owner === agent.id) return undefined;
+  return `${memberDisplayName(services, owner)} owns it now – it left my quests (a list further up in this session is older). I hear how it ends; tasks.list {given: true} shows it.`;
+}

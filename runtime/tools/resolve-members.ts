@@ -1,0 +1,102 @@
+// How a tool turns what an agent calls somebody into a member id.
+
+import { isExternalId } from '../../common/chats/external-ids.ts';
+import { throwBadRequest } from '../../common/errors.ts';
+import { humanId, isHumanId, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
+import { spaceInPersonScopes } from '../visibility/visible-agents.ts';
+import { memberIdProblem } from './chat-context.ts';
+import type { ToolContext } from './tool-context.ts';
+
+type NamingContext = Pick<ToolContext, 'services' | 'agent'>;
+
+interface Named {
+  id: string;
+  name: string;
+}
+
+const idLike = /^[a-z]{2,4}_(\S+)$/;
+const maxListed = 12;
+
+/** The ids, each once, or the first refusal. */
+export function resolveMemberIds(context: NamingContext, names: readonly string[]): string[] | { refused: string } {
+  const ids = new Set<string>();
+  for (const name of names) {
+    const id = resolveMemberId(context, name);
+    if (typeof id !== 'string') return id;
+    const refused = memberIdProblem(context, id);
+    if (refused) return { refused };
+    ids.add(id);
+  }
+  return [...ids];
+}
+
+/** The same for a call that ends with the refusal. */
+export function requireMemberIds(context: NamingContext, names: readonly string[]): string[] {
+  const ids = resolveMemberIds(context, names);
+  return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
+}
+
+function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
+  const name = given.trim();
+  if (name === humanId || name === ownerEntryId) return humanId;
+  if (isPersonId(name) || context.services.org.get(name)) return name;
+  const { agents, people, person } = nameableMembers(context);
+  const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
+  const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
+  const [first, second] = matches;
+  if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
+  return second
+    ? { refused: `"${name}" fits ${matches.slice(0, 5).map(label).join(', ')}: name one by id.` }
+    : first.id;
+}
+
+function whoCanBeNamed(context: NamingContext): string {
+  const { agents, people, person } = nameableMembers(context);
+  const others = [...agents, ...people].map(label);
+  return [
+    ...others.slice(0, maxListed),
+    ...(others.length > maxListed ? ['…'] : []),
+    ...person.slice(0, 1).map(label),
+  ].join(', ');
+}
+
+export function isAgentMemberId(id: string): boolean {
+  return !isHumanId(id) && id !== ownerEntryId && !isPersonId(id) && id !== systemId && !isExternalId(id);
+}
+
+/** Why these members cannot share a chat: a colleague works only with the agents of the spaces they were given. */
+export function spacesCheck({ services }: NamingContext, current: readonly string[], added: readonly string[]) {
+  const all = [...current, ...added];
+  const agents = all.flatMap((id) => services.org.get(id) ?? []);
+  for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
+    const outside = agents.find(
+      ({ id, spaceId }) =>
+        !(current.includes(id) && current.includes(colleague.id)) && !spaceInPersonScopes(colleague, spaceId),
+    );
+    if (outside)
+      return `${colleague.name} does not work with ${outside.name} (not in the spaces the person gave them).`;
+  }
+  return undefined;
+}
+
+function nameableMembers({ services }: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
+  const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
+  return {
+    agents: services.org.list(),
+    people: services.people.list().filter(({ id, status }) => isPersonId(id) && status !== 'revoked'),
+    person: ownNames.map((name) => ({ id: humanId, name })),
+  };
+}
+
+/** By the whole name, else by its first word. The person has several names and counts once. */
+function matchByName(members: Named[], given: string): Named[] {
+  const key = given.trim().toLowerCase();
+  const nameOf = ({ name }: Named) => name.trim().toLowerCase();
+  const whole = members.filter((member) => nameOf(member) === key);
+  const found = whole.length > 0 ? whole : members.filter((member) => nameOf(member).split(/\s/)[0] === key);
+  return found.filter(({ id }, index) => found.findIndex((other) => other.id === id) === index);
+}
+
+function label({ id, name }: Named): string {
+  return `${name} (${id})`;
+}

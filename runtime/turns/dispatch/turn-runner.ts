@@ -1,0 +1,67 @@
+import { availableParallelism } from 'node:os';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { agentActivityOf } from '../agent-activity.ts';
+import { reportToSplits } from '../end/report-to-splits.ts';
+import { RouteChooser } from '../route/route-chooser.ts';
+import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
+import type { Turn } from '../run/turn.ts';
+
+/** Runs turns on this PC, within the processes that they may use. */
+export class TurnRunner {
+  /** The turns that run, each with its end. */
+  readonly live = new Map<Turn, Promise<void>>();
+  readonly routes: RouteChooser;
+  /** How many turns may run a coding agent's process at the same time. */
+  readonly capacity: number;
+  readonly #endListeners: ((turn: Turn) => void)[] = [];
+
+  constructor(
+    private readonly services: Services,
+    private readonly options: Pick<ExecutorOptions, 'ramGate'>,
+  ) {
+    this.routes = new RouteChooser(services);
+    this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
+  }
+
+  /** Calls when a turn has ended and its lane is free. */
+  onEnd(listener: (turn: Turn) => void): void {
+    this.#endListeners.push(listener);
+  }
+
+  find(test: (turn: Turn) => boolean): Turn | undefined {
+    return [...this.live.keys()].find(test);
+  }
+
+  /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
+  lacksSlot(engineId: string, splitId?: string): boolean {
+    const { engines, splits } = this.services;
+    const isHeavy = (id: string) => engines.get(id).caps.ownTools === true;
+    if (!isHeavy(engineId)) return false;
+    const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
+    const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));
+    return [...this.live.keys()].filter(holdsSlot).length >= this.capacity;
+  }
+
+  /** The lane is taken before the turn makes its first step. */
+  launch(turn: Turn): void {
+    this.live.set(
+      turn,
+      Promise.resolve().then(() => this.#run(turn)),
+    );
+  }
+
+  async #run(turn: Turn): Promise<void> {
+    const { services, options, routes } = this;
+    const { runId } = turn;
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes });
+    const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
+    reportToSplits(services, turn, result);
+    this.live.delete(turn);
+    agentActivityOf(services.bus).drop(runId);
+    // Not in this tick: a row of instant turns must not starve the event loop.
+    setImmediate(() => {
+      for (const listener of this.#endListeners) listener(turn);
+    });
+  }
+}

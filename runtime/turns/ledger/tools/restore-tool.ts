@@ -1,0 +1,25 @@
+import { is } from '../../../../common/fields/is.ts';
+import { threadOf } from '../../../../common/threads.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { maxRestoredItems, restoreContext } from '../fold/restore-context.ts';
+
+export const restoreTool = defineTool({
+  name: 'context.restore',
+  description: 'Brings condensed or hidden parts of my context back for 3 turns, as the output.',
+  fields: {
+    ids: is
+      .list(is.text(16).schema({ minLength: 2 }), maxRestoredItems)
+      .schema({ minItems: 1 })
+      .about('From their stamps.'),
+    keep: is.boolean.maybe().about('true: for good; false lets a kept one go.'),
+    from: is.integer(0).maybe().about('The character to go on at, when an answer was cut.'),
+  },
+  category: 'read',
+  needs: {},
+  describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
+  run(request, context) {
+    const { services, agent } = context;
+    return restoreContext(services, services.ledger.store(agent.id, threadOf(context)), request);
+  },
+});

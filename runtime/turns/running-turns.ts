@@ -1,0 +1,188 @@
+import type { LiveActivity } from '../../common/records/activity.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
+import { guarded } from '../../machine/log/log.ts';
+import { setNextRoute } from '../models/next-model.ts';
+import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
+import type { Services } from '../services.ts';
+import type { CallState } from '../tools/tool-registry.ts';
+import { agentActivityOf } from './agent-activity.ts';
+import { TurnRunner } from './dispatch/turn-runner.ts';
+import type { ExecutorOptions } from './run/execute-turn.ts';
+import { switchInTurn } from './run/switch-in-turn.ts';
+import type { Turn } from './run/turn.ts';
+
+const stopWaitMs = 5 * secondMs;
+/** A call that waits for the very move it asked for would never end. */
+const leaveWaitMs = 30 * secondMs;
+const maxContinues = 5;
+
+/** The turns that run now, and everybody's way to them. The dispatcher starts them. */
+export class RunningTurns {
+  readonly runner: TurnRunner;
+  /** By agent: the chat that its next turn is for. */
+  readonly nextChat = new Map<string, string>();
+  /** By agent: how many turns in a row it has ended to go on in a new one. */
+  readonly #continues = new Map<string, number>();
+
+  constructor(
+    private readonly services: Services,
+    options: Pick<ExecutorOptions, 'ramGate'>,
+  ) {
+    this.runner = new TurnRunner(services, options);
+    this.runner.onEnd(({ work: { agent, split }, stopKind }) => {
+      if (stopKind === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
+      else if (!split) this.#continues.delete(agent.id);
+    });
+  }
+
+  /** The agent's own turn, beside which its parts run. */
+  mainTurn(agentId: string): Turn | undefined {
+    return this.runner.find(({ work }) => work.agent.id === agentId && !work.split);
+  }
+
+  activity(): LiveActivity[] {
+    return [...this.runner.live.keys()].map((turn) => turn.activity);
+  }
+
+  capacity(): number {
+    return this.runner.capacity;
+  }
+
+  /** By account: how many turns run on it. */
+  accountsInUse(): Map<string, number> {
+    const counts = new Map<string, number>();
+    for (const { route } of this.runner.live.keys())
+      counts.set(route.accountId, (counts.get(route.accountId) ?? 0) + 1);
+    return counts;
+  }
+
+  /** Steers the chat's new lines into the running turn and says whether it took them all. Never wakes. */
+  async steer(agentId: string, chatId: string): Promise<boolean> {
+    const turn = this.mainTurn(agentId);
+    if (!turn) return false;
+    if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, chatId);
+    return turn.steering.takeLines(chatId);
+  }
+
+  /** Steers only: the chat is not picked next. */
+  hear(agentId: string, chatId: string): void {
+    void this.mainTurn(agentId)?.steering.takeLines(chatId);
+  }
+
+  /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
+  async urgent(agentId: string, chatId: string): Promise<void> {
+    this.#pickNext(agentId, chatId);
+    const turn = this.mainTurn(agentId);
+    if (turn) this.#endSplitWait(turn);
+    await turn?.takeUrgently(chatId);
+  }
+
+  /** Words of a live call, into the running turn; false when none takes them. */
+  async relay(agentId: string, chatId: string, text: string, mode: 'next' | 'now', { pick = true } = {}) {
+    const turn = this.mainTurn(agentId);
+    if (turn && mode === 'now') this.#endSplitWait(turn);
+    const taken = (await turn?.steering.tell(text)) === true;
+    if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
+    return taken;
+  }
+
+  /** The line up to which a running turn has seen a chat; 0 for none. */
+  seenSeq(agentId: string, runId: string, chatId: string): number {
+    return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
+  }
+
+  /** The turn has read its own chat up to this line by a tool. */
+  noteReadProgress(agentId: string, runId: string, seq: number): void {
+    this.#turnOf(agentId, runId)?.steering.noteRead(seq);
+  }
+
+  /** A note for the turn's next step. `retry` is called at the turn's end when it was taken and then never arrived. */
+  async tell(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
+    return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';
+  }
+
+  /**
+   * Ends the turn at its next step and starts a new one with the note. A split part has only its one turn, and switches
+   * inside it. False when that will not happen.
+   */
+  continueNow(agentId: string, runId: string, note: string, route?: { modelId?: string; effort?: string }): boolean {
+    const { kv, clock } = this.services;
+    const turn = this.#turnOf(agentId, runId);
+    if (!turn || turn.signal.aborted) return false;
+    if (turn.work.split) return !!route && switchInTurn(this.services, turn, route);
+    if ((this.#continues.get(agentId) ?? 0) >= maxContinues) return false;
+    if (route) setNextRoute(kv, agentId, { ...route, now: true, at: clock.now() });
+    if (turn.work.conversationId) this.nextChat.set(agentId, turn.work.conversationId);
+    turn.handOver = note;
+    void turn.stopAtNextStep('continue');
+    return true;
+  }
+
+  /** For a move to another PC: ends the agent's turns, and queues their work with the note. False when none ran. */
+  async leave(agentId: string, note: string, askingRunId?: string): Promise<boolean> {
+    const { log, splits } = this.services;
+    guarded(log, 'stopping the splits of a moving agent failed', () => splits.stop({ agentId }, agentId), { agentId });
+    const live = [...this.runner.live].filter(([{ work }]) => work.agent.id === agentId);
+    const endings = live.map(async ([turn, ended]) => {
+      if (!turn.work.split) turn.handOver = note;
+      if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, turn.stopAtNextStep('move'));
+      turn.stop('move');
+      await ended;
+    });
+    await Promise.all(endings);
+    return live.length > 0;
+  }
+
+  /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. */
+  async interrupt(agentId: string, chatId?: string): Promise<boolean> {
+    const turn = this.mainTurn(agentId);
+    if (!turn) return false;
+    const inChat = !chatId || agentActivityOf(this.services.bus).withChats(turn.activity).chats?.includes(chatId);
+    return inChat ? this.cancelRun(turn.runId) : false;
+  }
+
+  async cancelRun(runId: string, text?: string): Promise<boolean> {
+    const turn = this.runner.find((live) => live.runId === runId);
+    if (!turn) return false;
+    turn.stop('human', text);
+    if (!turn.work.split) {
+      const { log, splits } = this.services;
+      const stopSplits = () => splits.afterParentTurn(runId, 'stopped');
+      guarded(log, 'the pending splits of a stopped turn were not stopped', stopSplits, { runId });
+    }
+    await waitAtMost(stopWaitMs, Promise.resolve(this.runner.live.get(turn)));
+    return true;
+  }
+
+  /** A call of the runtime's tools keeps its turn from counting as quiet, whether or not the engine reports it. */
+  setCall({ agentId, runId, callId }: { agentId: string; runId: string; callId: string }, state: CallState): void {
+    this.#turnOf(agentId, runId)?.calls[state === 'ended' ? 'close' : 'open'](`tool:${callId}`);
+  }
+
+  splitLanes(agentId?: string): { agentId: string; splitId: string; runId: string }[] {
+    return this.activity().flatMap(({ agentId: id, split, runId }) =>
+      split && id === (agentId ?? id) ? { agentId: id, splitId: split.id, runId } : [],
+    );
+  }
+
+  stopSplit(splitId: string): void {
+    this.runner.find(({ work }) => work.split?.splitId === splitId)?.stop('human', 'The split was stopped.');
+  }
+
+  #turnOf(agentId: string, runId: string): Turn | undefined {
+    return this.runner.find((live) => live.runId === runId && live.work.agent.id === agentId);
+  }
+
+  /** Where the running turn answers the chat's lines, this wake is spent and starts nothing. */
+  #pickNext(agentId: string, conversationId: string): void {
+    this.nextChat.set(agentId, conversationId);
+    const coalesceKey = chatCoalesceKey(conversationId);
+    this.services.wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey });
+  }
+
+  #endSplitWait({ runId }: Turn): void {
+    const { log, splits } = this.services;
+    guarded(log, 'the waiting split call did not end; it ends at its bound', () => splits.endWait(runId));
+  }
+}

@@ -1,0 +1,46 @@
+import { orderedPair } from '../../common/chats/direct-pair.ts';
+import { dropUndefined } from '../../common/columns.ts';
+import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
+import type { Services } from '../services.ts';
+import { type ChatAccess, personChatAccess, personUnread } from './chat-access.ts';
+import { messageForPerson } from './message-for-person.ts';
+import { idForPerson } from './person-ids.ts';
+import { openTasksForPerson } from './readable-tasks.ts';
+
+/** How far another human has read is theirs to know. */
+export function memberForPerson(personId: string, member: Member): Member {
+  const isOtherHuman = member.kind === 'human' && member.memberId !== personId;
+  return { ...member, memberId: idForPerson(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
+}
+
+/** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
+export function chatSummaryForPerson(
+  services: Services,
+  personId: string,
+  chat: ChatSummary,
+  access: ChatAccess,
+): ChatSummary {
+  const { unread, important } = personUnread(services.db, access);
+  return dropUndefined({
+    ...chat,
+    createdBy: idForPerson(personId, chat.createdBy),
+    pinned: false,
+    draft: undefined,
+    settings: settingsForPerson(services, personId, chat.settings),
+    members: chat.members.map((member) => memberForPerson(personId, member)),
+    unread,
+    importantUnread: important || undefined,
+    openTasks: chat.openTasks && openTasksForPerson(services.db, personId, chat.id),
+    last: chat.last && chat.last.createdAt >= access.from ? messageForPerson(services, personId, chat.last) : undefined,
+  });
+}
+
+/** What kind of chat it is and how it looks; not how the owner has set up its agents. */
+function settingsForPerson({ db }: Services, personId: string, settings: ChatSettings): ChatSettings {
+  const { system, room, defaultRoom, direct, directPair: pair, peopleChat, image, history, parentId } = settings;
+  return dropUndefined({
+    ...{ system, room, defaultRoom, direct, peopleChat, image, history },
+    directPair: pair && orderedPair(idForPerson(personId, pair[0]), idForPerson(personId, pair[1])),
+    parentId: parentId && personChatAccess(db, personId, parentId)?.chat.id,
+  });
+}

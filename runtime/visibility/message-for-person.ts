@@ -1,0 +1,34 @@
+import type { Message, StatusLine } from '../../common/records/message.ts';
+import { knownMemberName } from '../org/member-names.ts';
+import type { Services } from '../services.ts';
+import { idForPerson } from './person-ids.ts';
+
+const memberIdDetails = ['memberId', 'by', 'authorId'];
+const memberChangeVerbs = new Map([
+  ['member_added', 'Added'],
+  ['member_removed', 'Removed'],
+]);
+
+export function messageForPerson(services: Services, personId: string, line: Message): Message {
+  const { secrets: _, ...meta } = line.meta;
+  const view = (id: string) => idForPerson(personId, id);
+  const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
+  if (!meta.status?.details) return shown;
+
+  const details = Object.entries(meta.status.details).map(([key, value]) => [
+    key,
+    memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value,
+  ]);
+  const text = memberChangeText(services, personId, meta.status);
+  const status = { ...meta.status, text: text ?? meta.status.text, details: Object.fromEntries(details) };
+  return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
+}
+
+/** The stored text is written for the owner, whom it calls "You". */
+function memberChangeText(services: Services, personId: string, { type, details }: StatusLine): string | undefined {
+  const verb = memberChangeVerbs.get(type);
+  const memberId = details?.memberId;
+  if (!verb || typeof memberId !== 'string') return undefined;
+  if (memberId === personId) return `${verb} you`;
+  return `${verb} ${services.people.nameOf(memberId) ?? knownMemberName(services, memberId) ?? 'a former member'}`;
+}

@@ -1,0 +1,48 @@
+import { isFileId } from '../../common/ids.ts';
+import type { StoredFile } from '../../common/records/stored-file.ts';
+import type { Database } from '../storage/database.ts';
+import { readsFrom } from './chat-access.ts';
+import { type FileNaming, personUploaded } from './person-uploads.ts';
+
+/** A file of a line the colleague reads, a picture that the app shows them, or their own upload. */
+export function personMaySeeFile(db: Database, personId: string, givenId: string, { ownUploads = true } = {}): boolean {
+  const fileId = givenId.toLowerCase();
+  if (!isFileId(fileId)) return false;
+  return [fileId, ...previewedFiles(db, fileId)].some(
+    (id) =>
+      firstAttachment(db, personId, id) ||
+      isShownPicture(db, personId, id) ||
+      (ownUploads && personUploaded(db, personId, id)),
+  );
+}
+
+/** The store keeps one name for equal bytes, and that may be what somebody else called them elsewhere. */
+export function fileForPerson(db: Database, personId: string, file: StoredFile): StoredFile {
+  return { ...file, ...(personUploaded(db, personId, file.id) ?? firstAttachment(db, personId, file.id)) };
+}
+
+function firstAttachment(db: Database, personId: string, fileId: string): FileNaming | undefined {
+  return db.get<FileNaming>(
+    `SELECT COALESCE(NULLIF(entry.value ->> '$.name', ''), 'file') AS name, m.created_at AS createdAt
+     FROM people p CROSS JOIN messages m INDEXED BY messages_files
+       CROSS JOIN conversations c ON c.id = m.conversation_id CROSS JOIN json_each(m.attachments) entry
+     WHERE p.id = :personId AND m.attachments <> '[]' AND instr(m.attachments, :fileId)
+       AND entry.value ->> '$.fileId' = :fileId AND m.created_at >= ${readsFrom}
+     ORDER BY m.created_at LIMIT 1`,
+    { personId, fileId },
+  );
+}
+
+/** A video's smaller copy goes with the video. */
+function previewedFiles(db: Database, fileId: string): string[] {
+  return db.all('SELECT file_id FROM media WHERE preview_file_id = ?', [fileId]).map((row) => String(row.file_id));
+}
+
+/** Anybody's face, or the picture of a chat the colleague reads. */
+function isShownPicture(db: Database, personId: string, fileId: string): boolean {
+  const sql = `SELECT 1 FROM (SELECT avatar FROM agents UNION ALL SELECT avatar FROM people)
+      WHERE instr(avatar, :fileId) AND avatar ->> '$.kind' = 'image' AND avatar ->> '$.value' = :fileId
+    UNION ALL SELECT 1 FROM people p, conversations c
+      WHERE p.id = :personId AND c.settings ->> '$.image' = :fileId AND ${readsFrom} IS NOT NULL`;
+  return db.get(sql, { personId, fileId }) !== undefined;
+}

@@ -1,0 +1,59 @@
+import { dropUndefined } from '../../common/columns.ts';
+import { humanId } from '../../common/ids.ts';
+import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
+import type { Task, TaskView } from '../../common/records/task.ts';
+import type { TaskLedger } from '../../common/records/task-ledger.ts';
+import { chatTitleOf } from '../org/chats/chat-title-of.ts';
+import type { Services } from '../services.ts';
+import { personChatAccess } from './chat-access.ts';
+import { idForPerson } from './person-ids.ts';
+import { personCanSeeTask } from './readable-tasks.ts';
+
+/** A task, or its view with the steps, in a colleague's naming and without the titles of chats closed to them. */
+export function taskForPerson<Shown extends Task & Partial<TaskView>>(
+  services: Services,
+  personId: string,
+  task: Shown,
+): Shown {
+  const view = (id: string) => idForPerson(personId, id);
+  const { assignedBy, waitingOn, origin, steps, conversationTitle } = task;
+  return dropUndefined({
+    ...task,
+    createdBy: view(task.createdBy),
+    assignedBy: assignedBy && view(assignedBy),
+    assigneeId: assigneeFor(personId, task),
+    waitingOn: waitingOn?.who ? { ...waitingOn, who: view(waitingOn.who) } : waitingOn,
+    ledger: ledgerFor(view, task.ledger),
+    origin: origin && originFor(services, personId, origin),
+    conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
+    steps: steps
+      ?.filter((step) => !step.private || personCanSeeTask(services.db, personId, step))
+      .map((step) => taskForPerson(services, personId, step)),
+  });
+}
+
+/** A human's task without an assignee is the reader's own. */
+function assigneeFor(personId: string, { assigneeKind, assigneeId }: Task): string | undefined {
+  if (assigneeKind !== 'human') return assigneeId;
+  return assigneeId === personId ? undefined : idForPerson(personId, assigneeId ?? humanId);
+}
+
+function ledgerFor(view: (id: string) => string, ledger: TaskLedger): TaskLedger {
+  return dropUndefined({
+    ...ledger,
+    givers: ledger.givers?.map(view),
+    checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
+    changes: ledger.changes?.map(({ by, undoneBy, ...change }) =>
+      dropUndefined({ ...change, by: view(by), undoneBy: undoneBy && view(undoneBy) }),
+    ),
+  });
+}
+
+function originFor(services: Services, personId: string, origin: Origin): Origin {
+  const chatId = originChatId(origin);
+  return chatId && !personChatAccess(services.db, personId, chatId) ? chatOrigin(chatId) : origin;
+}
+
+function titleFor(services: Services, personId: string, chatId: string | undefined): string {
+  return chatId && personChatAccess(services.db, personId, chatId) ? chatTitleOf(services, chatId, personId) : '';
+}

@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest';
+import { chatOrigin } from '../../common/origin.ts';
+import type { Task } from '../../common/records/task.ts';
+import { addColleague } from '../../tests/support/colleague.ts';
+import { insertRows } from '../../tests/support/insert-rows.ts';
+import { sampleTask } from '../../tests/support/sample-task.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
+import { TasksRepo } from '../tasks/store/tasks-repo.ts';
+import { personChatAccess } from './chat-access.ts';
+import { messageForPerson } from './message-for-person.ts';
+import { fileForPerson, personMaySeeFile } from './person-files.ts';
+import { recordPersonUpload } from './person-uploads.ts';
+import { personCanSeeTask } from './readable-tasks.ts';
+import { taskForPerson } from './task-for-person.ts';
+
+async function company() {
+  const all = await testCompany();
+  return { ...all, carl: addColleague(all.services, { name: 'Carl', role: 'ceo' }).id };
+}
+
+test('who reads a chat, and from when', async () => {
+  const { services, mara, ann, carl, chat } = await company();
+  const [joined, whole, left] = [
+    chat([mara]),
+    chat([mara], { settings: { history: 'full' } }),
+    chat([mara], { people: [ann] }),
+  ];
+  const formerDirect = openDirectChat(services, 'human', ann);
+  services.clock.advance(1000);
+  const now = services.clock.now();
+  for (const id of [joined, whole]) services.chats.setMembers(id, { add: [ann, carl] }, 'human');
+  for (const id of [left, formerDirect]) services.chats.setMembers(id, { remove: [ann] }, ann);
+  const amongPeople = chat([], { humans: false, people: [ann] });
+
+  const windows = (person: string) =>
+    [joined, whole, left, formerDirect, amongPeople].map((id) => personChatAccess(services.db, person, id)?.from);
+  expect(windows(ann)).toEqual([now, 0, undefined, undefined, now]);
+  expect(windows(carl)).toEqual([0, 0, 0, undefined, undefined]);
+  services.people.revoke(carl);
+  expect(windows(carl).filter((from) => from !== undefined)).toEqual([]);
+});
+
+test('who reads a task', async () => {
+  const { services, mara, ann, carl, chat } = await company();
+  const [open, closed] = [chat([mara]), openDirectChat(services, 'human', mara)];
+  const joined = chat([mara], { humans: false, people: [carl] });
+  const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = services.org.create({ name: 'Butler', spaceId: home, createdBy: 'human' }).id;
+  const cases: [id: string, Partial<Task>, readers: string[]][] = [
+    ['held', { assigneeKind: 'human', assigneeId: ann }, [ann, carl]],
+    ['made', { createdBy: ann }, [ann]],
+    ['given', { assigneeId: mara, assignedBy: ann, origin: chatOrigin(closed) }, [ann]],
+    ['roomed', { kind: 'quest' }, [ann]],
+    ['step', { parentId: 'roomed' }, [ann]],
+    ['owners', {}, []],
+    ['agents', { assigneeId: mara }, [carl]],
+    ['private', { assigneeId: mara, private: true, kind: 'quest' }, []],
+    ['private step', { assigneeId: mara, parentId: 'private' }, []],
+    ['of a private space', { assigneeId: butler }, []],
+    ['owners from an open chat', { conversationId: open }, [carl]],
+    ['from a closed chat', { assigneeId: mara, conversationId: closed }, []],
+    ['before joining', { assigneeId: mara, origin: chatOrigin(joined) }, []],
+    ['at joining', { assigneeId: mara, origin: chatOrigin(joined), createdAt: services.clock.now() }, [carl]],
+  ];
+  const repo = new TasksRepo(services.db);
+  for (const [id, fields] of cases) repo.insert(sampleTask(id, fields));
+  chat([mara], { id: 'roomed', people: [ann] });
+
+  const readersOf = (id: string) => [ann, carl].filter((person) => personCanSeeTask(services.db, person, { id }));
+  expect(cases.map(([id]) => [id, readersOf(id)])).toEqual(cases.map(([id, , readers]) => [id, readers]));
+  expect(
+    repo
+      .list({ readableByPerson: ann })
+      .map(({ id }) => id)
+      .sort(),
+  ).toEqual(['given', 'held', 'made', 'roomed']);
+});
+
+test('who opens a file, and under which name', async () => {
+  const { services, mara, ann, carl, chat, say } = await company();
+  const file = (digit: string) => ({ id: digit.repeat(64), name: 'stored', mime: 'video/mp4', size: 1, createdAt: 1 });
+  const [early, late, preview, upload, face] = [file('a'), file('b'), file('c'), file('d'), file('e')];
+  const attach = (chatId: string, fileId: string, name: string) =>
+    say(chatId, '', { attachments: [{ fileId, name, mime: 'video/mp4', size: 1 }] });
+  const id = chat([mara]);
+  attach(id, early.id, 'early.mp4');
+  attach(id, late.id, 'dismissal.mp4');
+  services.clock.advance(1);
+  services.chats.setMembers(id, { add: [ann] }, 'human');
+  attach(id, late.id, 'late.mp4');
+  insertRows(services.db, 'files', { id: late.id });
+  insertRows(services.db, 'media', { file_id: late.id, preview_file_id: preview.id });
+  recordPersonUpload(services.db, ann, '', { ...upload, name: 'mine.mp4' });
+  services.db.run('UPDATE agents SET avatar = ?', [JSON.stringify({ kind: 'image', value: face.id })]);
+
+  const opens = (person: string, options = {}) =>
+    [early, late, preview, upload, face].map(({ id }) =>
+      personMaySeeFile(services.db, person, id.toUpperCase(), options),
+    );
+  expect(opens(ann)).toEqual([false, true, true, true, true]);
+  expect(opens(ann, { ownUploads: false })).toEqual([false, true, true, false, true]);
+  expect(opens(carl)).toEqual([true, true, true, false, true]);
+  expect([late, upload].map((it) => fileForPerson(services.db, ann, it).name)).toEqual(['late.mp4', 'mine.mp4']);
+  services.chats.setMembers(id, { remove: [ann] }, ann);
+  expect(opens(ann)).toEqual([false, false, false, true, true]);
+});
+
+test("lines and tasks come in the colleague's naming, without secrets or the titles of closed chats", async () => {
+  const { services, mara, ann, chat, say } = await company();
+  const id = chat([mara], { humans: false, people: [ann] });
+  services.chats.setMembers(id, { add: ['human'] }, ann);
+  say(id, 'The key', { meta: { secrets: ['sec_1'] }, mentions: [ann] });
+  const [added, line] = services.chats.messages(id).map((it) => messageForPerson(services, ann, it));
+  expect(added).toMatchObject({ body: 'Added CEO', meta: { status: { details: { memberId: 'owner', by: 'human' } } } });
+  expect([line?.authorId, line?.mentions, line?.meta]).toEqual(['owner', ['human'], {}]);
+
+  const closed = chat([mara], { title: 'Dismissals' });
+  const steps = [sampleTask('owners'), sampleTask('private', { private: true })];
+  const fields = {
+    assigneeKind: 'human',
+    assigneeId: ann,
+    conversationId: closed,
+    origin: chatOrigin(closed, 'Dismissals'),
+  } as const;
+  const waitingOn = { on: 'who', who: 'human', why: '', since: 1 } as const;
+  const shown = taskForPerson(services, ann, {
+    ...sampleTask('t', fields),
+    waitingOn,
+    steps,
+    conversationTitle: 'Dismissals',
+  });
+  expect(shown).toMatchObject({ createdBy: 'owner', waitingOn: { who: 'owner' }, steps: [{ assigneeId: 'owner' }] });
+  expect(shown).not.toHaveProperty('assigneeId');
+  expect(JSON.stringify(shown)).not.toContain('Dismissals');
+});
