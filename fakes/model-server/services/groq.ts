@@ -9,7 +9,7 @@ const takesSchema = /gpt-oss|llama-4|kimi/;
 const tooLarge =
   'Request too large for model `openai/gpt-oss-120b` in organization `org_1` service tier `on_demand` on tokens per minute (TPM): Limit 8000, Requested 21000, please reduce your message size and try again.';
 
-export const groq: Service = {
+export const groq = {
   wire: 'chat',
   models: ['openai/gpt-oss-120b', 'llama-3.3-70b-versatile'],
   rules: [
@@ -55,7 +55,7 @@ export const groq: Service = {
             reasoning ? { ...delta, reasoning } : delta,
           ),
   },
-};
+} satisfies Service;
 
 /** On the free plan, where a request that is larger than a minute's tokens never passes. */
 export const groqFree: Service = {

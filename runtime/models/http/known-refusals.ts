@@ -25,8 +25,7 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
     ([, limit, needed]) => ({
       code: 'unavailable',
       message: `This account takes at most ${thousands(limit)} tokens a minute, and this request has ${thousands(needed)}, so it can never pass. Choose a paid plan with the provider, or a model of another account.`,
-      // Shorter requests still pass.
-      details: { local: true },
+      details: { request: true },
     }),
   ],
   [

@@ -6,7 +6,7 @@ import { resolveHandles } from './resolve-handles.ts';
 import type { TargetSources } from './target-sources.ts';
 
 /** Where a connector leads, with its secrets in place. */
-export async function connectTarget(connector: Connector, sources: TargetSources): Promise<ConnectTarget> {
+export async function buildTarget(connector: Connector, sources: TargetSources): Promise<ConnectTarget> {
   switch (connector.transport) {
     case 'http':
       return { kind: 'http', ...httpTarget(connector, sources) };

@@ -3,7 +3,7 @@ import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { fireSchedule, ScheduleGone } from './carry-out.ts';
+import { fireSchedule, ScheduleGone } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
@@ -15,7 +15,7 @@ const processLease = randomSymbols();
 type Outcome = Pick<ScheduleRun, 'status' | 'reason'> & { stop?: true };
 
 /** Takes the planned times that are due, carries them out and writes their history. */
-export class ScheduleFiring {
+export class DueSchedules {
   constructor(
     private readonly services: Services,
     private readonly store: ScheduleStore,

@@ -3,16 +3,16 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
-import { relieveMemory } from '../relieve-memory.ts';
-import { type GatedTurn, MemoryGate, type MemoryGateOptions } from './memory-gate.ts';
-import type { MemoryReading } from './memory-reading.ts';
-import { longWaitText, type MemoryWaitReport } from './memory-report.ts';
+import { relieveRam } from './build-ram-gate.ts';
+import { type GatedTurn, RamGate, type RamGateOptions } from './ram-gate.ts';
+import type { RamReading } from './ram-reading.ts';
+import { longWaitText, type RamWaitReport } from './ram-report.ts';
 
 const plenty = 64_000 * mebibyte;
 
-function gateOn(memory: Partial<MemoryReading>, options: Partial<MemoryGateOptions> = {}) {
+function gateOn(memory: Partial<RamReading>, options: Partial<RamGateOptions> = {}) {
   useFakeTimers();
-  const gate = new MemoryGate({
+  const gate = new RamGate({
     enabled: () => true,
     waitingForSplit: (splitId) => splitId === 'awaited',
     read: () => ({ free: plenty, pressured: false, ...memory }),
@@ -27,7 +27,7 @@ function gateOn(memory: Partial<MemoryReading>, options: Partial<MemoryGateOptio
     ...options,
   });
   const releases = new Map<string, (() => void) | undefined>();
-  const reports: MemoryWaitReport[] = [];
+  const reports: RamWaitReport[] = [];
   const ask = (runId: string, turn?: Partial<GatedTurn>) =>
     void gate
       .acquire({ runId, signal: new AbortController().signal, ...turn }, (report) => reports.push(report))
@@ -96,5 +96,5 @@ test('a relief names what it closed, whichever engine fails', async () => {
   const all = () => [{ releaseIdle: () => JSON.parse('{') }, {}, { releaseIdle: async () => 2 }] as Engine[];
   const services = await testServices({ engines: { all } });
   services.host.hiddenTabs = 1;
-  expect(await relieveMemory(services)).toBe('2 idle engine processes, 1 hidden browser page');
+  expect(await relieveRam(services)).toBe('2 idle engine processes, 1 hidden browser page');
 });

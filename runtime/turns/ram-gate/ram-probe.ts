@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { freemem } from 'node:os';
 import type { HostMemory } from '../../../common/desktop/host-adapter.ts';
 import { BackgroundValue, cachedFor } from './cached-values.ts';
-import type { MemoryReading } from './memory-reading.ts';
+import type { RamReading } from './ram-reading.ts';
 
 /** Where the readings come from. */
 interface MemorySources {
@@ -23,10 +23,10 @@ const systemSources: MemorySources = {
 };
 
 /** Reads free memory, the Windows commit charge and the system's pressure signal. None of it ever fails. */
-export class CommitProbe {
+export class RamProbe {
   readonly available: () => number;
   readonly pressured: () => boolean;
-  readonly #commit?: BackgroundValue<Pick<MemoryReading, 'commit' | 'commitLimit'>>;
+  readonly #commit?: BackgroundValue<Pick<RamReading, 'commit' | 'commitLimit'>>;
 
   constructor(now: () => number, host?: HostMemory, sources = systemSources) {
     this.available =
@@ -35,7 +35,7 @@ export class CommitProbe {
     if (host && sources.platform === 'win32') this.#commit = new BackgroundValue(cacheMs, now, () => readCommit(host));
   }
 
-  read(): MemoryReading {
+  read(): RamReading {
     return { free: this.available(), pressured: this.pressured(), ...this.#commit?.get() };
   }
 }
@@ -62,7 +62,7 @@ function underPressure({ platform, run, readFile }: MemorySources): boolean {
   }
 }
 
-async function readCommit(host: HostMemory): Promise<Pick<MemoryReading, 'commit' | 'commitLimit'> | undefined> {
+async function readCommit(host: HostMemory): Promise<Pick<RamReading, 'commit' | 'commitLimit'> | undefined> {
   const { swapTotalKb = 0, swapFreeKb = -1 } = await host.info();
   if (!Number.isFinite(swapTotalKb + swapFreeKb) || swapTotalKb <= 0 || swapFreeKb < 0) return undefined;
   return { commit: Math.min(swapTotalKb, swapFreeKb) * 1024, commitLimit: swapTotalKb * 1024 };

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
-import { CommitProbe } from './commit-probe.ts';
-import { programText } from './memory-report.ts';
 import { ProcessList, readProcessMemory } from './process-list.ts';
+import { RamProbe } from './ram-probe.ts';
+import { programText } from './ram-report.ts';
 
 const macOutputs = {
   '/usr/bin/vm_stat': `Mach Virtual Memory Statistics: (page size of 1000 bytes)
@@ -22,7 +22,7 @@ test.each<[NodeJS.Platform, Record<string, string>, object]>([
 ])('memory on %s', async (platform, outputs, reading) => {
   const output = (name: string) => outputs[name] ?? expect.unreachable();
   const { memory } = new FakeHost({ dataDir: '', resourcesDir: '' });
-  const probe = new CommitProbe(() => 0, memory, { platform, freeBytes: () => 7, readFile: output, run: output });
+  const probe = new RamProbe(() => 0, memory, { platform, freeBytes: () => 7, readFile: output, run: output });
   await expect.poll(() => probe.read()).toEqual(reading);
 });
 

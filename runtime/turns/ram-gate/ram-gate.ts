@@ -5,11 +5,11 @@ import {
   commitUsedPercent,
   figuresOf,
   inMebibytes,
-  type MemoryReading,
+  type RamReading,
   reservationPerTurn,
   shortageOf,
-} from './memory-reading.ts';
-import type { BigProgram, MemoryWaitReport, MemoryWaitState, Shortage } from './memory-report.ts';
+} from './ram-reading.ts';
+import type { BigProgram, RamWaitReport, RamWaitState, Shortage } from './ram-report.ts';
 
 export interface GatedTurn {
   runId: string;
@@ -17,11 +17,11 @@ export interface GatedTurn {
   signal: AbortSignal;
 }
 
-export interface MemoryGateOptions {
+export interface RamGateOptions {
   enabled(): boolean;
   /** Whether the split's parent waits for its parts. */
   waitingForSplit(splitId: string): boolean;
-  read(): MemoryReading;
+  read(): RamReading;
   /** The bytes of RAM that are to stay free. */
   headroom: number;
   /** Monotonic milliseconds. */
@@ -39,7 +39,7 @@ interface Waiter {
   at: number;
   /** How many reports of a long wait it has had. */
   told: number;
-  report(report: MemoryWaitReport): void;
+  report(report: RamWaitReport): void;
   settle(release?: () => void): void;
 }
 
@@ -49,16 +49,16 @@ const reliefIntervalMs = minuteMs;
 const longWaitMs = 5 * minuteMs;
 
 /** Holds turns back while the PC is short of memory. One turn may always run, so work never stands still. */
-export class MemoryGate {
+export class RamGate {
   readonly #queue = new Set<Waiter>();
   readonly #admitted = new Map<string, { at: number; isPart: boolean }>();
-  #last?: { reading: MemoryReading; short?: Shortage };
+  #last?: { reading: RamReading; short?: Shortage };
   #reliefAt?: number;
   #relieved?: string;
   #longWaitLogged = false;
   #cancelRecheck?: () => void;
 
-  constructor(private readonly options: MemoryGateOptions) {}
+  constructor(private readonly options: RamGateOptions) {}
 
   /** Gives the function that frees the turn's place, or nothing when the turn was aborted first. */
   acquire(turn: GatedTurn, report: Waiter['report']): Promise<(() => void) | undefined> {
@@ -84,7 +84,7 @@ export class MemoryGate {
   }
 
   /** Nothing while nobody waits. */
-  state(): MemoryWaitState | undefined {
+  state(): RamWaitState | undefined {
     const [oldest] = this.#queue;
     if (!oldest || !this.#last) return undefined;
     const { reading, short } = this.#last;
@@ -100,7 +100,7 @@ export class MemoryGate {
   }
 
   /** Admits whoever may go, and gives the report for those who still wait. */
-  #pass(): MemoryWaitReport | undefined {
+  #pass(): RamWaitReport | undefined {
     this.#cancelRecheck?.();
     const reading = this.#queue.size > 0 && this.options.enabled() ? this.options.read() : undefined;
     if (reading && this.#shortage(reading)) void this.#relieve();
@@ -121,7 +121,7 @@ export class MemoryGate {
     return report;
   }
 
-  #next(reading: MemoryReading | undefined): Waiter | undefined {
+  #next(reading: RamReading | undefined): Waiter | undefined {
     const waiters = [...this.#queue];
     if (!reading || this.#admitted.size === 0 || !this.#shortage(reading)) return waiters[0];
     // A parent that waits for its parts would hold its place for ever unless one of them gets through.
@@ -142,14 +142,14 @@ export class MemoryGate {
     });
   }
 
-  #reserved(reading: MemoryReading): number {
+  #reserved(reading: RamReading): number {
     const now = this.options.now();
     return (
       [...this.#admitted.values()].filter(({ at }) => now - at < reservationMs).length * reservationPerTurn(reading)
     );
   }
 
-  #shortage(reading: MemoryReading): Shortage | undefined {
+  #shortage(reading: RamReading): Shortage | undefined {
     return shortageOf(reading, this.#reserved(reading), this.options.headroom);
   }
 
@@ -162,7 +162,7 @@ export class MemoryGate {
     if (this.#queue.size > 0) this.#pass();
   }
 
-  #reportLongWaits(report: MemoryWaitReport): void {
+  #reportLongWaits(report: RamWaitReport): void {
     for (const waiter of this.#queue) {
       const waitedMs = this.options.now() - waiter.at;
       const spans = Math.floor(waitedMs / longWaitMs);
@@ -177,7 +177,7 @@ export class MemoryGate {
   }
 }
 
-function tell(waiter: Waiter, report: MemoryWaitReport): void {
+function tell(waiter: Waiter, report: RamWaitReport): void {
   try {
     waiter.report(report);
   } catch {

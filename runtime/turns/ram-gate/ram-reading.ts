@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { MemoryFigures, Shortage } from './memory-report.ts';
+import type { MemoryFigures, Shortage } from './ram-report.ts';
 
 /** In bytes. Only Windows has a commit charge: `commit` is what is still available of it. */
-export interface MemoryReading {
+export interface RamReading {
   free: number;
   commit?: number;
   commitLimit?: number;
@@ -15,11 +15,11 @@ export function ramHeadroom(totalBytes: number): number {
 }
 
 /** What a turn that has only just started will take, but has not taken yet. */
-export function reservationPerTurn(reading: MemoryReading): number {
+export function reservationPerTurn(reading: RamReading): number {
   return (reading.commit === undefined ? 350 : 420) * mebibyte;
 }
 
-export function shortageOf(reading: MemoryReading, reserved: number, headroom: number): Shortage | undefined {
+export function shortageOf(reading: RamReading, reserved: number, headroom: number): Shortage | undefined {
   const { free, commit, commitLimit = 0, pressured } = reading;
   if (commit !== undefined && commit - reserved < Math.max(1024 * mebibyte, Math.ceil(commitLimit * 0.1)))
     return 'commit';
@@ -27,7 +27,7 @@ export function shortageOf(reading: MemoryReading, reserved: number, headroom: n
   return pressured ? 'pressure' : undefined;
 }
 
-export function figuresOf({ free, commit, pressured }: MemoryReading, short: Shortage | undefined): MemoryFigures {
+export function figuresOf({ free, commit, pressured }: RamReading, short: Shortage | undefined): MemoryFigures {
   return dropUndefined({
     freeMiB: inMebibytes(free),
     commitFreeMiB: commit === undefined ? undefined : inMebibytes(commit),
@@ -36,7 +36,7 @@ export function figuresOf({ free, commit, pressured }: MemoryReading, short: Sho
   });
 }
 
-export function commitUsedPercent({ commit, commitLimit }: MemoryReading): number | undefined {
+export function commitUsedPercent({ commit, commitLimit }: RamReading): number | undefined {
   return commit !== undefined && commitLimit ? Math.round((1 - commit / commitLimit) * 1000) / 10 : undefined;
 }
 

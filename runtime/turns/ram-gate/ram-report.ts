@@ -17,7 +17,7 @@ export interface MemoryFigures {
 }
 
 /** What a waiting turn is told. */
-export interface MemoryWaitReport extends MemoryFigures {
+export interface RamWaitReport extends MemoryFigures {
   reservedMiB: number;
   targetMiB: number;
   /** This and the rest come only with the reports of a long wait. */
@@ -28,7 +28,7 @@ export interface MemoryWaitReport extends MemoryFigures {
 }
 
 /** What the status file shows while turns wait. */
-export interface MemoryWaitState extends MemoryFigures {
+export interface RamWaitState extends MemoryFigures {
   waiting: number;
   /** Of the oldest. */
   waitedMs: number;
@@ -42,7 +42,7 @@ export function programText({ name, bytes }: BigProgram): string {
 }
 
 /** For the chat status of a turn that has waited long. */
-export function longWaitText(report: MemoryWaitReport): string {
+export function longWaitText(report: RamWaitReport): string {
   const { waitedMs = 0, short, freeMiB, commitFreeMiB = freeMiB, relieved, apps = [] } = report;
   const minutes = Math.max(1, Math.floor(waitedMs / minuteMs));
   const free = short === 'pressure' ? '' : ` (${gigabytes(short === 'commit' ? commitFreeMiB : freeMiB)} GB free)`;

@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { BackgroundValue } from './cached-values.ts';
-import type { BigProgram } from './memory-report.ts';
+import type { BigProgram } from './ram-report.ts';
 
 const minBytes = 200 * mebibyte;
 const maxPrograms = 3;
