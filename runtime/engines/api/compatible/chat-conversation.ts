@@ -68,12 +68,13 @@ export class ChatConversation implements ApiConversation {
     const fault = answer.calls.length === 0 && endingFault({ ...answer, text });
     if (fault) throw fault;
 
+    const wasCut = !answer.finishReason || /length/.test(answer.finishReason);
     const calls = answer.calls.map(({ id, name, arguments: args, extra }, index) => ({
       // Made-up ids count on through the whole history: the journal and later turns tell calls apart by them.
       id: id || this.#fitId(`call_${this.#calls + index}`),
       name,
-      // A call without arguments may come without a character of them.
-      args: args.trim() ? tryParseJson(args) : {},
+      // A call without arguments may come without a character of them. So does one that was cut, which must not run.
+      args: args.trim() || wasCut ? tryParseJson(args) : {},
       extra,
     }));
     const kept = calls.length > 0 ? this.#keep({ ...answer, calls }) : undefined;

@@ -62,7 +62,9 @@ test.each<[ServiceName, AccountProvider, string, Effort?]>([
   const { server, turn, history } = await twoTurns(provider, service, model, effort);
   history.push(...foreign);
   server.reply(['Let me look.', ...calls], [{ tool: 'chat.list' }], 'Done.', [...calls], 'Fine.');
-  expect(await turn('Hello')).toMatchObject({ stop: 'done', text: 'Let me look.\n\nDone.' });
+  const { usage, ...first } = await turn('Hello');
+  expect(first).toMatchObject({ stop: 'done', text: 'Let me look.\n\nDone.' });
+  expect(usage?.inputTokens).toBeGreaterThan(100);
   // As after a stop amid the calls.
   history.pop();
   expect(await turn('Go on')).toMatchObject({ stop: 'done', text: 'Fine.' });
@@ -97,6 +99,17 @@ test.each<[ServiceName, AccountProvider, string, number]>([
   for (const result of [await ask(), await ask()]) expect(result).toMatchObject({ structured: { share: 0.5 } });
   // A model that takes no schema refuses one once.
   expect(server.requests).toHaveLength(requests);
+});
+
+test('OpenRouter caches for Claude, whose makers want to be asked', async () => {
+  const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
+  for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });
+  expect(server.requests.map(({ body }) => body.cache_control)).toEqual([{ type: 'ephemeral' }, undefined]);
+});
+
+test('a vLLM that was started without tools tells the person how to start it', async () => {
+  const { run } = await apiTurns('vllm', { service: 'vllmWithoutTools' });
+  expect((await run()).error?.message).toContain('--enable-auto-tool-choice');
 });
 
 test('a tool call that Groq could not read is asked for once more', async () => {
