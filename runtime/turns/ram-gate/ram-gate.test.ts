@@ -3,10 +3,10 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
+import { relieveRam } from './build-ram-gate.ts';
 import { type GatedTurn, RamGate, type RamGateOptions } from './ram-gate.ts';
 import type { RamReading } from './ram-reading.ts';
 import { longWaitText, type RamWaitReport } from './ram-report.ts';
-import { relieveRam } from './relieve-ram.ts';
 
 const plenty = 64_000 * mebibyte;
 
