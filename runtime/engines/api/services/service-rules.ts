@@ -31,9 +31,14 @@ type ServiceHost = 'openRouterApi' | 'vercelAiGateway' | 'mistralApi' | 'moonsho
 
 export type ServiceHosts = Pick<Addresses, ServiceHost>;
 
-/** By the account's provider, or a name of its own. What its models take besides stands with `compatibleTemperature`. */
+/**
+ * By the account's provider, or a name of their own; with the page of the service's documentation that says so. What
+ * models take besides stands in `compatibleTemperature`.
+ */
 const services: Record<string, Service> = {
+  // Gemini API, "Thought signatures".
   google: { models: /(?:^|\/)gemini-/, thoughts: callSignatures },
+  // "Preserving reasoning blocks" and "Prompt caching".
   openrouter: {
     host: 'openRouterApi',
     thoughts: reasoningDetails,
@@ -44,9 +49,11 @@ const services: Record<string, Service> = {
       cache_control: model.startsWith('anthropic/') ? { type: 'ephemeral' } : undefined,
     }),
   },
+  // "Thinking mode": in all later requests, not only within the turn.
   deepseek: { models: /deepseek/, thoughts: reasoningContent },
   kimi: { host: 'moonshotApi', models: /kimi/, thoughts: reasoningContent },
   qwen: { host: 'qwenApi', thoughts: reasoningContent },
+  // Told by its refusals: "must be a-z, A-Z, 0-9, with a length of 9", "Unexpected role 'user' after role 'tool'".
   mistral: {
     host: 'mistralApi',
     models: /mi[sx]tral|ministral|magistral|codestral|devstral|pixtral/,
@@ -56,6 +63,7 @@ const services: Record<string, Service> = {
   groq: {},
   xai: {},
   vercel: { host: 'vercelAiGateway', thoughts: reasoningDetails, audioAsFile: true },
+  // Many of the templates that local models come with raise "conversation roles must alternate".
   ollama: {
     alternates: true,
     fields: ({ effort }) => ({ reasoning_effort: effort === 'none' ? effort : undefined }),
