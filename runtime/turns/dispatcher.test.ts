@@ -29,6 +29,18 @@ test('an agent has one turn at a time, for one chat, and a paused one has none u
   expect(services.log.problems()).toEqual([]);
 });
 
+test('of agents that wake together one starts at a time, first the one that a person waits for', async () => {
+  const { services, chat, say, attempts, mara, ben, ida, theo } = await testTurns();
+  for (const agentId of [mara, ben, ida]) services.wakes.wake({ agentId, reason: 'schedule', note: 'Look' });
+  say(chat([theo]), 'Hello');
+  const startedTogether: string[][] = [];
+  for (let known = 0; known < 4; known = attempts.length) {
+    await new Promise(setImmediate);
+    if (attempts.length > known) startedTogether.push(attempts.slice(known).map(({ agentId }) => agentId));
+  }
+  expect(startedTogether).toEqual([[theo], [mara], [ben], [ida]]);
+});
+
 test('closing words go only to a person who waits for them', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   const group = chat([ben, theo]);

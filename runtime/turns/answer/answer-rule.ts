@@ -7,6 +7,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { Turn } from '../run/turn.ts';
 
 /**
@@ -29,6 +30,18 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;
+}
+
+/** Whether a person is out for what the agent does about these wakes. */
+export function isPersonWaiting(services: Services, agentId: string, wakes: readonly Wake[]): boolean {
+  const isNew = (chatId: string) => {
+    const readSeq = readSeqOf(services, agentId, chatId);
+    return [...addressedSeqs(services, agentId, chatId)].some((seq) => seq > readSeq);
+  };
+  return wakes.some(
+    ({ reason, conversationId }) =>
+      reason === 'answer' || reason === 'manual' || (conversationId !== undefined && isNew(conversationId)),
+  );
 }
 
 /** People besides the owner read the chat, who may not read an agent's thoughts in its run log. */

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
+import type { Rounds } from '../dispatch/rounds.ts';
 import { finishTurn } from '../end/finish-turn.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
@@ -12,6 +13,7 @@ import type { Turn } from './turn.ts';
 export interface ExecutorOptions {
   ramGate: Pick<RamGate, 'acquire'>;
   routes: RouteChooser;
+  rounds: Rounds;
 }
 
 /** Failures give up long before this. A wake claimed so often was open at crash after crash, and may be their cause. */
@@ -23,7 +25,7 @@ const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 export async function executeTurn(
   services: Services,
   turn: Turn,
-  { ramGate, routes }: ExecutorOptions,
+  { ramGate, routes, rounds }: ExecutorOptions,
 ): Promise<Attempt> {
   let releaseRam: (() => void) | undefined;
   let result = notStarted;
@@ -34,11 +36,14 @@ export async function executeTurn(
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }
     releaseRam = await waitForRam(services, turn, ramGate);
+    await rounds.next(turn.isAwaited);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
+    await rounds.next(turn.isAwaited);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
+  await rounds.next(turn.isAwaited || turn.signal.aborted);
   try {
     putTraceBack(services, turn);
     await finishTurn(services, turn, result);
