@@ -59,8 +59,9 @@ const services: Record<string, Service> = {
     models: /mi[sx]tral|ministral|magistral|codestral|devstral|pixtral/,
     callId: nineSigns,
     alternates: true,
+    fields: countsUnasked,
   },
-  groq: {},
+  groq: { fields: countsUnasked },
   xai: {},
   vercel: { host: 'vercelAiGateway', thoughts: reasoningDetails, audioAsFile: true },
   // Many of the templates that local models come with raise "conversation roles must alternate".
@@ -72,6 +73,11 @@ const services: Record<string, Service> = {
   llamacpp: { alternates: true },
   vllm: { alternates: true },
 };
+
+/** Its streams always say what they cost, and its clients have no field to ask for it. */
+function countsUnasked(): JsonObject {
+  return { stream_options: undefined };
+}
 
 /** The rules for a model behind an address. Those that come from a model's template hold wherever it runs. */
 export function rulesFor(
