@@ -33,8 +33,8 @@ function headHash(value: string): number {
 export class ValueIndex extends ValueHolders {
   /** By the hash of a value's head: how many values there are of each length. */
   readonly #lengths = new Map<number, Map<number, number>>();
-  /** Set where a head was ever added. It spares nearly all characters the look into the map. */
-  readonly #sieve = new Uint8Array(1 << slotBits);
+  /** Set where a head was ever added. It spares nearly all characters the look into the map. None before the first. */
+  #sieve: Uint8Array | undefined;
 
   constructor(private readonly spelling: Spelling) {
     super();
@@ -54,9 +54,9 @@ export class ValueIndex extends ValueHolders {
   /** Every occurrence in the order of the text, overlapping ones too. */
   matches(text: string): ValueMatch[] {
     const found: ValueMatch[] = [];
-    if (this.isEmpty) return found;
-    const { separators, anyCase } = this.spelling;
     const sieve = this.#sieve;
+    if (this.isEmpty || !sieve) return found;
+    const { separators, anyCase } = this.spelling;
     let hash = 0;
     for (let at = 0; at < text.length; at++) {
       const code = text.charCodeAt(at);
@@ -89,6 +89,7 @@ export class ValueIndex extends ValueHolders {
     else lengths.delete(value.length);
     if (lengths.size > 0) this.#lengths.set(hash, lengths);
     else this.#lengths.delete(hash);
+    this.#sieve ??= new Uint8Array(1 << slotBits);
     this.#sieve[slotOf(hash)] = 1;
   }
 }
