@@ -101,7 +101,7 @@ test.each<[ServiceName, AccountProvider, string, number]>([
   expect(server.requests).toHaveLength(requests);
 });
 
-test('OpenRouter caches for Claude, whose makers want to be asked', async () => {
+test('OpenRouter is asked to cache for Claude, and for no other model', async () => {
   const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
   for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });
   expect(server.requests.map(({ body }) => body.cache_control)).toEqual([{ type: 'ephemeral' }, undefined]);
