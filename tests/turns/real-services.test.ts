@@ -28,7 +28,7 @@ const services: [ServiceName, AccountProvider, string?][] = [
 ];
 
 const isDecision = ({ system }: ModelRequest) => system.startsWith('I am a decision function');
-const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'chat.list' }];
+const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'agents.list' }];
 
 test.each(services)(
   '%s: tool calls, a stop, a decision, and another service in between',
