@@ -1,7 +1,7 @@
 import { asObjects } from '../../../common/json.ts';
 import { tokensOf } from '../model-request.ts';
 import { answerFormat, answerSchema, someSchema, withDelta } from './chat-body.ts';
-import { chatRules, noForeignFields } from './chat-rules.ts';
+import { chatRules, noForeignFields, noStreamOptions } from './chat-rules.ts';
 import { rule, type Service } from './service.ts';
 
 const reasons = /gpt-oss|qwen3/;
@@ -14,6 +14,7 @@ export const groq = {
   models: ['openai/gpt-oss-120b', 'llama-3.3-70b-versatile'],
   rules: [
     ...chatRules,
+    noStreamOptions,
     noForeignFields("property 'reasoning_content' is unsupported", 400, ['reasoning']),
     rule(
       400,
@@ -48,6 +49,7 @@ export const groq = {
     },
   },
   manner: {
+    countsUnasked: true,
     dress: ({ usage, ...event }) =>
       usage
         ? { ...event, x_groq: { usage } }

@@ -13,7 +13,7 @@ test('an account is checked by its listing', async () => {
   server.intercept = () => ({ status: 200, body: { models: [] } });
   expect((await check()).message).toBe('The server did not return a supported model list.');
   expect(await check({ baseUrl: 'http://127.0.0.1:1/v1' })).toEqual({ state: 'unreachable' });
-  const plainHttp = await run({ account: { ...account, baseUrl: 'http://192.168.1.5/v1' } });
+  const plainHttp = await run({ account: { ...account, baseUrl: 'http://models.example/v1' } });
   expect(plainHttp.error).toMatchObject({ code: 'bad_request', message: expect.stringContaining('Use an HTTPS') });
 
   state.key = undefined;

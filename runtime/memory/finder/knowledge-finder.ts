@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
@@ -39,7 +40,11 @@ export class KnowledgeFinder {
       from(asks('note'), () => findNotes(services, context, plan)),
       from(asks('reference'), () => findReferences(services, plan)),
       from(asks('document', 'main-skill', 'product-skill'), () => findInCatalog(services, context, plan)),
-      from(asks('secret'), () => findSecretEntries(services, plan)),
+      from(asks('secret'), async () => {
+        // In a company with many secrets this takes as long as a search among the notes, so they take turns.
+        await nextRound();
+        return findSecretEntries(services, plan);
+      }),
     ]);
     const kept = mergeCandidates(found.flat().filter(({ kind }) => asks(kind))).slice(0, plan.limit);
     const strangers = await from(asks('public-skill'), () => findPublicSkills(services, plan.query, kept));

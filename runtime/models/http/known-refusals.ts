@@ -32,7 +32,7 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
     /^tool_use_failed$/,
     () => ({
       code: 'internal',
-      message: 'The model wrote a tool call that nobody can read.',
+      message: 'The model wrote a tool call that its provider could not read. Retry, or choose another model.',
       details: { onceMore: true },
     }),
   ],

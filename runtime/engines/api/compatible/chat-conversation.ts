@@ -62,8 +62,10 @@ export class ChatConversation implements ApiConversation {
     const body = { ...this.#fields, messages: this.#messages };
     const response = await (provider === 'ollama' ? this.#postToSizedModel(body) : this.#post(body));
     const answer = await readCompletion(response, { provider, kind: this.#kind }, emit);
-    const { text, usage } = answer;
-    const fault = answer.calls.length === 0 && endingFault(answer);
+    const { usage } = answer;
+    // Held to a schema, some local models write their answer among their thoughts.
+    const text = answer.text || (this.request.outputSchema ? answer.thought : '');
+    const fault = answer.calls.length === 0 && endingFault({ ...answer, text });
     if (fault) throw fault;
 
     const wasCut = !answer.finishReason || /length/.test(answer.finishReason);

@@ -74,7 +74,34 @@ test.each<[ServiceName, AccountProvider, string, Effort?]>([
   for (const [index, text] of said.slice(1).entries()) expect(text.slice(0, said[index]?.length)).toBe(said[index]);
 });
 
-test('OpenRouter caches for Claude, whose makers want to be asked', async () => {
+const share = { type: 'number', minimum: 0, maximum: 1 } as const;
+const outputSchema = {
+  type: 'object',
+  properties: { share },
+  required: ['share'],
+  additionalProperties: false,
+} as const;
+
+test.each<[ServiceName, AccountProvider, string, number]>([
+  ['anthropic', 'anthropic', 'claude-sonnet-4-5', 2],
+  ['openai', 'openai', 'gpt-5', 2],
+  ['gemini', 'google', 'gemini-3-pro-preview', 2],
+  ['deepseek', 'deepseek', 'deepseek-v4-pro', 3],
+  ['groq', 'groq', 'openai/gpt-oss-120b', 2],
+  ['groq', 'groq', 'llama-3.3-70b-versatile', 3],
+  ['qwen', 'compatible', 'qwen3-235b-a22b-thinking', 3],
+  ['lmstudio', 'lmstudio', 'qwen3-8b-thinking', 2],
+])('%s gives answers that follow a schema (%s, %s)', async (service, provider, model, requests) => {
+  const { server, run } = await apiTurns(provider, { service });
+  server.respond = () => '{"share": 0.5}';
+  const effort = service === 'deepseek' ? 'high' : 'none';
+  const ask = () => run({ model, effort, tools: [], outputSchema });
+  for (const result of [await ask(), await ask()]) expect(result).toMatchObject({ structured: { share: 0.5 } });
+  // A model that takes no schema refuses one once.
+  expect(server.requests).toHaveLength(requests);
+});
+
+test('OpenRouter is asked to cache for Claude, and for no other model', async () => {
   const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
   for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });
   expect(server.requests.map(({ body }) => body.cache_control)).toEqual([{ type: 'ephemeral' }, undefined]);
