@@ -29,15 +29,16 @@ const services: [ServiceName, AccountProvider, string?][] = [
 ];
 
 const isDecision = ({ system }: ModelRequest) => system.startsWith('I am a decision function');
-const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'chat.list' }];
+const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'agents.list' }];
 
 test.each(services)(
   '%s: tool calls, a stop, a decision, and another service in between',
   async (service, provider, variable) => {
     const model = await testModelServer({ service, ...(isLocalProvider(provider) && { keys: [] }) });
+    const other = await testModelServer({ service: service === 'gemini' ? 'mistral' : 'gemini' });
     const { runtime, page, say, answers, runs, runsAre, calling, chatId, agentId } = await talk({
       fake: false,
-      env: variable ? { [variable]: model.origin } : {},
+      env: { TAMSEL_MISTRAL_API: other.origin, ...(variable && { [variable]: model.origin }) },
     });
     const accountId = await connectScriptedModel(runtime, model, provider);
 
@@ -55,7 +56,6 @@ test.each(services)(
     await runsAre('done', 'done', 'interrupted', 'done');
 
     // Whichever service comes next takes over the calls of the one before.
-    const other = await testModelServer({ service: service === 'gemini' ? 'mistral' : 'gemini' });
     other.reply(lookAround, 'Still two.');
     const otherId = await connectScriptedModel(runtime, other, service === 'gemini' ? 'compatible' : 'google');
     await page.call('accounts.update', { id: accountId, enabled: false });
