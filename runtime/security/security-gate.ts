@@ -82,8 +82,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, place, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, place, chatId }),
+      .map(({ id, agentId, agentName, at, capability, summary, text, place, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, chatId }),
       );
   }
 
