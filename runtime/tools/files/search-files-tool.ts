@@ -103,7 +103,9 @@ async function matchingLines(path: string, wanted: string, context: ToolContext)
     .split('\n')
     .flatMap((line, index) => {
       const at = line.toLowerCase().indexOf(wanted);
-      return at < 0 ? [] : `${shown}:${index + 1}: ${brief(line.slice(Math.max(0, at - 80), at + 400), 240)}`;
+      return at < 0
+        ? []
+        : `${shown}:${index + 1}: ${brief(line.slice(Math.max(0, at - 80), at + 400).toWellFormed(), 240)}`;
     });
   return lines.length > maxLinesOfFile
     ? [...lines.slice(0, maxLinesOfFile), `${shown}: ${lines.length - maxLinesOfFile} more lines`]

@@ -8,5 +8,8 @@ export function textWindow({ secrets }: Services, whole: string, given: unknown)
   const text = secrets.redact(whole);
   const from = positiveWhole(given) ?? 0;
   const to = from + windowChars;
-  return text.slice(from, to) + (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '');
+  return (
+    text.slice(from, to).toWellFormed() +
+    (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '')
+  );
 }
