@@ -35,6 +35,8 @@ export interface RuntimeEvents {
 
   // Numbers and devices
   'numbers.changed': { list: NumberedList; n: number };
+  /** Records have new ids, in the database and in the names of folders. Whoever keeps something by id follows. */
+  'ids.moved': { ids: [from: string, to: string][] };
   'device.upserted': Omit<Device, 'publicKey'>;
 
   // Agents and people

@@ -116,6 +116,7 @@ export const serviceBuilders: ServiceBuilders = {
       paths,
       ownerName: () => services.settings.get().profile.name,
       stampIds: true,
+      betweenTurns: (step) => services.dispatcher.betweenTurns(step),
     });
   },
   pcs: (services) => new CompanyPcs(services),
