@@ -31,6 +31,12 @@ test.each<[string, ErrorData, string, string]>([
   ['a hosted 500', { code: 'internal', message: 'The model request failed (HTTP 500).' }, 'second', 'cooling'],
   ['a time-out', { code: 'timeout', message: 'Slow.' }, 'second', 'ok'],
   ['a payment problem', { code: 'unavailable', message: 'Pay.', details: { billing: true } }, 'second', 'disabled'],
+  [
+    'a request too large for its plan',
+    { code: 'unavailable', message: 'No.', details: { request: true } },
+    'second',
+    'ok',
+  ],
   ['a bad request', { code: 'bad_request', message: 'No.' }, 'none', 'ok'],
   ['a fault of the set-up', { code: 'unavailable', message: 'No.', details: { setup: true } }, 'none', 'ok'],
   ['the only model declining', { code: 'unavailable', message: 'No.', details: { declined: true } }, 'none', 'ok'],
