@@ -7,6 +7,8 @@ import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
   ownApp?: string;
+  /** Files and folders that connected apps run. */
+  programs?(): string[];
 }
 
 /**
