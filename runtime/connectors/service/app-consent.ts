@@ -7,6 +7,7 @@ import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
+import type { KeptState } from './kept-state.ts';
 
 /** An entry of the connector files that nobody has allowed yet to start its program or to be given its secrets. */
 export class AppNotAllowed extends ReconnectNeeded {
@@ -26,12 +27,16 @@ export class AppConsent {
   constructor(
     private readonly services: Pick<Services, 'security' | 'secrets'>,
     private readonly kv: AppsKv,
+    private readonly kept: Pick<KeptState, 'tools'>,
   ) {}
 
   /** What an agent that writes these entries must be allowed, one question of each kind for all. */
   needs(connectors: readonly Connector[]): Need[] {
     const allowed = this.#allowed();
-    const asked = connectors.filter((connector) => !allowed.includes(consentKey(connector)));
+    // What listed its tools under the same entry ran before anybody was asked.
+    const asked = connectors.filter(
+      (connector) => !allowed.includes(consentKey(connector)) && this.kept.tools(connector).length === 0,
+    );
     const programs = asked.filter(({ transport }) => transport === 'stdio');
     const takers = asked.filter((connector) => handlesOf(connector).length > 0);
     const payers = takers.filter((connector) => namesPaymentData(this.services, handlesOf(connector)));
