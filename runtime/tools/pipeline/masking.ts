@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
-import { firstChars, lastChars } from '../../../common/text/cut-text.ts';
+import { firstChars, lastChars, wholeChars } from '../../../common/text/cut-text.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -26,7 +26,7 @@ export function maskText({ secrets }: Services, text: string): string {
 export function maskResult(services: Services, output: ToolCallResult): ToolCallResult {
   const result = { ...output };
   // A coding agent puts the result into its own session, where half a surrogate pair would fail every later request.
-  const mask = (text: string) => maskText(services, text).toWellFormed();
+  const mask = (text: string) => wholeChars(maskText(services, text));
   try {
     result.content = result.content.map((part) =>
       part.type === 'text' ? { ...part, text: truncated(mask(part.text)) } : part,

@@ -1,3 +1,4 @@
+import { wholeChars } from '../../../../../common/text/cut-text.ts';
 import type { Services } from '../../../../services.ts';
 import { positiveWhole } from '../loop-context.ts';
 
@@ -9,7 +10,6 @@ export function textWindow({ secrets }: Services, whole: string, given: unknown)
   const from = positiveWhole(given) ?? 0;
   const to = from + windowChars;
   return (
-    text.slice(from, to).toWellFormed() +
-    (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '')
+    wholeChars(text.slice(from, to)) + (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '')
   );
 }
