@@ -1,6 +1,6 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { refuseCompanyRoom } from './remove-chat.ts';
 
