@@ -135,11 +135,14 @@ export class Numbers {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
-  /** Announces every number that moved, and `placed` in any case, once the agents' folders have followed. */
+  /** Announces new ids, every number that moved, and `placed` in any case, once the agents' folders have followed. */
   #renumber(work: () => NumberingResult, placed: { [List in NumberedList]?: number } = {}): NumberingResult {
-    const { db, paths, log } = this.options;
+    const { db, bus, paths, log } = this.options;
     const result = db.tx(work);
-    db.afterCommit(() => moveAgentFolders(paths, result.ids, log));
+    db.afterCommit(() => {
+      moveAgentFolders(paths, result.ids, log);
+      if (result.restamped > 0) bus.emit('ids.changed', {});
+    });
     for (const list of ['users', 'devices'] as const) {
       const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
       for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
