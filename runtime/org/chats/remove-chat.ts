@@ -19,13 +19,16 @@ export function removeChat(services: Services, chat: Conversation): void {
     }
     reclaimFiles(services, () => chatFileIds(services, chat));
     messageStore.unindexConversation(chat.id);
-    const taskIds = detachWork(services.db, chat, services.clock.now());
+    const { taskIds, scheduleIds } = detachWork(services.db, chat, services.clock.now());
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
+    const lineIds = messageStore.idsIn(chat.id);
     conversationStore.delete(chat.id);
 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
+      for (const id of lineIds) services.bus.emit('message.removed', { id, conversationId: chat.id, withChat: true });
+      for (const id of scheduleIds) services.scheduler.emit(id);
       for (const taskId of taskIds) {
         guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
       }

@@ -82,6 +82,10 @@ export class MessageStore {
     });
   }
 
+  idsIn(chatId: string): string[] {
+    return this.db.all('SELECT id FROM messages WHERE conversation_id = ?', [chatId]).map(({ id }) => String(id));
+  }
+
   index(line: Message): void {
     this.unindex(line.id);
     const row = this.db.get('SELECT rowid FROM messages WHERE id = ?', [line.id]);
