@@ -3,6 +3,8 @@ const webSchemes = new Set(['http:', 'https:', 'ws:', 'wss:', 'ftp:']);
 const leadingScheme = /^[a-z][a-z0-9+.-]*:(?!\d+(?:[/?#]|$))/i;
 /** Under a country code these make a name that somebody can own only with one more label. */
 const secondLevels = 'co com net org gov edu ac or ne go gv ltd plc me nom'.split(' ');
+const nearbyHost =
+  /^(localhost|\[::1\]|\[fd[0-9a-f]{2}:.*|.+\.local|(127|10)(\.\d+){3}|(192\.168|172\.(1[6-9]|2\d|3[01]))(\.\d+){2})$/;
 
 /** Lower case, without IPv6 brackets, trailing dots and a leading "www.". */
 export function normalizeHost(host: string): string {
@@ -25,6 +27,11 @@ export function urlHost(address: string): string {
 export function domainAllowed(domains: readonly string[], host: string): boolean {
   const wanted = normalizeHost(host);
   return domains.map(normalizeHost).some((domain) => domain && (wanted === domain || wanted.endsWith(`.${domain}`)));
+}
+
+/** This PC, or one in its own network, as a URL's `hostname` has it. */
+export function isNearbyHost(hostname: string): boolean {
+  return nearbyHost.test(hostname);
 }
 
 /** Lower case, with at least two labels. */

@@ -80,8 +80,8 @@ import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
-import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { RamGate } from './turns/ram-gate/ram-gate.ts';
 import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
@@ -179,7 +179,7 @@ export interface Services {
   apps: ConnectorsService;
   devices: DeviceMesh;
 
-  memoryGate: MemoryGate;
+  ramGate: RamGate;
   turns: RunningTurns;
   dispatcher: Dispatcher;
   workStop: WorkStopSwitch;

@@ -3,6 +3,7 @@ import { ModelServer } from '../../fakes/model-server/model-server.ts';
 import type { Reply } from '../../fakes/model-server/steps.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { Database } from '../../runtime/storage/database.ts';
+import { companionOn, isLook } from '../../tests/support/play-companion.ts';
 import type { RpcClient } from '../../tests/support/rpc-client.ts';
 import { RuntimeProcess } from '../../tests/support/runtime-process.ts';
 import { modelOfWire } from '../../tests/support/scripted-company.ts';
@@ -21,7 +22,8 @@ export class CompanyAtWork {
     readonly model: ModelServer,
   ) {
     // Each line that a scene sends has a word of its own, by which the model knows its script.
-    model.respond = ({ input }) => {
+    model.respond = ({ input, raw }) => {
+      if (isLook(raw)) return '{}';
       const word = [...this.#scripts.keys()].find((known) => input.includes(known)) ?? '';
       return this.#scripts.get(word)?.shift() ?? 'Fine. <idle/>';
     };
@@ -43,8 +45,8 @@ export class CompanyAtWork {
     return this.#now.watch;
   }
 
-  async start(): Promise<void> {
-    const env = { OSTREL_TEST_FILE_GRACE_MS: '0' };
+  async start(more?: Record<string, string>): Promise<void> {
+    const env = { ...companionOn, OSTREL_TEST_FILE_GRACE_MS: '0', ...more };
     const runtime = await RuntimeProcess.start({ data: this.data, fake: false, env });
     const page = await runtime.connect();
     page.onEvent = ({ event, data }) => {

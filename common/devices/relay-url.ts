@@ -1,8 +1,8 @@
+import { isNearbyHost } from '../web-hosts.ts';
+
 const maxLength = 300;
 const address = /^(wss?):\/\/(\[[0-9a-f:]+\]|[a-z0-9.-]+)(?::(\d{1,5}))?(\/[a-z0-9._~/-]*)?$/i;
 const hostLabel = /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/;
-const nearbyHost =
-  /^(localhost|\[::1\]|\[fd[0-9a-f]{2}:.*|.+\.local|(127|10)(\.\d+){3}|(192\.168|172\.(1[6-9]|2\d|3[01]))(\.\d+){2})$/;
 
 /** The one spelling of a meeting server's address. Unencrypted `ws` reaches only this PC and its own network. */
 export function normalizeRelayUrl(text: string): string | undefined {
@@ -12,7 +12,7 @@ export function normalizeRelayUrl(text: string): string | undefined {
   const scheme = rawScheme.toLowerCase();
   const host = rawHost.toLowerCase();
   if (!host.startsWith('[') && !host.split('.').every((label) => hostLabel.test(label))) return undefined;
-  if (scheme === 'ws' && !nearbyHost.test(host)) return undefined;
+  if (scheme === 'ws' && !isNearbyHost(host)) return undefined;
 
   const defaultPort = scheme === 'wss' ? 443 : 80;
   const port = Number(rawPort ?? defaultPort);

@@ -1,4 +1,4 @@
-import { tryParseUrl } from '../web-hosts.ts';
+import { isNearbyHost, tryParseUrl } from '../web-hosts.ts';
 
 /** Every provider of a model account with its display name, which is also an account's default label. */
 export const providerNames = {
@@ -116,9 +116,9 @@ export function isPlanProvider(provider: string): provider is 'codex' | 'claude'
   return provider === 'codex' || provider === 'claude';
 }
 
-/** A local model server, or any endpoint on this PC. */
+/** A local model server, or any endpoint on this PC or in its own network. */
 export function isLocalAccount({ provider, baseUrl }: { provider: string; baseUrl?: string }): boolean {
-  return isLocalProvider(provider) || loopbackHosts.includes(tryParseUrl(baseUrl ?? '')?.hostname ?? '');
+  return isLocalProvider(provider) || isNearbyHost(tryParseUrl(baseUrl ?? '')?.hostname ?? '');
 }
 
 export function isAcpEngine(provider: string): boolean {

@@ -1,4 +1,4 @@
-import { tryParseUrl } from '../web-hosts.ts';
+import { isNearbyHost, tryParseUrl } from '../web-hosts.ts';
 import { providerEntry } from './provider-catalog.ts';
 import { loopbackHosts } from './providers.ts';
 
@@ -11,16 +11,21 @@ export function serverBaseUrl(account: { provider: string; baseUrl?: string }): 
   if (!url) throw new Error('Enter a valid server URL.');
 
   const isLocal = known?.kind === 'local';
-  const onLoopback = isLoopbackUrl(address);
-  const safeScheme = url.protocol === 'https:' || (url.protocol === 'http:' && onLoopback);
-  if (!safeScheme || (isLocal && !onLoopback) || url.username || url.password || /[?#]/.test(url.href)) {
+  const isNearby = isNearbyHost(url.hostname);
+  const safeScheme = url.protocol === 'https:' || (url.protocol === 'http:' && isNearby);
+  if (!safeScheme || (isLocal && !isNearby) || url.username || url.password || /[?#]/.test(url.href)) {
     throw new Error(
       isLocal
-        ? 'Local connections must use a loopback address without credentials in the URL.'
+        ? 'Local connections must use an address of this PC or its own network, without credentials in the URL.'
         : 'Use an HTTPS server URL without credentials, query parameters or fragments.',
     );
   }
   return url.href.replace(/\/+$/, '');
+}
+
+/** On this PC or in its own network, where plain http will do. */
+export function isNearbyUrl(address: string): boolean {
+  return isNearbyHost(tryParseUrl(address)?.hostname ?? '');
 }
 
 export function isLoopbackUrl(address: string): boolean {

@@ -103,14 +103,14 @@ export class Answer {
     if (this.#opened) return this.#opened;
     const { id, response, manner } = this;
     const { body } = this.request;
-    const { wholeCalls, opening, dress } = manner;
+    const { wholeCalls, countsUnasked, opening, dress } = manner;
     if (this.#streams) {
       response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
       if (opening) response.write(opening);
     }
     const send = (data: JsonObject | '[DONE]') =>
       this.#streams && response.write(eventText(dress && data !== '[DONE]' ? dress(data, body) : data));
-    return (this.#opened = this.wire.writer({ id, body, usage: this.#usage(), wholeCalls, send }));
+    return (this.#opened = this.wire.writer({ id, body, usage: this.#usage(), wholeCalls, countsUnasked, send }));
   }
 
   #usage(): Usage {

@@ -49,7 +49,10 @@ export function readTextFile(path: string, limits: TextLimits, status?: Stats): 
   }
   const sig = fileSig(status);
   try {
-    return statusProblem(status, limits) ?? decode(readAtMost(path, limits.maxBytes + 1), limits, sig, 'not-text');
+    return (
+      statusProblem(status, limits) ??
+      decode(readAtMost(path, limits.maxBytes + 1, status.size), limits, sig, 'not-text')
+    );
   } catch {
     return problem('unreadable', sig);
   }
@@ -80,16 +83,17 @@ function statusProblem(status: Stats, limits: TextLimits): ReadResult | undefine
 }
 
 /** The file may have grown since its status was taken, so the limit holds for the reading too. */
-function readAtMost(path: string, limit: number): Buffer {
+function readAtMost(path: string, limit: number, expected: number): Buffer {
   const file = openSync(path, 'r');
   try {
     const chunks: Buffer[] = [];
-    for (let left = limit; left > 0; ) {
-      const chunk = Buffer.allocUnsafe(Math.min(left, chunkBytes));
+    // Mostly small files are read, thousands of them in a row: one byte more than expected shows the end at once.
+    for (let left = limit, size = expected + 1; left > 0; size = chunkBytes) {
+      const chunk = Buffer.allocUnsafe(Math.min(left, size));
       const count = readSync(file, chunk);
-      if (count === 0) break;
       chunks.push(chunk.subarray(0, count));
       left -= count;
+      if (count < chunk.length) break;
     }
     return Buffer.concat(chunks);
   } finally {

@@ -1,5 +1,5 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { closeSync, fsyncSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { moveIntoPlace } from './move-into-place.ts';
 
 /** Hears what the app wrote, so that the change is not taken for an outside edit: the data-folder watcher. */
@@ -31,6 +31,13 @@ export function writeBytesAtomic(path: string, bytes: Uint8Array, check?: () => 
     rmSync(temp, { force: true });
   }
   syncFolder(folder);
+}
+
+/** Removes what writers that were killed left in a folder. Call it while nobody else writes there. */
+export function removeCutOffWrites(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    if (/\.\d+\.tmp$/.test(name)) rmSync(join(folder, name), { force: true });
+  }
 }
 
 function writeNewFile(path: string, bytes: Uint8Array): void {

@@ -1,4 +1,5 @@
-import type { DeviceEntry, NumberedList, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { DeviceEntry, NumberedList, NumbersLists, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { guarded, type Log } from '../../machine/log/log.ts';
@@ -103,6 +104,28 @@ export class Numbers {
 
   deviceByRef(id: string): DeviceEntry | undefined {
     return deviceEntryBy(this.db, 'id', id);
+  }
+
+  /** As linked PCs exchange them. A removed device keeps its number, so it stays in them. */
+  lists(): NumbersLists {
+    return { users: this.users(), devices: this.devices({ withRemoved: true }) };
+  }
+
+  /**
+   * Agrees on the numbers with a linked PC: `ask` sends our lists and gives what `answer` gave there. What changes here
+   * while it waits is in no merge of that PC, so it asks again.
+   */
+  async exchange(ask: (ours: NumbersLists) => Promise<PeerLists>): Promise<NumberingResult> {
+    for (;;) {
+      const ours = this.lists();
+      const theirs = await ask(ours);
+      if (isDeepStrictEqual(ours, this.lists())) return this.take(theirs);
+    }
+  }
+
+  /** Merges the lists of a PC that asks, and gives ours from before: both PCs must merge the same two lists. */
+  answer(theirs: PeerLists): { ours: NumbersLists; result: NumberingResult } {
+    return { ours: this.lists(), result: this.take(theirs) };
   }
 
   /** Merges a linked PC's lists with this PC's. */

@@ -28,11 +28,11 @@ const knownAddresses = {
   llamacppApp: 'http://127.0.0.1:9931',
   llamacpp: 'http://127.0.0.1:8080',
   vllm: 'http://127.0.0.1:8000',
-  // An account on one of these hosts is spoken to in that service's own way.
+  // An account on one of these hosts, or below one, is spoken to in that service's own way.
   openRouterApi: 'https://openrouter.ai',
-  mistralApi: 'https://api.mistral.ai',
-  moonshotApi: 'https://api.moonshot.ai',
-  qwenApi: 'https://dashscope-intl.aliyuncs.com',
+  mistralApi: 'https://mistral.ai',
+  moonshotApi: 'https://moonshot.ai',
+  qwenApi: 'https://aliyuncs.com',
   vercelAiGateway: 'https://ai-gateway.vercel.sh',
   // Fetched once a day: list prices, and the maker's newest model priors.
   modelDirectory: 'https://openrouter.ai/api/v1/models',

@@ -1,7 +1,13 @@
+import { attempt } from '../../common/attempt.ts';
 import { asObjects, asText, type JsonObject } from '../../common/json.ts';
 import { remoteTabId, type StoredTab, type TabSpace, tabSpace } from '../../common/records/side-tabs.ts';
-import { cleanAddress } from './clean-address.ts';
+import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
+import { maxAddressLength, percentDecoded } from '../../common/web-address.ts';
 import { checkSharedTab, entryHere, isWebTab, localTabId } from './shared-form.ts';
+
+const signInWord =
+  /(^|[/_.-])((reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)($|[/_.-])/i;
+const tokenSegment = /\/(eyJ[\w-]{8,}\.[\w-]{8,}|(?=[\w-]*\d)[\w-]{64,})($|[/.])/;
 
 /**
  * A page's space in the place of the stored one. This PC's web tabs stay until they are closed by name, with their
@@ -33,4 +39,16 @@ export function mergeSideTabs(
 export function dropClosedWebTabs(space: TabSpace, pc: string, closed: ReadonlySet<string>): TabSpace {
   const open = space.tabs.filter((tab) => !(isWebTab(tab) && closed.has(remoteTabId(pc, tab.id))));
   return open.length === space.tabs.length ? space : tabSpace(open, space.shown);
+}
+
+/** A web address without what could sign somebody in; nothing for any other text. */
+function cleanAddress(address: string): string | undefined {
+  const url = attempt(() => new URL(address));
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  const path = percentDecoded(url.pathname);
+  if (signInWord.test(path) || tokenSegment.test(path)) return `${url.origin}/`;
+  const rest = url.search + url.hash;
+  const names = [...new URLSearchParams(rest.replace(/[?#]/g, '&')).keys()];
+  const clean = url.origin + url.pathname + (names.some((name) => isSensitiveName(name, 'address')) ? '' : rest);
+  return clean.length > maxAddressLength ? undefined : clean;
 }

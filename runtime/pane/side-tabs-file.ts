@@ -20,11 +20,13 @@ import { spaceForPages } from './shared-form.ts';
 const maxBytes = 4 * mebibyte;
 
 /**
- * The tabs of every space. People, agents and the desktop write the file too, so nothing of it is kept in memory:
- * each change reads, changes and writes in one step, and a file that cannot be read is left alone.
+ * The tabs of every space. People, agents and the desktop write the file too, so each change reads, changes and writes
+ * in one step, and a file that cannot be read is left alone.
  */
 export class SideTabsFile {
   readonly #path: string;
+  /** What pages are shown while somebody writes the file: an empty layout would close all their tabs. */
+  #lastRead: WorkspaceLayout = {};
   #stops: (() => void)[] = [];
 
   constructor(private readonly services: Services) {
@@ -34,7 +36,6 @@ export class SideTabsFile {
   start(): void {
     const { rootWatcher, bus, log } = this.services;
     this.#stops = [
-      // A half-written file would close every tab in every window, under the person's hands.
       rootWatcher.register(dataEntries.sideTabs, () => {
         if (this.#readFile()) this.#announce();
       }),
@@ -55,7 +56,10 @@ export class SideTabsFile {
 
   sharedSideTabs(): SideTabs {
     const device = this.deviceId;
-    const spaces = Object.entries(this.#read() ?? {}).map(([key, space]) => [key, spaceForPages(space, device)]);
+    const spaces = Object.entries(this.#read() ?? this.#lastRead).map(([key, space]) => [
+      key,
+      spaceForPages(space, device),
+    ]);
     return { device, spaces: Object.fromEntries(spaces) };
   }
 
@@ -103,7 +107,9 @@ export class SideTabsFile {
 
   #read(): WorkspaceLayout | undefined {
     const file = this.#readFile();
-    return file && wellFormedSpaces(asObject(file.spaces));
+    if (!file) return undefined;
+    this.#lastRead = wellFormedSpaces(asObject(file.spaces));
+    return this.#lastRead;
   }
 
   #save(before: WorkspaceLayout, after: WorkspaceLayout): void {

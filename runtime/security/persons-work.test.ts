@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId, systemId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { permissionLabels } from '../../common/security/security-settings.ts';
 import { askingCompany } from '../../tests/support/asking-company.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { newTakeover, writeTakeover } from '../storage/takeover-record.ts';
@@ -43,6 +44,20 @@ test('in Secure mode what was asked of the person is answered by nobody else', a
   }
   const own = services.tasks.create({ title: 'Write it', assigneeId: ben, createdBy: humanId });
   expect(await outcome(['tasks.finish', { id: own.id }])).toBe('passes');
+});
+
+test('in Secure mode only the person stops split work, clears the calendar and connects or disconnects one', async () => {
+  const { outcome } = await company('secure');
+  const [own, accounts] = ["Dana's own step", permissionLabels.accounts];
+  const refusals: [...Call, refusal: string][] = [
+    ['splits.stop', { id: 'spl_1' }, own],
+    ['calendar.remove', { id: 'cal_1' }, own],
+    ['calendar.addIcs', { url: 'https://example.com/a.ics' }, accounts],
+    ['calendar.updateSource', { id: 'src_1' }, accounts],
+    ['calendar.removeSource', { id: 'src_1' }, accounts],
+  ];
+  for (const [method, params, refusal] of refusals)
+    expect(await outcome([method, params], callers.script), method).toContain(refusal);
 });
 
 test('in Trust AI mode a script may answer, but never with "restore" for the old data', async () => {

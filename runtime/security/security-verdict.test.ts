@@ -41,6 +41,11 @@ test('each capability follows its switch', () => {
     [{ feedback: 'yes' }, { capability: 'feedback' }, 'closed feedback'],
     [{ ...trust, message: 'ask' }, { capability: 'feedback' }, 'ask'],
     [{}, { capability: 'write' }, 'ask'],
+    ...['site/.git/config', 'site/.git', 'a/.GIT /hooks/x', 'a/GIT~1/x', 'a/.g\u200cit/config'].map(
+      (path): Case => [{}, { capability: 'write', path }, 'ask commands'],
+    ),
+    [{ commands: 'yes' }, { capability: 'write', path: 'site/.git/config' }, 'open'],
+    [{}, { capability: 'write', path: '.gitignore' }, 'open'],
   ]);
 });
 

@@ -5,6 +5,7 @@ import { domainAllowed } from '../../common/web-hosts.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { agentPlaces, type GatePlaces, isSetupPath } from './agent-places.ts';
 import type { GateStep } from './gate/gate-request.ts';
+import { liesInGitFolder } from './git-folder.ts';
 import { realPathReadings, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export const verdictRanks = { open: 0, ask: 1, closed: 2 } as const;
@@ -46,6 +47,8 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
   }
   switch (capability) {
     case 'write':
+      // Git obeys what lies there: its settings and hooks are commands.
+      if (path && liesInGitFolder(path) && security.commands !== 'yes') return openIf(false, 'commands');
       if (path && isSetupPath(places, agentId, path)) return openIf(security.setup === 'yes', 'setup');
       return openIf(
         security.write === 'all' || liesIn([...agentPlaces(places, agentId).write, ...security.writeFolders]),

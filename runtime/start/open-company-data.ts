@@ -1,4 +1,6 @@
+import { attempt } from '../../common/attempt.ts';
 import type { Clock } from '../../common/time/clock.ts';
+import { removeCutOffWrites } from '../../machine/files/write-file-atomic.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
 import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
@@ -12,6 +14,7 @@ export async function openCompanyData(
   { host, paths, version, log }: Pick<BuildOptions, 'host' | 'paths' | 'version' | 'log'>,
   clock: Clock,
 ): Promise<{ db: Database; identity: DeviceIdentity }> {
+  attempt(() => removeCutOffWrites(paths.data));
   const file = databaseFile(paths);
   // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
   if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});

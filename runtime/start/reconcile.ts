@@ -1,8 +1,12 @@
 import { backoffTable } from '../../common/backoff.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
+import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+
+const checkInGapMs = 10 * secondMs;
 
 export interface LeftOpen {
   /** The runs that the end of the earlier process cut off. */
@@ -21,7 +25,13 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });
-  const checkInAt = services.clock.now() + backoffTable.quiet.first;
-  for (const { id } of services.org.list()) armOpenWorkCheckIn(services, id, checkInAt);
+  void finishRemovals(services);
+  armCheckIns(services);
   return { runIds };
+}
+
+/** One after another: all agents at once would use up every account's limit, and this PC. */
+function armCheckIns(services: Services): void {
+  let at = services.clock.now() + backoffTable.quiet.first;
+  for (const { id } of services.org.list()) if (armOpenWorkCheckIn(services, id, at)) at += checkInGapMs;
 }

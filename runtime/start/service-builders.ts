@@ -77,8 +77,8 @@ import { ToolRegistry } from '../tools/tool-registry.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
 import { ContextLedger } from '../turns/ledger/context-ledger.ts';
-import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
 import { WorkPresence } from '../turns/presence/work-presence.ts';
+import { buildRamGate } from '../turns/ram-gate/build-ram-gate.ts';
 import { RunningTurns } from '../turns/running-turns.ts';
 import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
 import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
@@ -236,7 +236,7 @@ export const serviceBuilders: ServiceBuilders = {
   apps: buildApps,
   devices: () => notBuilt('devices'),
 
-  memoryGate: buildMemoryGate,
+  ramGate: buildRamGate,
   turns: (services) => new RunningTurns(services, services),
   dispatcher: (services) => new Dispatcher(services),
   workStop: (services) => {

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs } from '../../common/time/durations.ts';
@@ -37,6 +37,14 @@ async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
 test('a PC that joins a company gets no organisation of its own', async () => {
   const { services } = await start({ start: 'join' });
   expect(services.org.list()).toEqual([]);
+});
+
+test('a start clears away what a killed writer left', async () => {
+  const dataDir = tempFolder();
+  const left = join(dataDir, 'settings.json.77.tmp');
+  writeFileSync(left, '{');
+  await start({}, dataDir);
+  expect(existsSync(left)).toBe(false);
 });
 
 test('a service that cannot be built takes the earlier ones down with it, and the log says why', async () => {

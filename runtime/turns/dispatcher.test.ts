@@ -4,7 +4,7 @@ import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
-import type { MemoryGate } from './memory-gate/memory-gate.ts';
+import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
 
@@ -29,6 +29,18 @@ test('an agent has one turn at a time, for one chat, and a paused one has none u
   expect(services.log.problems()).toEqual([]);
 });
 
+test('of agents that wake together one starts at a time, first the one that a person waits for', async () => {
+  const { services, chat, say, attempts, mara, ben, ida, theo } = await testTurns();
+  for (const agentId of [mara, ben, ida]) services.wakes.wake({ agentId, reason: 'schedule', note: 'Look' });
+  say(chat([theo]), 'Hello');
+  const startedTogether: string[][] = [];
+  for (let known = 0; known < 4; known = attempts.length) {
+    await new Promise(setImmediate);
+    if (attempts.length > known) startedTogether.push(attempts.slice(known).map(({ agentId }) => agentId));
+  }
+  expect(startedTogether).toEqual([[theo], [mara], [ben], [ida]]);
+});
+
 test('closing words go only to a person who waits for them', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   const group = chat([ben, theo]);
@@ -47,6 +59,28 @@ test('closing words go only to a person who waits for them', async () => {
   say(group, '@Ben and now?');
   expect(await turnSaying('Now this')).toBe('posted');
   expect(answers(group).map(({ body }) => body)).toEqual(['@Ben over to you', 'Now this']);
+});
+
+test('half an answer stays and says why it ended, and only the person asks for the rest; an empty one is tried again', async () => {
+  const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Tell me all');
+  const cut = await next();
+  for (const delta of ['It begins', ' with a']) cut.onEvent({ type: 'text', delta });
+  await cut.end({ stop: 'error', error: { code: 'internal', message: 'Cut off.', details: { cutOff: true } } });
+  await pass(minute);
+  const half = { state: 'failed', body: 'It begins with a', meta: { error: 'Cut off.' } };
+  expect([answers(room), attempts]).toMatchObject([[half], []]);
+
+  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  const retry = await next();
+  expect(JSON.stringify(retry.input)).toContain('It begins with a');
+  await retry.end('');
+  const empty = { state: 'failed', meta: { error: 'The model gave an empty answer. It is tried again in 1 min.' } };
+  expect(answers(room)).toMatchObject([half, empty]);
+  await pass(minute);
+  await (await next()).end('dragon. <idle/>');
+  expect(answers(room)).toMatchObject([half, { state: 'final', body: 'dragon.' }]);
 });
 
 test('an ask is a to-do as soon as its line is stored, so a crash leaves none that nobody was asked', async () => {
@@ -180,11 +214,11 @@ test('an end that cannot be stored leaves nothing half done, and the work comes 
 });
 
 test('a turn that waits for memory says so, and a stop ends it before any engine starts', async () => {
-  const acquire: MemoryGate['acquire'] = ({ signal }, report) => {
+  const acquire: RamGate['acquire'] = ({ signal }, report) => {
     report({ freeMiB: 1, reservedMiB: 0, targetMiB: 2 });
     return new Promise((resolve) => signal.addEventListener('abort', () => resolve(undefined)));
   };
-  const { services, chat, say, attempts, ben } = await testTurns({ memoryGate: { acquire } });
+  const { services, chat, say, attempts, ben } = await testTurns({ ramGate: { acquire } });
   const room = chat([ben]);
   say(room, 'Hello');
   await settled();

@@ -27,7 +27,7 @@ export class RunningTurns {
 
   constructor(
     private readonly services: Services,
-    options: Pick<ExecutorOptions, 'memoryGate'>,
+    options: Pick<ExecutorOptions, 'ramGate'>,
   ) {
     this.runner = new TurnRunner(services, options);
     this.runner.onEnd(({ work: { agent, split }, stopKind }) => {

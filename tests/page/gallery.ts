@@ -18,7 +18,7 @@ export async function openGallery(screen?: BrowserContextOptions): Promise<Page>
   const [script, sheet] = (await gallery).outputFiles;
   const page = await (await newProfile(screen)).newPage();
   await page.setContent(
-    '<!doctype html><html lang="en" data-theme="system"><meta name="viewport" content="width=device-width"><title>Controls</title><div id="app"></div>',
+    `<!doctype html><html lang="en" data-shade="${screen?.colorScheme ?? 'light'}"><meta name="viewport" content="width=device-width"><title>Controls</title><div id="app"></div>`,
   );
   await page.addStyleTag({ content: sheet!.text });
   await page.addScriptTag({ content: script!.text });

@@ -65,12 +65,12 @@ test('a part that fails tries once more, those that build on it are left out, an
   await hasStates(runtime, 'gathered: failed skipped done');
   const [menu, prices] = (await group()).splits;
   expect([menu, prices]).toMatchObject([
-    { runs: 2, attempts: 2, error: 'The model did not accept this request. Check the selected model.' },
+    { runs: 2, attempts: 2, error: 'The model did not accept this request. Retry, or choose another model.' },
     { runs: 0, error: 'Part #1, which it builds on, failed.' },
   ]);
   // The turn that took in the last of them answers the person.
   expect((await answers()).map(({ body }) => body)).toEqual(['My parts are on it.', 'Nothing more.']);
-  expect(model.requests.at(-1)?.news).toMatch(/# Split results.*(Three photos|Check the selected model)/s);
+  expect(model.requests.at(-1)?.news).toMatch(/# Split results.*(Three photos|choose another model)/s);
 });
 
 test('parts without an account wait for one', async () => {

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import type { Device } from '../../common/records/device.ts';
-import type { NumbersLists } from '../../common/records/numbers.ts';
 import { ensureUserNumber } from '../../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../../runtime/numbers/new-record-id.ts';
 import { Numbers } from '../../runtime/numbers/numbers.ts';
@@ -31,8 +30,7 @@ export function testDevice(name: string, fields: Partial<Device> = {}): Device {
 }
 
 /** The numbers of a company by themselves, on a PC that was set up at `since`. */
-export function numberedPc(name: string, since = 0) {
-  const db = databaseAt();
+export function numberedPc(name: string, since = 0, db = databaseAt()) {
   const clock = new ManualClock(since);
   const devices = new DeviceStore(db, clock);
   devices.upsert(testDevice(name, { self: true }));
@@ -44,14 +42,13 @@ export function numberedPc(name: string, since = 0) {
   bus.on('numbers.changed', ({ list, n }) => announced.push(`${list} ${n}`));
   const numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => `Owner of ${name}`, stampIds: true });
 
-  const lists = (): NumbersLists => ({ users: numbers.users(), devices: numbers.devices({ withRemoved: true }) });
   const hire = (agentName: string, at: number, creator = 'human') => {
     const id = newRecordId(db, 'ag', at, creator);
     insertRows(db, 'agents', { id, name: agentName, created_by: creator, created_at: at });
     ensureUserNumber(db, id, 'ai', at);
     return id;
   };
-  return { db, paths, log, announced, devices, numbers, lists, hire };
+  return { db, paths, log, announced, devices, numbers, hire };
 }
 
 export type NumberedPc = ReturnType<typeof numberedPc>;

@@ -7,12 +7,16 @@ import type { Reply, Responder } from '../../fakes/model-server/steps.ts';
 /** The companion is off under test, unless the runtime is started with this. */
 export const companionOn = { TAMSEL_COMPANION: 'on' };
 
+/** Whether a request's text is a look of the companion. */
+export function isLook(raw: string): boolean {
+  return raw.includes('I am the subconscious of one agent of an AI team');
+}
+
 /** Parts the companion's looks from all other requests, and gives each kind a queue of its own. */
 export function playLooks(model: ModelServer) {
-  const isLook = ({ raw }: ModelRequest) => raw.includes('I am the subconscious of one agent of an AI team');
   const [looks, others]: [(Reply | Responder)[], (Reply | Responder)[]] = [[], []];
   model.respond = async (request) => {
-    const next = isLook(request) ? (looks.shift() ?? '{}') : (others.shift() ?? 'Fine.');
+    const next = isLook(request.raw) ? (looks.shift() ?? '{}') : (others.shift() ?? 'Fine.');
     const reply = typeof next === 'function' ? await next(request) : next;
     // Claude Code takes an answer of a given form only as a call.
     const tool = request.tools.find((name) => name === 'StructuredOutput');
@@ -21,8 +25,8 @@ export function playLooks(model: ModelServer) {
   return {
     look: (...replies: (Reply | Responder)[]) => void looks.push(...replies),
     reply: (...replies: (Reply | Responder)[]) => void others.push(...replies),
-    looks: () => model.requests.filter(isLook),
-    others: () => model.requests.filter((request) => !isLook(request)),
+    looks: () => model.requests.filter(({ raw }) => isLook(raw)),
+    others: () => model.requests.filter(({ raw }) => !isLook(raw)),
   };
 }
 

@@ -44,8 +44,8 @@ export async function testTurns(
   services.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
   await ensureDemoAccount(services);
   await services.catalog.refresh();
-  const memoryGate = { acquire: async () => () => {} };
-  services.turns = new RunningTurns(services, { memoryGate, ...options });
+  const ramGate = { acquire: async () => () => {} };
+  services.turns = new RunningTurns(services, { ramGate, ...options });
   services.dispatcher = new Dispatcher(services);
   services.scheduler.start();
   services.dispatcher.start();
@@ -74,7 +74,7 @@ export async function testTurns(
   };
 }
 
-/** A turn waits for nothing but promises and one `setImmediate`, so two rounds of the event loop see it through. */
+/** Turns wait for nothing but promises and rounds of the event loop, and these are more than a test's turns need. */
 export async function settled(): Promise<void> {
-  for (let round = 0; round < 2; round++) await new Promise(setImmediate);
+  for (let round = 0; round < 20; round++) await new Promise(setImmediate);
 }

@@ -52,6 +52,19 @@ describe.each(wireNames)('over %s', (wire) => {
     }
   });
 
+  test('half an answer stays, and Retry brings the rest', async () => {
+    const { page, model, say, answers, runsAre } = await talkToModel(wire);
+    model.reply(['Once upon a time', { stop: 'length' }], 'there was a fox. <idle/>');
+    await say('Tell me a story');
+    await runsAre('failed');
+    const half = { state: 'failed', body: 'Once upon a time', meta: { error: expect.stringContaining('cut off') } };
+    expect(await answers()).toMatchObject([half]);
+    await page.call('messages.retry', { messageId: (await answers())[0]?.id });
+    await runsAre('failed', 'done');
+    expect(await answers()).toMatchObject([half, { body: 'there was a fox.' }]);
+    expect(model.requests[1]?.raw).toContain('Once upon a time');
+  });
+
   test('at the limit of its only account the work waits, and goes on when another is connected', async () => {
     const { runtime, page, model, say, lines, answers, runsAre } = await talkToModel(wire);
     model.reply({ status: 429, headers: { 'retry-after': '3600' } });

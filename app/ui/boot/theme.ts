@@ -29,7 +29,9 @@ export function watchThemeShade(): void {
     document.documentElement.dataset.theme = theme.value;
     setMeta('color-scheme', theme.value === 'system' ? 'light dark' : theme.value);
     const systemShade = systemIsDark.value ? 'dark' : 'light';
-    themeShade.value = theme.value === 'system' ? systemShade : theme.value;
+    const shade = theme.value === 'system' ? systemShade : theme.value;
+    document.documentElement.dataset.shade = shade;
+    themeShade.value = shade;
   });
 }
 

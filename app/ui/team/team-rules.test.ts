@@ -5,15 +5,12 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Chat } from '../data/chats/chat-store.ts';
 import { byId } from '../data/record-lists.ts';
-import { spacesWithoutPrivate } from './people/spaces-without-private.ts';
-import type { EditorForm } from './profile/editor/agent-patch.ts';
-import { agentPatch, editorForm } from './profile/editor/agent-patch.ts';
+import { spacesWithoutPrivate } from './people/person-permissions.tsx';
+import { agentPatch, type EditorForm, editorForm } from './profile/editor/agent-patch.ts';
 import { firstEmoji } from './profile/editor/first-emoji.ts';
 import { voiceOptions } from './profile/editor/voice-options.ts';
-import type { AgentEntry } from './tree/agent-entries.ts';
-import { agentActivity, agentEntries } from './tree/agent-entries.ts';
-import type { TeamMembers } from './tree/reports-to-drop.ts';
-import { reportsToDrop } from './tree/reports-to-drop.ts';
+import { type AgentEntry, agentActivity, agentEntries } from './tree/agent-entries.ts';
+import { reportsToDrop, type TeamMembers } from './tree/reports-to-drop.ts';
 
 const outline = (entries: AgentEntry[]): string =>
   entries.map(({ id, reports }) => (reports.length > 0 ? `${id}(${outline(reports)})` : id)).join(' ');

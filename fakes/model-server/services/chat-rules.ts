@@ -17,6 +17,11 @@ export const chatRules: Rule[] = [
   ),
 ];
 
+/** For a service whose streams say without being asked what they cost. */
+export const noStreamOptions: Rule = rule(422, 'Extra inputs are not permitted: stream_options', ({ body }) => {
+  return 'stream_options' in body;
+});
+
 /** For a service that refuses the fields in which another one keeps its model's thoughts. */
 export function noForeignFields(message: string, status = 400, taken: string[] = []): Rule {
   const foreign = ownFields.filter((field) => !taken.includes(field));

@@ -1,7 +1,7 @@
 import { asObjects } from '../../../common/json.ts';
 import { tokensOf } from '../model-request.ts';
 import { answerFormat, answerSchema, someSchema, withDelta } from './chat-body.ts';
-import { chatRules, noForeignFields } from './chat-rules.ts';
+import { chatRules, noForeignFields, noStreamOptions } from './chat-rules.ts';
 import { rule, type Service } from './service.ts';
 
 const reasons = /gpt-oss|qwen3/;
@@ -9,11 +9,12 @@ const takesSchema = /gpt-oss|llama-4|kimi/;
 const tooLarge =
   'Request too large for model `openai/gpt-oss-120b` in organization `org_1` service tier `on_demand` on tokens per minute (TPM): Limit 8000, Requested 21000, please reduce your message size and try again.';
 
-export const groq: Service = {
+export const groq = {
   wire: 'chat',
   models: ['openai/gpt-oss-120b', 'llama-3.3-70b-versatile'],
   rules: [
     ...chatRules,
+    noStreamOptions,
     noForeignFields("property 'reasoning_content' is unsupported", 400, ['reasoning']),
     rule(
       400,
@@ -48,6 +49,7 @@ export const groq: Service = {
     },
   },
   manner: {
+    countsUnasked: true,
     dress: ({ usage, ...event }) =>
       usage
         ? { ...event, x_groq: { usage } }
@@ -55,7 +57,7 @@ export const groq: Service = {
             reasoning ? { ...delta, reasoning } : delta,
           ),
   },
-};
+} satisfies Service;
 
 /** On the free plan, where a request that is larger than a minute's tokens never passes. */
 export const groqFree: Service = {

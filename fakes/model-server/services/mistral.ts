@@ -1,6 +1,6 @@
 import { asObjects, asText } from '../../../common/json.ts';
 import { callsOf, withDelta } from './chat-body.ts';
-import { chatRules, noForeignFields } from './chat-rules.ts';
+import { chatRules, noForeignFields, noStreamOptions } from './chat-rules.ts';
 import { finished } from './deepseek.ts';
 import { rule, type Service } from './service.ts';
 
@@ -20,6 +20,7 @@ export const mistral: Service = {
   models: ['mistral-large-latest', 'magistral-medium-latest'],
   rules: [
     ...chatRules,
+    noStreamOptions,
     noForeignFields('Extra inputs are not permitted', 422),
     rule(400, badId, ({ body }) =>
       asObjects(body.messages).some(
@@ -39,6 +40,7 @@ export const mistral: Service = {
   troubles: { cutOff: ['Half an answer', { raw: finished('model_length') }, { cut: 'end' }] },
   errorBody,
   manner: {
+    countsUnasked: true,
     callId: (count) => count.replace('_', 'x').padStart(9, '0'),
     thinks: ({ model }) => asText(model).startsWith('magistral'),
     // Its thinking models write their content as a list of parts.

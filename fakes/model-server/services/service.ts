@@ -29,6 +29,8 @@ export interface ChatManner {
   callId?(count: string): string;
   /** Tool calls come in one piece. */
   wholeCalls?: boolean;
+  /** Usage comes in each stream, and asking for it is refused. */
+  countsUnasked?: boolean;
   /** Written before the first event. */
   opening?: string;
   /** Makes an event of the common form into its own. */

@@ -42,7 +42,7 @@ function entriesOf(message: JsonObject): Entry[] {
   return text || calls.length === 0 ? [{ role: 'assistant', text }, ...calls] : calls;
 }
 
-function writer({ id, body, usage, wholeCalls, send }: AnswerContext): AnswerWriter {
+function writer({ id, body, usage, wholeCalls, countsUnasked, send }: AnswerContext): AnswerWriter {
   const head = { id: `chatcmpl-${id}`, object: 'chat.completion.chunk', created: 1, model: body.model };
   const said = { text: '', reasoning: '' };
   const calls: JsonObject[] = [];
@@ -78,7 +78,7 @@ function writer({ id, body, usage, wholeCalls, send }: AnswerContext): AnswerWri
         cost: usage.costUsd,
       };
       sendDelta({}, finish);
-      if (asObject(body.stream_options).include_usage) send({ ...head, choices: [], usage: tokens });
+      if (countsUnasked || asObject(body.stream_options).include_usage) send({ ...head, choices: [], usage: tokens });
       send('[DONE]');
       const message = {
         role: 'assistant',

@@ -21,6 +21,7 @@ export interface AnswerContext {
   usage: Usage;
   /** Tool calls come in one piece. */
   wholeCalls?: boolean;
+  countsUnasked?: boolean;
   send(data: JsonObject | '[DONE]'): void;
 }
 

@@ -45,8 +45,8 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
     // In this order: half a copy without the marker's plan means nothing to the next start.
     setMarkerAside(dataDir);
     if (plan) refuseWaiting(dataDir);
-    rmSync(copyFolder(paths), { recursive: true, force: true });
     writeResult(dataDir, { ok: false, at: now, from, error: reasonOf(error) });
+    attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
     return false;
   }
   writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });

@@ -7,6 +7,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { type DataPaths, makeDataPaths } from '../../storage/data-paths.ts';
 import { backUp, contentOf, writtenCompany } from '../company.test-support.ts';
 import { applyStagedRestore, HalfRestored } from './apply-staged-restore.ts';
+import { copyFolder } from './exchange.ts';
 import { hasStagedRestore, stageRestore } from './restore-marker.ts';
 
 type Change = (...args: unknown[]) => unknown;
@@ -116,4 +117,23 @@ test('a copy that goes to another disk is whole, also when the process ends whil
   mend();
   expect([isKilled, await applyStagedRestore(old, memoryLog())]).toEqual([true, true]);
   expect(contentOf(old)).toEqual(contentOf(fresh));
+});
+
+test('a restore that failed is reported, also when its remains cannot be removed', async () => {
+  const paths = writtenCompany('old');
+  stageRestore(paths.data, join(tempFolder(), 'no-backup'), 1);
+  const { rmSync } = fs;
+  const remove = vi.spyOn(fs, 'rmSync').mockImplementation((path, options) => {
+    if (path === copyFolder(paths)) throw new Error('Held by another program.');
+    rmSync(path, options);
+  });
+  const mend = () => {
+    remove.mockRestore();
+    syncBuiltinESMExports();
+  };
+  onTestFinished(mend);
+  syncBuiltinESMExports();
+  expect(await applyStagedRestore(paths, memoryLog())).toBe(false);
+  mend();
+  expect(JSON.parse(fs.readFileSync(join(paths.data, 'restore-result.json'), 'utf8'))).toMatchObject({ ok: false });
 });

@@ -1,4 +1,4 @@
-import { inTurns } from '../in-turns.ts';
+import { inTurns } from '../../../machine/in-turns.ts';
 import { unreadableAnswer } from './dav-client.ts';
 import { parseXml, type XmlNode, xmlChild, xmlText } from './xml.ts';
 

@@ -1,7 +1,7 @@
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { ProviderEntry, ReadWindow } from '../calendar-provider.ts';
 import { RuleBudget } from '../ics/ics-limits.ts';
 import { earliest, type OccurrenceWindow, occurrencesOf } from '../ics/ics-occurrences.ts';
-import { inTurns, type Turns } from '../in-turns.ts';
 import type { DavAccount } from './dav-account.ts';
 import { davError, davUrl } from './dav-client.ts';
 import { eventsRequest } from './dav-requests.ts';

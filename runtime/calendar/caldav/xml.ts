@@ -1,5 +1,5 @@
 import { localName, xmlTokens } from '../../../common/text/xml-tokens.ts';
-import type { Turns } from '../in-turns.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
 
 /** An element. Of each name only the part after the colon counts: namespaces are not told apart. */
 export interface XmlNode {

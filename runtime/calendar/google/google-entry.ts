@@ -1,12 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { entryLimits, type MeetingFacts, type MeetingStanding } from '../../../common/records/calendar-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { addDays, localInstant } from '../../../common/time/local-time.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import { isShownAddress, shownLink, someFacts } from '../ics/meeting-facts.ts';
 import { findMeetingLink } from '../ics/meeting-links.ts';
 import type { GoogleEvent } from './google-event.ts';
-import { htmlToText } from './html-to-text.ts';
 
 const standings: Record<string, MeetingStanding> = {
   needsAction: 'invited',
@@ -14,6 +14,8 @@ const standings: Record<string, MeetingStanding> = {
   tentative: 'tentative',
   declined: 'declined',
 };
+/** Longer texts are cut before they are read, since no more of them is shown. */
+const maxHtml = 20_000;
 
 /** Nothing for what is no appointment of the person: deleted, declined, or a copy of their own entry. */
 export function googleEntry(event: GoogleEvent, zone: string): ProviderEntry | undefined {
@@ -73,4 +75,15 @@ function standingOf({ organizer, creator, attendees = [] }: GoogleEvent): Meetin
   const own = attendees.find(({ self }) => self);
   if (own) return standings[own.responseStatus ?? ''];
   return attendees.length === 0 && creator?.self ? 'organizer' : undefined;
+}
+
+/** The text of a description, with its line breaks. */
+function htmlToText(html = ''): string {
+  const text = html
+    .slice(0, maxHtml)
+    .replace(/<br ?\/?>|<\/(p|div|li)>/gi, '\n')
+    .replace(/<[^<>]*>/g, '');
+  return decodeEntities(text)
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }

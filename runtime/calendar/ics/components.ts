@@ -1,4 +1,4 @@
-import type { Turns } from '../in-turns.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
 import { type ContentLine, eachIcsLine, parseContentLine } from './content-line.ts';
 
 /** What stands between a BEGIN and its END. */

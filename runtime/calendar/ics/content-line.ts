@@ -1,4 +1,4 @@
-import { atOnce, type Turns } from '../in-turns.ts';
+import { atOnce, type Turns } from '../../../machine/in-turns.ts';
 
 /** One property of a calendar text: `NAME;PARAM=value:value`. */
 export interface ContentLine {

@@ -1,5 +1,5 @@
 import { dayMs } from '../../../common/time/durations.ts';
-import type { Turns } from '../in-turns.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
 import type { RuleBudget } from './ics-limits.ts';
 import type { RecurrenceRule } from './recurrence-rule.ts';
 import { dateOfDay, dayOfDate, type PeriodDay, periodDays, periodIndex } from './rule-periods.ts';

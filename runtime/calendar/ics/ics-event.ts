@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { Turns } from '../in-turns.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
 import { type IcsComponent, propOf, propsOf, readComponents } from './components.ts';
 import { type ContentLine, icsUnescape } from './content-line.ts';
 import { icsLimits } from './ics-limits.ts';

@@ -1,10 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { SharedCalendar } from '../../../common/records/calendar-list.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import { askPcCalendar } from '../peers/ask-pc-calendar.ts';
-import { addressFreeBusy } from './address-free-busy.ts';
+import { noFreeBusyText } from '../texts.ts';
 import type { BusyAnswer } from './busy-answer.ts';
-import { calendarHere, sharedEntries } from './calendar-here.ts';
+import { calendarHere, sharedEntries, workingHours } from './calendar-here.ts';
 import type { CalendarTarget } from './calendar-who.ts';
 
 const maxEntries = 200;
@@ -60,4 +62,18 @@ async function listed(services: Services, target: CalendarTarget, question: Cale
 
 export function whyUnreachable(error: unknown): string {
   return error instanceof OstrelError ? error.message : 'not reachable right now';
+}
+
+/** When somebody outside the company is busy, as one of the person's connected calendars can tell. */
+async function addressFreeBusy(services: Services, address: string, from: number, to: number): Promise<BusyAnswer> {
+  const answers = await services.calendarSources.meetings.freeBusy(humanId, [address], from, to);
+  const answer = answers.find((one) => one.address.toLowerCase() === address);
+  if (!answer || !('busy' in answer)) throw new OstrelError('unavailable', answer?.unknown || noFreeBusyText);
+  return {
+    tz: personZone(services),
+    hours: workingHours(services),
+    bufferMin: 0,
+    busy: answer.busy,
+    fixed: [],
+  };
 }

@@ -6,11 +6,11 @@ import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, withLine } from '../../tools/tool-result.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
+import { signInHint } from '../service/status-texts.ts';
 import { appResultToTool } from './app-result.ts';
-import { appStatusText } from './app-status-text.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool-host.ts';
-import { appCallFailure, failed } from './call-failure.ts';
+import { appCallFailure, failed, signInText } from './call-failure.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { projectionRefusal } from './run-protected-call.ts';
 import { saveAppFiles } from './save-app-files.ts';
@@ -62,4 +62,22 @@ function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): To
 function masked(result: ToolCallResult, mask: (text: string) => string): ToolCallResult {
   const content = result.content.map((part) => (part.type === 'text' ? { ...part, text: mask(part.text) } : part));
   return { ...result, content };
+}
+
+/** Why the app cannot be called now. One in error is called all the same, over a new connection. */
+function appStatusText({ app, connector, host }: AppTool): string | undefined {
+  const state = host.state(connector.id);
+  if (!state) return `${app} is no longer in the connector files.`;
+  const { status, error, connector: current } = state;
+  switch (status) {
+    case 'off':
+      return `${app} is turned off ("disabled": true in its file).`;
+    case 'waiting':
+      return `${app} waits for the person to finish signing in.`;
+    case 'signin':
+      if (current.transport === 'mail') return `${app}: ${plainSnippet(error ?? signInHint(current), 400)}`;
+      return error ? `${signInText(app)} (${plainSnippet(error, 160)})` : signInText(app);
+    default:
+      return undefined;
+  }
 }

@@ -6,8 +6,8 @@ import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
+import { buildTarget } from '../pool/build-target.ts';
 import type { ConnectTarget } from '../pool/connect-connector.ts';
-import { connectTarget } from '../pool/connect-target.ts';
 import { ConnectionSlots } from '../pool/connection-slots.ts';
 import { LoginGuards } from '../pool/login-guards.ts';
 import { MailboxLogins } from '../pool/mailbox-logins.ts';
@@ -67,7 +67,7 @@ export class AppParts {
     });
     const sources = this.#createSources();
     this.slots = new ConnectionSlots({
-      open: async (connector, lifetime) => connect(await connectTarget(connector, sources), lifetime),
+      open: async (connector, lifetime) => connect(await buildTarget(connector, sources), lifetime),
       onToolsChanged: (id) => this.relisting.schedule(id),
       timers,
       log,

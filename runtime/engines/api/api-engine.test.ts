@@ -13,7 +13,7 @@ test('an account is checked by its listing', async () => {
   server.intercept = () => ({ status: 200, body: { models: [] } });
   expect((await check()).message).toBe('The server did not return a supported model list.');
   expect(await check({ baseUrl: 'http://127.0.0.1:1/v1' })).toEqual({ state: 'unreachable' });
-  const plainHttp = await run({ account: { ...account, baseUrl: 'http://192.168.1.5/v1' } });
+  const plainHttp = await run({ account: { ...account, baseUrl: 'http://models.example/v1' } });
   expect(plainHttp.error).toMatchObject({ code: 'bad_request', message: expect.stringContaining('Use an HTTPS') });
 
   state.key = undefined;
@@ -32,12 +32,17 @@ test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([
   ['openai', 'gpt-5-mini', 'none', { reasoning: { effort: 'low', summary: 'auto' } }],
   ['openai', 'gpt-5.1', 'none', { reasoning: { effort: 'none' }, temperature: 1.4 }],
   ['openai', 'gpt-5.1', 'max', { reasoning: { effort: 'xhigh', summary: 'auto' } }],
+  ['openai', 'gpt-5', 'max', { reasoning: { effort: 'high', summary: 'auto' } }],
+  ['openai', 'gpt-6-sol', 'none', { reasoning: { effort: 'none' } }],
+  ['openai', 'gpt-6.1-sol', 'none', { reasoning: { effort: 'low', summary: 'auto' } }],
+  ['openai', 'gpt-5-chat-latest', 'none', { temperature: 1.4 }],
   ['openai', 'gpt-4.1', 'none', { temperature: 1.4 }],
   ['openai', 'codex-mini-latest', 'none', {}],
   ['compatible', 'google/gemini-3-pro', 'none', {}],
   ['compatible', 'anthropic/claude-3.5-sonnet', 'none', { temperature: 1 }],
   ['compatible', 'anthropic/claude-3.5-sonnet', 'low', {}],
   ['compatible', 'openai/gpt-5.1', 'none', {}],
+  ['compatible', 'kimi-k3', 'none', {}],
   ['compatible', 'llama3.1:8b', 'high', { temperature: 1.4 }],
 ])('%s sends %s with effort %s and temperature 1.4 as %j', async (provider, model, effort, fields) => {
   const { server, run } = await apiTurns(provider);
@@ -46,14 +51,17 @@ test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([
   expect({ output_config, reasoning, temperature }).toEqual(fields);
 });
 
-test('over messages, an answer that ran out of room amid its calls runs the whole ones and goes on', async () => {
-  const { server, run, called } = await apiTurns('anthropic');
-  const cut = (args: string) => [{ tool: 'chat.list' }, { tool: 'files.read', args }, { stop: 'length' as const }];
-  server.reply(cut('{"path": "a'), cut(''), 'Done.');
-  expect(await run()).toMatchObject({ stop: 'done', text: 'Done.' });
-  expect(called.map(([name]) => name)).toEqual(['chat.list', 'chat.list']);
-  expect(server.requests[2]?.results).toMatchObject([{ isError: false }, { isError: true }]);
-});
+test.each(['anthropic', 'compatible'] as const)(
+  'over %s, an answer that ran out of room amid its calls runs the whole ones and goes on',
+  async (provider) => {
+    const { server, run, called } = await apiTurns(provider);
+    const cut = (args: string) => [{ tool: 'chat.list' }, { tool: 'files.read', args }, { stop: 'length' as const }];
+    server.reply(cut('{"path": "a'), cut(''), 'Done.');
+    expect(await run()).toMatchObject({ stop: 'done', text: 'Done.' });
+    expect(called.map(([name]) => name)).toEqual(['chat.list', 'chat.list']);
+    expect(server.requests[2]?.results).toMatchObject([{ isError: false }, { isError: true }]);
+  },
+);
 
 test('over messages, a paused answer is resumed before a steered line goes in, and a refusal has its cost', async () => {
   const { server, engine, run } = await apiTurns('anthropic');

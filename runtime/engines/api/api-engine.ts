@@ -4,6 +4,7 @@ import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { isLocalAccount, isLocalProvider } from '../../../common/models/providers.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
@@ -15,10 +16,13 @@ import type { EngineRequest, EngineResult } from '../contract/engine-request.ts'
 import { type ApiConnection, getFromProvider } from './api-connection.ts';
 import type { ApiConversation } from './api-conversation.ts';
 import { DispensableFields } from './dispensable-fields.ts';
+import { SchemaAnswers } from './schema-answers.ts';
 import { ToolLoop } from './tool-loop.ts';
 
 const maxModels = 500;
 const maxNameLength = 200;
+/** OpenRouter describes each of its hundreds of models at length. */
+const maxListingBytes = 8 * mebibyte;
 const keyMissing = 'Add an API key for this connection.';
 
 export interface ApiEngineOptions {
@@ -37,6 +41,7 @@ export abstract class ApiEngine implements Engine {
   protected readonly modelsPath: string = '/models';
   readonly #running = new Map<string, ToolLoop>();
   readonly #dispensable = new DispensableFields();
+  readonly #schemaAnswers = new SchemaAnswers();
 
   constructor(private readonly options: ApiEngineOptions) {}
 
@@ -52,12 +57,14 @@ export abstract class ApiEngine implements Engine {
     if (!connection.key && keyRequired(account)) {
       return { text: '', stop: 'error', error: engineErrors.unavailable(keyMissing) };
     }
-    const loop = new ToolLoop(request, connection.key);
-    this.#running.set(runId, loop);
-    const result = await loop.run(() => this.startConversation(request, connection));
-    // An attempt that was given up may end after the next attempt of its run has begun.
-    if (this.#running.get(runId) === loop) this.#running.delete(runId);
-    return result;
+    return this.#schemaAnswers.ask(request, connection.baseUrl, async (asked) => {
+      const loop = new ToolLoop(request, connection.key);
+      this.#running.set(runId, loop);
+      const result = await loop.run(() => this.startConversation(asked, connection));
+      // An attempt that was given up may end after the next attempt of its run has begun.
+      if (this.#running.get(runId) === loop) this.#running.delete(runId);
+      return result;
+    });
   }
 
   async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
@@ -69,7 +76,7 @@ export abstract class ApiEngine implements Engine {
     const { baseUrl, key } = connection;
     const keyCheckPath = this.keyCheckPath(account.provider, baseUrl);
     if (keyCheckPath) await discardBody(await getFromProvider(connection, keyCheckPath));
-    const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath)));
+    const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath), maxListingBytes));
     if (!Array.isArray(data)) {
       throw new ModelCallError(engineErrors.unavailable('The server did not return a supported model list.'));
     }

@@ -102,6 +102,7 @@ describe.each(wireNames)('a turn over %s', (wire) => {
     ['529', { status: 529 }, 'error', 'unavailable', 'The provider is overloaded. Retry later.'],
     ['a dropped connection', { cut: 'reset' }, 'error', 'unavailable', 'Could not reach the model.'],
     ['a cut stream', ['Half', read, { cut: 'reset' }], 'error', 'unavailable', 'The connection to the model was lost.'],
+    ['a server that ends it early', ['Half', { cut: 'end' }], 'error', 'internal', 'ended it early'],
     ['an early end', [{ reasoning: 'Hm' }, { cut: 'end' }], 'error', 'internal', 'did not complete.'],
     [
       'an error in the stream',
@@ -110,7 +111,13 @@ describe.each(wireNames)('a turn over %s', (wire) => {
       'internal',
       'could not complete this turn',
     ],
-    ['an answer too long', ['Half', { stop: 'length' }], 'error', 'internal', 'The model response was cut off.'],
+    [
+      'an answer too long',
+      ['Half', { stop: 'length' }],
+      'error',
+      'internal',
+      'The answer was cut off: it reached the most',
+    ],
     ['an event that is no JSON', { raw: 'data: {\n\n' }, 'error', 'internal', 'returned an invalid response'],
     ['an endless event', [{ raw: 'x'.repeat(mebibyte + 1) }, { hang: true }], 'error', 'internal', 'is too large'],
     [

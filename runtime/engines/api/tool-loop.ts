@@ -3,7 +3,7 @@ import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { redactKey } from '../../models/http/redact-key.ts';
 import { UsageTally } from '../../models/http/usage-tally.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import { engineErrors, turnStop } from '../contract/engine-errors.ts';
+import { engineErrors, modelErrorData, turnStop } from '../contract/engine-errors.ts';
 import { emitEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import {
@@ -86,7 +86,17 @@ export class ToolLoop {
     const lines = (resumed ? undefined : this.#steered?.splice(0)) ?? [];
     if (lines.length > 0) conversation.addUserText(lines.map(({ text }) => text).join('\n\n'));
     this.request.beforeDispatch?.();
-    const step = await conversation.step(this.#stepEmitter());
+    const emit = this.#stepEmitter();
+    let hasText = false;
+    const watched: Emit = (event) => {
+      hasText ||= event.type === 'text';
+      emit(event);
+    };
+    const step = await conversation.step(watched).catch((thrown) => {
+      if (hasText || !modelErrorData(thrown)?.details?.onceMore) throw thrown;
+      this.request.beforeDispatch?.();
+      return conversation.step(emit);
+    });
     this.#tally.add(step.usage);
     if (step.text) this.#texts.push(step.text);
     for (const { taken } of lines) taken?.();

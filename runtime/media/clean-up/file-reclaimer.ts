@@ -118,11 +118,13 @@ export class FileReclaimer {
       const batch = this.#queue.due(this.options.clock.now(), batchSize);
       if (batch.length === 0 || batch.some((id) => handled.has(id))) break;
       for (const id of batch) {
+        if (this.#disposed) return;
         handled.add(id);
         const settled = guarded(this.options.log, 'file clean-up step failed', () => this.#settle(id), { id });
         if (!settled) this.#backOff(id);
+        // In an old company each file is sought among many rows.
+        await nextRound();
       }
-      await nextRound();
     }
     if (handled.size >= maxPerDrain) this.#again = true;
     if (!this.#disposed) this.#arm();

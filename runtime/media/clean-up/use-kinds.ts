@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { textOrUndefined } from '../../../common/columns.ts';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
+import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
 import type { Database } from '../../storage/database.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
 
@@ -63,10 +64,7 @@ export const useKinds: UseKind[] = [
   {
     kind: 'output',
     words: "a tool's output that an agent can read again",
-    // The journal is long, and outputs are texts: for other files the outer row is missing, which spares them the search.
-    sql: `SELECT NULL FROM (SELECT count(*) AS media FROM files
-        WHERE id = :id AND substr(mime, 1, 6) IN ('image/', 'audio/', 'video/')) AS file
-      CROSS JOIN run_items WHERE file.media = 0 AND instr(data, '"outputBlob":"' || :id)`,
+    sql: `SELECT NULL FROM run_items WHERE ${hasOutputFile} AND ${outputFileId} = :id`,
   },
   {
     kind: 'preview',

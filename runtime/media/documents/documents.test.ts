@@ -4,8 +4,8 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
 import { damaged, lyingZip, pdfOf, sample } from '../samples.test-support.ts';
+import { readOfficeText } from './extract-text.ts';
 import { pdfLimits, pdfPageCount, readPdfText } from './pdf-text.ts';
-import { readOfficeText } from './read-office-text.ts';
 
 const paths = { resources: resourcesDir };
 

@@ -2,11 +2,16 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { officeKind } from '../facts/file-types.ts';
+import { type OfficeKind, officeKind } from '../facts/file-types.ts';
 import type { FileStore, FileStoreOptions } from '../store/file-store.ts';
 import { readHead } from '../store/read-window.ts';
-import { officeLimits } from './office-text.ts';
-import { readOfficeText } from './read-office-text.ts';
+import { convertExcel } from './convert-excel.ts';
+import { convertSlides } from './convert-slides.ts';
+import { convertWord } from './convert-word.ts';
+import { OfficePackage } from './office-package.ts';
+import { OfficeText, officeLimits } from './office-text.ts';
+
+const converters = { docx: convertWord, xlsx: convertExcel, pptx: convertSlides };
 
 export const maxTextChars = 100_000;
 const maxPlainTextBytes = 512 * 1024;
@@ -34,4 +39,16 @@ async function wholeText(files: FileStore, { id, mime, size }: StoredFile, { pdf
   const text = await pdfText(await files.read(id));
   log.debug('pdf text extracted', { id, chars: text.length, ms: clock.now() - startedAt });
   return text;
+}
+
+/** Markdown; empty for a file that is too large or cannot be read. */
+export async function readOfficeText(bytes: Buffer, kind: OfficeKind): Promise<string> {
+  if (bytes.length > officeLimits.bytes) return '';
+  const text = new OfficeText();
+  try {
+    await converters[kind](new OfficePackage(bytes), text);
+  } catch {
+    if (!text.truncated) return '';
+  }
+  return text.toString();
 }

@@ -1,17 +1,19 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
+import { compareText } from '../../../common/text/compare-text.ts';
+import { dotted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
-import type { CandidateKind, FinderContext, KnowledgeCandidate } from './candidate.ts';
+import { authorities, type CandidateKind, type FinderContext, type KnowledgeCandidate } from './candidate.ts';
 import { KnowledgeCatalog } from './catalog/knowledge-catalog.ts';
-import { mergeCandidates } from './merge-candidates.ts';
-import type { OpenedPage, OpenRequest } from './open-candidate.ts';
-import { openCandidate } from './open-candidate.ts';
-import type { FindRequest } from './query-plan.ts';
-import { planQuery } from './query-plan.ts';
+import { type OpenedPage, type OpenRequest, openCandidate } from './open-candidate.ts';
+import { type FindRequest, planQuery } from './query-plan.ts';
 import { findNotes, findReferences } from './sources/notes.ts';
 import { findPublicSkills } from './sources/public-skills.ts';
 import { findSecretEntries } from './sources/secret-catalog.ts';
 import { findInCatalog } from './sources/skills-and-documents.ts';
+
+const scoreStep = 0.05;
 
 /** Answers which texts could help an agent with a job, and opens one of them page by page. */
 export class KnowledgeFinder {
@@ -38,7 +40,11 @@ export class KnowledgeFinder {
       from(asks('note'), () => findNotes(services, context, plan)),
       from(asks('reference'), () => findReferences(services, plan)),
       from(asks('document', 'main-skill', 'product-skill'), () => findInCatalog(services, context, plan)),
-      from(asks('secret'), () => findSecretEntries(services, plan)),
+      from(asks('secret'), async () => {
+        // In a company with many secrets this takes as long as a search among the notes, so they take turns.
+        await nextRound();
+        return findSecretEntries(services, plan);
+      }),
     ]);
     const kept = mergeCandidates(found.flat().filter(({ kind }) => asks(kind))).slice(0, plan.limit);
     const strangers = await from(asks('public-skill'), () => findPublicSkills(services, plan.query, kept));
@@ -58,4 +64,26 @@ function maskedCandidate({ secrets }: Services, candidate: KnowledgeCandidate): 
     title: secrets.redact(title),
     description: description && secrets.redact(description),
   });
+}
+
+/** Each id once, best first. Among those that fit about equally well, what the agent may rely on more comes first. */
+export function mergeCandidates(found: readonly KnowledgeCandidate[]): KnowledgeCandidate[] {
+  const byId = new Map<string, KnowledgeCandidate>();
+  for (const candidate of found) {
+    const met = byId.get(candidate.id);
+    byId.set(candidate.id, met ? merged(met, candidate) : candidate);
+  }
+  const stepOf = ({ score }: KnowledgeCandidate) => Math.round(score / scoreStep);
+  return [...byId.values()].sort(
+    (a, b) =>
+      stepOf(b) - stepOf(a) ||
+      authorities.indexOf(a.authority) - authorities.indexOf(b.authority) ||
+      b.score - a.score ||
+      compareText(a.id, b.id),
+  );
+}
+
+function merged(first: KnowledgeCandidate, second: KnowledgeCandidate): KnowledgeCandidate {
+  const [winner, loser] = second.score > first.score ? [second, first] : [first, second];
+  return { ...winner, why: dotted([...new Set([winner, loser].flatMap(({ why }) => why.split(' · ')))]) };
 }

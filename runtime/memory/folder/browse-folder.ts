@@ -14,11 +14,17 @@ export interface FolderView {
   more?: true;
 }
 
-const maxFiles = 100;
+/** Each costs reading a file. */
+const mostFiles = 100;
 const maxDescriptionChars = 160;
 
 /** `mask` sees a description before its cut, which could leave half a secret. */
-export function browseFolder(memory: MemoryFolder, folder: string, mask = (text: string) => text): FolderView {
+export function browseFolder(
+  memory: MemoryFolder,
+  folder: string,
+  mask = (text: string) => text,
+  maxFiles = mostFiles,
+): FolderView {
   const { notes, folders } = sortEntries(folder, memory.entries(folder));
   const described = (path: string) => dropUndefined({ path, description: memory.description(path, mask) });
   const files = withTimes(memory, notes);

@@ -145,8 +145,8 @@ export class MemoryFolder {
     return noteFilesAsync(this, folders, limit);
   }
 
-  browse(folder: string, mask?: (text: string) => string): FolderView {
-    return browseFolder(this, folder, mask);
+  browse(folder: string, mask?: (text: string) => string, maxFiles?: number): FolderView {
+    return browseFolder(this, folder, mask, maxFiles);
   }
 
   description(folder: string, mask = (text: string) => text): string | undefined {

@@ -1,12 +1,17 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { keywordsOf } from '../../../common/text/keywords.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
+import { idLikeTokens } from '../../tasks/similar/match-query.ts';
 import { isNotePath, notePath } from '../folder/memory-paths.ts';
-import type { ForgetPrint } from './forget-print.ts';
-import { forgetPrint, matchesPrint } from './forget-print.ts';
+import { mentionsAnyId } from '../words/text-similarity.ts';
 
 // How the copies of an item are known among other texts, given all its versions.
 
 const fewestTellingWords = 3;
+const maxIds = 8;
+const maxWords = 40;
+const manyWords = 6;
+const shareOfMany = 0.6;
 
 /** A text is a copy when it holds most words of a version, or names the note. */
 export function copyTest(versions: readonly KnowledgeItem[]): (text: string) => boolean {
@@ -37,4 +42,24 @@ function printOf(items: readonly KnowledgeItem[]): ForgetPrint {
 
 function isTelling({ words }: ForgetPrint): boolean {
   return words.length >= fewestTellingWords;
+}
+
+/** Enough of a forgotten text to know its copies by. */
+interface ForgetPrint {
+  ids: string[];
+  words: string[];
+}
+
+function forgetPrint(texts: readonly string[]): ForgetPrint {
+  const words = keywordsOf(texts.join('\n')).filter((word) => word.length >= 4 && !/^\d+$/.test(word));
+  return { ids: [...new Set(texts.flatMap(idLikeTokens))].slice(0, maxIds), words: words.slice(0, maxWords) };
+}
+
+function matchesPrint(text: string, prints: readonly ForgetPrint[]): boolean {
+  if (mentionsAnyId([...new Set(prints.flatMap(({ ids }) => ids))], text)) return true;
+  const held = new Set(keywordsOf(text));
+  return prints.some(({ words }) => {
+    const found = words.filter((word) => held.has(word)).length;
+    return found > 0 && found / words.length >= (words.length >= manyWords ? shareOfMany : 1);
+  });
 }

@@ -68,10 +68,10 @@ export class KnowledgeService {
     this.#sync.stop();
   }
 
-  memoryBrowse(folder = ''): FolderView {
+  memoryBrowse(folder = '', maxFiles?: number): FolderView {
     const path = this.memory.rel(folder);
     this.#notes.describeTop();
-    return this.memory.browse(path, this.#redact);
+    return this.memory.browse(path, this.#redact, maxFiles);
   }
 
   memoryRead(path: string): Omit<MemoryNote, 'by' | 'confidence' | 'untrusted' | 'extra'> | undefined {

@@ -1,4 +1,6 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
+import { batchesOf } from '../../../common/batches.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
@@ -21,6 +23,7 @@ interface Found {
 
 const fewestWordHitsToBlend = 30;
 const maxWhyWords = 4;
+const notesAtOnce = 500;
 
 /** Finds notes by the codes they name, by their words and, with an embedding model, by their meaning. */
 export class MemoryHits {
@@ -54,7 +57,8 @@ export class MemoryHits {
     await this.#cache.refresh();
     const { tokens, ids } = matchQuery(text);
     const isCandidate = ({ path, item }: CachedNote) => inFolders(path, folders) && noteMatches(item, query, now);
-    const exact = new Set(this.#naming(ids).filter(isCandidate));
+    const exact = new Set((await this.#naming(ids)).filter(isCandidate));
+    await nextRound();
     const others = await this.#ranked(text, limit, (note) => !exact.has(note) && isCandidate(note));
     const found: Found[] = [...Array.from(exact, (note) => ({ note, score: 1 })), ...others];
     return found
@@ -66,10 +70,14 @@ export class MemoryHits {
       });
   }
 
-  #naming(ids: string[]): CachedNote[] {
+  async #naming(ids: string[]): Promise<CachedNote[]> {
     if (ids.length === 0) return [];
     const codes = ids.map(spacedWords);
-    const naming = [...this.#cache.notes.values()].filter(({ words }) => codes.some((code) => words.includes(code)));
+    const naming: CachedNote[] = [];
+    for (const batch of batchesOf([...this.#cache.notes.values()], notesAtOnce)) {
+      naming.push(...batch.filter(({ words }) => codes.some((code) => words.includes(code))));
+      await nextRound();
+    }
     return naming.sort((a, b) => newestItemFirst(a.item, b.item));
   }
 

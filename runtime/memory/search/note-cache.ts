@@ -77,7 +77,7 @@ export class NoteCache {
     // The notice of an edit that has just ended comes with the event loop's next poll, which lies between two turns.
     await nextTurn();
     await nextTurn();
-    rootWatcher.flush(memoryFolderName);
+    await rootWatcher.flush(memoryFolderName);
     await this.#inTurn(() => {
       const isFollowed = this.#lookedAt !== undefined && rootWatcher.watches(memoryFolderName);
       return isFollowed && this.#files.length > fewFiles ? this.#lookAtChanged() : this.#lookAtAll();

@@ -6,8 +6,8 @@ import type { FolderView } from '../folder/browse-folder.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
 /** A folder as agents see it: without the companions' thoughts. */
-export function browseMemory({ knowledge }: Services, folder?: string): FolderView {
-  const view = knowledge.memoryBrowse(folder);
+export function browseMemory({ knowledge }: Services, folder?: string, maxFiles?: number): FolderView {
+  const view = knowledge.memoryBrowse(folder, maxFiles);
   return { ...view, files: view.files.filter(({ path }) => !isThoughtsPath(path)) };
 }
 

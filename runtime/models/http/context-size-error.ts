@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { isLoopbackUrl } from '../../../common/models/server-base-url.ts';
+import { isNearbyUrl } from '../../../common/models/server-base-url.ts';
 import { type ContextOverflow, contextOverflowFacts, type LocalServer } from './context-overflow.ts';
 
 export type LocalServerKind = LocalServer | 'compatible';
@@ -28,7 +28,7 @@ const fixes: Record<LocalServerKind, [string, string]> = {
 /** A server whose context the person sets. Ollama is none: the engine sets its context itself. */
 export function localServerKind(provider: string, baseUrl: string): LocalServerKind | undefined {
   if (provider === 'llamacpp' || provider === 'lmstudio' || provider === 'vllm') return provider;
-  return provider === 'compatible' && isLoopbackUrl(baseUrl) ? provider : undefined;
+  return provider === 'compatible' && isNearbyUrl(baseUrl) ? provider : undefined;
 }
 
 /** Advice for the person, when the error body of a local server tells of an overflow. */

@@ -25,15 +25,14 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
     ([, limit, needed]) => ({
       code: 'unavailable',
       message: `This account takes at most ${thousands(limit)} tokens a minute, and this request has ${thousands(needed)}, so it can never pass. Choose a paid plan with the provider, or a model of another account.`,
-      // Shorter requests still pass.
-      details: { local: true },
+      details: { request: true },
     }),
   ],
   [
     /^tool_use_failed$/,
     () => ({
       code: 'internal',
-      message: 'The model wrote a tool call that nobody can read.',
+      message: 'The model wrote a tool call that its provider could not read. Retry, or choose another model.',
       details: { onceMore: true },
     }),
   ],

@@ -25,7 +25,7 @@ export function statusError(status: number): ErrorData {
     case 400:
     case 404:
     case 422:
-      return { code: 'bad_request', message: 'The model did not accept this request. Check the selected model.' };
+      return { code: 'bad_request', message: 'The model did not accept this request. Retry, or choose another model.' };
     case 503:
     case 529:
       return engineErrors.unavailable('The provider is overloaded. Retry later.');

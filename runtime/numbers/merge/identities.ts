@@ -13,12 +13,21 @@ interface NumberedRef {
   ref: string;
 }
 
-/** By key, else by ref. Of a device that was removed and paired again, only the live entry goes by the key. */
-export function identifyDevices(devices: DeviceEntry[]): Identified<DeviceEntry>[] {
-  return devices.map((device) => {
-    const twins = devices.filter(({ key }) => key === device.key);
-    const holdsKey = device.key && device === (twins.find(({ removedAt }) => removedAt === undefined) ?? twins[0]);
-    return { ...device, id: holdsKey ? `key:${device.key}` : `ref:${device.ref}` };
+/**
+ * By ref where both lists have it, else by key: a phone that was paired with two PCs has a ref of each. Of one that was
+ * removed and paired again, only the latest entry goes by the key.
+ */
+export function identifyDevices(own: DeviceEntry[], other: DeviceEntry[]): Identified<DeviceEntry>[] {
+  const known = new Set(other.map(({ ref }) => ref));
+  const end = ({ removedAt = Infinity }: DeviceEntry) => removedAt;
+  const latest = new Map<string, DeviceEntry>();
+  for (const device of own.filter(({ ref, key }) => key && !known.has(ref))) {
+    const twin = latest.get(device.key);
+    if (!twin || end(device) >= end(twin)) latest.set(device.key, device);
+  }
+  return own.map((device) => {
+    const { ref, key } = device;
+    return { ...device, id: latest.get(key) === device ? `key:${key}` : `ref:${ref}` };
   });
 }
 
@@ -33,7 +42,11 @@ export function identifyUsers<User extends NumberedRef>(
   standsFor: NumberedRef[] = [],
 ): Identified<User>[] {
   const refs = new Map([...other.users, ...own.users, ...standsFor].map(({ n, ref }) => [n, ref]));
-  const devices = new Map([other, own].flatMap((lists) => identifyDevices(lists.devices)).map(({ n, id }) => [n, id]));
+  const devices = new Map(
+    [...identifyDevices(other.devices, own.devices), ...identifyDevices(own.devices, other.devices)].map(
+      ({ n, id }) => [n, id],
+    ),
+  );
 
   const identityOf = (ref: string, met: string[]): string => {
     const stamp = parseStamp(ref);

@@ -20,8 +20,8 @@ export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers):
 
   const ownUser = theirs.users.filter(({ n }) => n === me.user).map(({ ref }) => ({ n: self.user ?? me.user, ref }));
   const users = adopt(identifyUsers(mine, theirs, ownUser), identifyUsers(theirs, mine), me.user);
-  const myDevices = identifyDevices(mine.devices);
-  const theirDevices = identifyDevices(theirs.devices.filter((device) => device !== listedSelf));
+  const myDevices = identifyDevices(mine.devices, theirs.devices);
+  const theirDevices = identifyDevices(theirs.devices, mine.devices).filter(({ n }) => n !== listedSelf?.n);
   const devices = adopt(
     myDevices.filter(({ ref }) => ref !== self.id),
     theirDevices,

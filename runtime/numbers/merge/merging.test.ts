@@ -5,20 +5,20 @@ import { ensureUserNumber } from '../ensure-user-number.ts';
 import { newRecordId } from '../new-record-id.ts';
 import { mergeNumbers } from './merge-numbers.ts';
 
-const roster = ({ lists }: NumberedPc) => ({
-  users: lists().users.map(({ n, ref, name }) => (ref === 'human' ? `${n} human` : `${n} ${ref} ${name}`)),
-  devices: lists().devices.map(({ n, ref, user }) => `${n} ${ref} of ${user}`),
+const roster = ({ numbers }: NumberedPc) => ({
+  users: numbers.lists().users.map(({ n, ref, name }) => (ref === 'human' ? `${n} human` : `${n} ${ref} ${name}`)),
+  devices: numbers.lists().devices.map(({ n, ref, user }) => `${n} ${ref} of ${user}`),
 });
 
 const exchanges = {
   'at once': (a: NumberedPc, b: NumberedPc) => {
-    const [ofA, ofB] = [a.lists(), b.lists()];
+    const [ofA, ofB] = [a.numbers.lists(), b.numbers.lists()];
     a.numbers.take(ofB);
     b.numbers.take(ofA);
   },
   'one after the other': (a: NumberedPc, b: NumberedPc) => {
-    a.numbers.take(b.lists());
-    b.numbers.take(a.lists());
+    a.numbers.take(b.numbers.lists());
+    b.numbers.take(a.numbers.lists());
   },
   'the other way round': (a: NumberedPc, b: NumberedPc) => exchanges['one after the other'](b, a),
 };
@@ -53,7 +53,10 @@ test.each(Object.entries(exchanges))('two PCs that numbered alone agree after ex
   expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
 
   const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
-  expect([home.numbers.take(office.lists()), office.numbers.take(home.lists())]).toEqual([nothing, nothing]);
+  expect([home.numbers.take(office.numbers.lists()), office.numbers.take(home.numbers.lists())]).toEqual([
+    nothing,
+    nothing,
+  ]);
 });
 
 test('a PC that missed a merge knows an agent again under its new id', () => {
@@ -73,7 +76,7 @@ test('a device that was removed and paired again does not stop a merge', () => {
   home.devices.upsert(testDevice('phone', { id: 'first', pairedAt: 3 }));
   home.devices.patch('first', { revokedAt: 4 });
   home.devices.upsert(testDevice('phone', { id: 'second', pairedAt: 5 }));
-  home.numbers.take(office.lists());
+  home.numbers.take(office.numbers.lists());
   expect(roster(home).devices).toEqual(['1 home of 1', '2 first of 1', '3 second of 1', '4 office of 1']);
 });
 
@@ -86,7 +89,7 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   anns.devices.upsert(testDevice('company', { joinedAs: 'employee' }));
   insertRows(anns.db, 'tasks', { id: newRecordId(anns.db, 'task', 0, anns.hire('Tom', 5)), assignee_id: '1.1.1' });
 
-  expect(anns.numbers.join(company.lists(), { user: 3, device: 2 })).toMatchObject({
+  expect(anns.numbers.join(company.numbers.lists(), { user: 3, device: 2 })).toMatchObject({
     users: [[2, 4]],
     devices: [[1, 2]],
     added: { users: 2, devices: 0 },
@@ -121,7 +124,7 @@ test('a merge that fails changes and announces nothing', () => {
   const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
   office.hire('Tom', 20);
   const [before, announced] = [roster(office), [...office.announced]];
-  const theirs = home.lists();
+  const theirs = home.numbers.lists();
   theirs.devices[0]!.key = 'not a key';
   expect(() => office.numbers.take(theirs)).toThrow('Not base64url.');
   expect([roster(office), office.announced]).toEqual([before, announced]);

@@ -1,5 +1,7 @@
+import { humanId } from '../../../common/ids.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { mapped, movedId, movesOf, type NumberMap, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { deviceEntries } from '../stores/device-numbers.ts';
@@ -10,11 +12,17 @@ import { identifyDevices, identifyUsers, newTo } from './identities.ts';
 import { mergeNumbers, type Numbered } from './merge-numbers.ts';
 import type { NumberingResult } from './numbering-result.ts';
 
+interface Lists {
+  users: { n: number; ref: string }[];
+  devices: NumbersLists['devices'];
+}
+
 /** Merges a peer's lists into this PC's. The peer does the same with this PC's, and both end with the same lists. */
 export function takeNumbers(db: Database, theirs: NumbersLists): NumberingResult {
   const mine = { users: userRows(db), devices: deviceEntries(db) };
+  refuseOtherHuman(db, mine, theirs);
   const users = merge(identifyUsers(mine, theirs), identifyUsers(theirs, mine));
-  const devices = merge(identifyDevices(mine.devices), identifyDevices(theirs.devices));
+  const devices = merge(identifyDevices(mine.devices, theirs.devices), identifyDevices(theirs.devices, mine.devices));
 
   renumberUsers(db, users.myMoves);
   renumberDevices(db, devices.myMoves);
@@ -36,6 +44,18 @@ export function takeNumbers(db: Database, theirs: NumbersLists): NumberingResult
 
   const added = { users: addedUsers.length, devices: addedDevices.length };
   return { users: [...users.myMoves], devices: [...devices.myMoves], added, restamped, ids };
+}
+
+/** Until a colleague's PC is placed in the company, "human" there is the colleague: merged, the two would be one. */
+function refuseOtherHuman(db: Database, mine: Lists, theirs: Lists): void {
+  const self = new DeviceStore(db).self();
+  const ownedByHuman = ({ users, devices }: Lists) => {
+    const owner = devices.find(({ ref, key }) => ref === self?.id || (key && key === self?.publicKey))?.user;
+    return owner && users.find(({ n }) => n === owner)?.ref === humanId;
+  };
+  const [here, there] = [ownedByHuman(mine), ownedByHuman(theirs)];
+  if (here !== undefined && there !== undefined && here !== there)
+    throw new Error('One of these PCs has yet to be placed in the other’s company.');
 }
 
 function merge<Entry extends Numbered>(

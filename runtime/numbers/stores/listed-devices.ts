@@ -11,11 +11,14 @@ export function rowOfListedDevice(db: Database, { key, ref }: DeviceEntry): Retu
   return deviceRowBy(db, 'public_key', key) ?? deviceRowBy(db, 'id', ref);
 }
 
-/** Says whether it inserted a row. A row that is here already only takes the numbers, and only when it has none. */
+/**
+ * Says whether it inserted a row. A row that is here already only takes the numbers, and only when it has none. One
+ * that was removed and paired again has several rows, each with its number.
+ */
 export function addListedDevice(db: Database, entry: DeviceEntry): boolean {
   const row = rowOfListedDevice(db, entry);
   if (row?.n === null) placeDevice(db, row.id, entry);
-  if (row || !entry.ref) return false;
+  if (row?.n === null || !entry.ref || deviceRowBy(db, 'id', entry.ref)) return false;
   const { ref, name, kind, key, addedAt } = entry;
   db.run(
     `INSERT INTO devices (id, name, kind, role, fingerprint, public_key, paired_at) VALUES (?, ?, ?, ?, ?, ?, ?)`,

@@ -7,6 +7,7 @@ import { MediaRepo } from '../../media/media-repo.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import type { NewLine } from './lines/send-line.ts';
+import { finishRemovals, removeInSteps } from './remove-in-steps.ts';
 
 const fileId = (digit: number) => String(digit).repeat(64);
 const attachment = (digit: number) => ({ fileId: fileId(digit), name: 'a.png', mime: 'image/png', size: 1 });
@@ -157,4 +158,22 @@ test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boo
     );
   expect(services.chats.messages(room).find(({ kind }) => kind === 'status')?.body).toBe(expected);
   expect(services.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
+});
+
+test('a long chat is whole until it is deleted, and a start finishes what a kill cut off', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const [long, killed, other] = [chat([ben]), chat([ben]), chat([ben])];
+  for (let n = 0; n < 201; n++) for (const room of [long, killed]) say(room, `Plan ${n}`, { deliver: false });
+  say(other, 'Plan B', { deliver: false });
+
+  const removal = removeInSteps(services, services.chats.require(long));
+  expect(services.chats.messages(long, { limit: 500 })).toHaveLength(201);
+  await removal;
+  expect(services.chats.get(long)).toBeUndefined();
+
+  services.kv.set('chats.removing', killed, true, 1);
+  services.chats.messageStore.unindexAfter(killed, 0, 200);
+  await finishRemovals(services);
+  expect([services.chats.get(killed), services.kv.list('chats.removing')]).toEqual([undefined, []]);
+  expect(services.chats.search('plan').map(({ message }) => message.conversationId)).toEqual([other]);
 });

@@ -11,7 +11,7 @@ import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
 export function removeChat(services: Services, chat: Conversation): void {
-  if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
+  refuseCompanyRoom(chat.id);
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
     for (const id of conversationStore.subChatIds(chat.id)) {
@@ -34,6 +34,10 @@ export function removeChat(services: Services, chat: Conversation): void {
       }
     });
   });
+}
+
+export function refuseCompanyRoom(chatId: string): void {
+  if (isCompanyRoom(chatId)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
 }
 
 export function removeChatIfAny({ chats }: Services, chatId: string): void {

@@ -1,6 +1,7 @@
+import { toJson } from '../../../common/columns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { revokeTokenRows } from './external-token-store.ts';
+import type { Database } from '../../storage/database.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */
 export function revokeExternalTokens(
@@ -20,4 +21,16 @@ export function revokeOnChatRemoved(services: Services): () => void {
     const revoke = () => revokeExternalTokens(services, { conversationId });
     guarded(services.log, 'external agent tokens not revoked', revoke, { conversationId });
   });
+}
+
+/** Gives the member id of each token that was live. */
+function revokeTokenRows(db: Database, chatId: string, memberIds: string[] | undefined, now: number): string[] {
+  const rows = db.all(
+    `UPDATE tokens SET revoked_at = :now
+     WHERE kind = 'external-agent' AND revoked_at IS NULL AND json_valid(scope) AND scope ->> '$.conversationId' = :chat
+       AND (:members IS NULL OR device_id IN (SELECT value FROM json_each(:members)))
+     RETURNING device_id`,
+    { now, chat: chatId, members: memberIds ? toJson(memberIds) : null },
+  );
+  return rows.map((row) => String(row.device_id));
 }

@@ -1,13 +1,16 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { secondMs } from '../../../common/time/durations.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import { cleanPromptText } from '../texts/clean-prompt-text.ts';
+import { renderTemplate } from '../texts/render-template.ts';
 import { agentsMap } from './agents-map.ts';
-import { rootMap } from './root-map.ts';
 
 const limits = { maxBytes: 512 * 1024 };
 
@@ -64,4 +67,20 @@ export class DataFolderReadme {
     };
     return guarded(log, failure, write) ?? false;
   }
+}
+
+/** The README of the data folder. It promises nothing of a part, and names no skill, that this build lacks. */
+function rootMap(services: Services): string {
+  const { paths, host } = services;
+  const parts = {
+    has_tabs: ifBuilt(services.pointers),
+    has_companies: host.app.companies,
+  };
+  const switches = [
+    ...Object.entries(parts).flatMap(([name, part]) => (part ? name : [])),
+    ...readdirSync(join(paths.resources, 'skills')).map((skill) => `skill_${skill.replaceAll('-', '_')}`),
+  ];
+  const template = cleanPromptText(readFileSync(join(paths.resources, 'maps', 'data-folder.md'), 'utf8'));
+  const values = { data: paths.data, workspace: paths.workspace };
+  return renderTemplate(template, { ...values, ...Object.fromEntries(switches.map((name) => [name, 'yes'])) });
 }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
@@ -54,6 +54,8 @@ export function saveSkill({ skills, paths }: Services, input: SkillInput): strin
   const target = inPlace ? current.path : join(rootOfNewSkill(paths, input), name);
   // A file in the new folder is a skill of another name, or one that cannot be read: somebody's text either way.
   if (!inPlace && existsSync(skillFileIn(target))) throw nameInUse();
+  if (statSync(target, { throwIfNoEntry: false })?.isFile())
+    throw new OstrelError('conflict', 'A file already has that name. Nothing was replaced.');
 
   const marks = mergeDerivedFrom(current ? marksOf(current) : [], input.derivedFrom ?? []);
   const text = skillFileText({

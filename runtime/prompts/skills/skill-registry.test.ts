@@ -49,6 +49,13 @@ test.each([
   expect(readFileSync(file)).toEqual(text);
 });
 
+test('a save refuses a name that a file has', async () => {
+  const { skills, paths } = await testServices();
+  mkdirSync(join(paths.workspace, 'skills'), { recursive: true });
+  writeFileSync(join(paths.workspace, 'skills/deploy'), 'A list');
+  expect(() => skills.save({ name: 'deploy', body: 'x' })).toThrow('A file already has that name.');
+});
+
 test('the index holds 30: named ones first, then those of the mode', async () => {
   const { services, ben } = await testCompany();
   const shared = (name: string, text = 'x') => put(join(services.paths.workspace, 'skills', name), text);

@@ -114,8 +114,8 @@ export class DataFolderWatcher implements OwnWrites {
   }
 
   /** Hands the entry's changes to its owner now, without waiting for their files to be quiet. */
-  flush(entry: string): void {
-    this.#pending.flush(this.#key(entry));
+  flush(entry: string): Promise<void> {
+    return this.#pending.flush(this.#key(entry));
   }
 
   wrote(path: string, text?: string): void {

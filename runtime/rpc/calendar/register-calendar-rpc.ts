@@ -8,13 +8,13 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },
   'calendar.add': { agent: 'open', run: addEntry },
   'calendar.move': { agent: 'open', run: moveEntry },
-  'calendar.remove': { agent: 'open', run: removeEntry },
+  'calendar.remove': { agent: 'person-secure', run: removeEntry },
   'calendar.person': { agent: 'open', secure: true, run: getPersonCalendar },
 
   'calendar.sources': { agent: 'open', person: 'member', run: listSources },
-  'calendar.addIcs': { agent: 'open', secure: true, person: 'member', run: addIcs },
-  'calendar.updateSource': { agent: 'open', secure: true, run: updateSource },
-  'calendar.removeSource': { agent: 'open', secure: true, person: 'member', run: removeSource },
+  'calendar.addIcs': { agent: 'accounts', secure: true, person: 'member', run: addIcs },
+  'calendar.updateSource': { agent: 'accounts', secure: true, run: updateSource },
+  'calendar.removeSource': { agent: 'accounts', secure: true, person: 'member', run: removeSource },
   'calendar.sync': { agent: 'open', secure: true, run: syncSources },
   'calendar.google': {
     agent: 'open',

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
+import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -27,8 +28,8 @@ export const unarchiveChat: Handler<'chats.unarchive'> = ({ id }, { services }) 
   return { ok: true };
 };
 
-export const deleteChat: Handler<'chats.delete'> = ({ id }, { services }) => {
-  services.chats.remove(id);
+export const deleteChat: Handler<'chats.delete'> = async ({ id }, { services }) => {
+  await removeInSteps(services, services.chats.require(id));
   return { ok: true };
 };
 

@@ -65,9 +65,11 @@ test.each([
   expect(stored().global.tabs[1]?.url).toBe(kept);
 });
 
-test('a file that cannot be read is never overwritten', async () => {
-  const { services, file, set } = await withTabs();
+test('a file that cannot be read is never overwritten, and closes no tab', async () => {
+  const { services, file, set } = await withTabs({ global: { tabs: [tasks] } });
+  const open = await callMethod(services, 'tabs.get');
   writeFileSync(file, '{"spaces": {');
+  expect(await callMethod(services, 'tabs.get')).toEqual(open);
   await expect(set({ global: { tabs: [tasks] } })).rejects.toMatchObject({ code: 'conflict' });
   await expect(callMethod(services, 'pane.open', { entry: tasks })).rejects.toMatchObject({ code: 'unavailable' });
   expect(readFileSync(file, 'utf8')).toBe('{"spaces": {');

@@ -5,5 +5,5 @@ import { getSplit, listSplits, stopSplit } from './splits.ts';
 export const registerSplitsRpc = registrar(splitMethods, {
   'splits.list': { agent: 'open', run: listSplits },
   'splits.get': { agent: 'open', run: getSplit },
-  'splits.stop': { agent: 'open', run: stopSplit },
+  'splits.stop': { agent: 'person-secure', run: stopSplit },
 });

@@ -4,10 +4,11 @@ import { setImmediate } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { SecretFolder } from '../../../common/records/secret.ts';
+import { inTurns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { catalogEntries } from './catalog-files/catalog-entries.ts';
+import { catalogInTurns } from './catalog-files/catalog-entries.ts';
 import type { RouteOutcome, RouteServices } from './catalog-files/route-file.ts';
 import { RouteFile } from './catalog-files/route-file.ts';
 import { routeProblemTexts } from './catalog-files/route-problems.ts';
@@ -95,7 +96,7 @@ export class SecretFiles {
   async #pass(): Promise<Counts> {
     const { secrets, log } = this.services;
     const counts = { written: 0, same: 0, taken: 0, problem: 0, missing: 0, skipped: 0 };
-    let catalog = catalogEntries(secrets);
+    let catalog = await inTurns(catalogInTurns(secrets));
     const inVault = [...catalog.values()].map(({ route }) => route);
     for (const route of [...new Set([...inVault, ...this.#routesOnDisk(), ...this.#files.keys()])].sort()) {
       // A route becomes a path, and rows also come from backups and other PCs.
@@ -105,7 +106,7 @@ export class SecretFiles {
       const reconcile = () => file.reconcile(catalog);
       const outcome = (await guardedAsync(log, 'secret file not written', reconcile, { route })) ?? 'problem';
       counts[outcome]++;
-      if (outcome === 'taken' || outcome === 'problem') catalog = catalogEntries(secrets);
+      if (outcome === 'taken' || outcome === 'problem') catalog = await inTurns(catalogInTurns(secrets));
     }
     return counts;
   }

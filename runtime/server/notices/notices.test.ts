@@ -9,9 +9,8 @@ import { openCompany } from '../../start/open-company.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
 import { type InstallRecord, readInstall } from '../../storage/installs/install-record.ts';
 import { dropInstall } from './install-follow-up.ts';
-import { releaseSections } from './release-notes.ts';
 import { readStartNotice, storeStartNotice } from './start-notice.ts';
-import { sendUpdateNote } from './update-note.ts';
+import { releaseSections, sendUpdateNote } from './update-note.ts';
 
 const ended = (code: number) => `installer ended (exit code 7)\ninstaller ended (exit code ${code})\nbye\n\n`;
 

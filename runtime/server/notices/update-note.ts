@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { compareVersions, isVersion } from '../../../common/compare-versions.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import type { Services } from '../../services.ts';
-import { releaseSections } from './release-notes.ts';
 import { lastRunVersion } from './start-notice.ts';
 
 /** Wakes the personal manager with the release notes since the version that ran last. Says whether it did. */
@@ -44,4 +44,18 @@ function opening(previous: string | undefined, version: string, person: string):
     'Each point below says how such a leftover shows, how I check for it and how I fix it.',
     `I check our company for each with my own tools and set right what I find – what is already right I leave as it is, and where only ${person} can tell what was meant, I ask in one line.`,
   ].join(' ');
+}
+
+/** The sections of `updates.md` that are news after `previous`, newest first; without one, only that of `version`. */
+export function releaseSections(notes: string, previous: string | undefined, version: string): string[] {
+  const isNews = (each: string) =>
+    previous && isVersion(previous)
+      ? compareVersions(each, previous) > 0 && compareVersions(each, version) <= 0
+      : compareVersions(each, version) === 0;
+  return notes
+    .split(/^(?=## )/m)
+    .map((section) => ({ version: /^## (.*)/.exec(section)?.[1] ?? '', text: section.trim() }))
+    .filter((section) => isNews(section.version))
+    .sort((a, b) => compareVersions(b.version, a.version))
+    .map(({ text }) => text);
 }

@@ -1,10 +1,20 @@
-import { type Notice, type SentNotice, toastAllowed } from '../../../common/notices.ts';
+import {
+  type ChatLevel,
+  isUrgentNotice,
+  type Notice,
+  type NoticeKind,
+  notificationAllowed,
+  pushForAll,
+  type SentNotice,
+  toastAllowed,
+} from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { pushAllowed } from './push-allowed.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;
 
@@ -68,4 +78,13 @@ export class Notifier {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }
   }
+}
+
+/** Whether a notice goes beyond the open app. */
+function pushAllowed(kind: NoticeKind, level: ChatLevel, settings: Settings, now: number): boolean {
+  if (kind === 'info' || !notificationAllowed(level, kind)) return false;
+  if (isUrgentNotice(kind)) return true;
+  const { enabled, pushFor, quietHours } = settings.notifications;
+  if (quietHours && inTimeWindow(now, settings.profile.timezone, quietHours)) return false;
+  return enabled && (pushFor.includes(kind) || pushForAll(level, kind));
 }

@@ -69,9 +69,9 @@ test('open work comes with the subscription, with each activity, and shortly aft
   expect(await port.ask('events.subscribe', { topics: ['org'] })).toEqual([ok, activity([], open)]);
 
   useFakeTimers();
-  emit('agent.activity', { active: [{ agentId: 'b' }] });
+  for (const agentId of ['b', 'c', 'd']) emit('agent.activity', { active: [{ agentId }] });
   vi.advanceTimersByTime(300);
-  expect(port.frames.splice(0)).toEqual([activity([{ agentId: 'b', chats: [] }], open)]);
+  expect(port.frames.splice(0)).toEqual(['b', 'd'].map((agentId) => activity([{ agentId, chats: [] }], open)));
 
   vi.mocked(openWorkList).mockReturnValue([]);
   for (const id of ['t1', 't2']) emit('task.upserted', { id });

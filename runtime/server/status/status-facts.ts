@@ -37,7 +37,7 @@ export function gatherFacts(services: Services, meeting: RelayState | undefined,
   return {
     boot: attempt(() => new BootState(services.paths.data).read()),
     engines: attempt(() => engineFacts(services)),
-    memory: attempt(() => services.memoryGate.state()),
+    memory: attempt(() => services.ramGate.state()),
     retries: attempt(() => services.wakes.retries()),
     devices: attempt(() => deviceStatusLines(services)),
     sync: attempt(() => syncStatusLine(services)),

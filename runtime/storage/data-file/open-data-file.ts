@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { Database } from '../database.ts';
+import { addIndexes, lacksIndexes } from './add-indexes.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
@@ -36,22 +37,24 @@ export function openDataFile(options: OpenOptions): Database {
   }
 }
 
-/** Whether the next opening will copy and upgrade the file, which can take longer than a start may. */
+/** Whether the next opening will copy and upgrade the file or index it, which can take longer than a start may. */
 export function restoreOffered(file: string): boolean {
   try {
-    const schema = readSchemaOnly(file);
-    return schema >= oldestSchema && schema < currentSchema;
+    return readOnly(file, (db) => {
+      const schema = schemaVersionOf(db);
+      return schema >= oldestSchema && (schema < currentSchema || (schema === currentSchema && lacksIndexes(db)));
+    });
   } catch {
     return false;
   }
 }
 
-function readSchemaOnly(file: string): number {
-  if (!existsSync(file)) return 0;
-  const db = new Database(file, { readonly: true });
+/** Without a file, an empty database is read. */
+function readOnly<Result>(file: string, read: (db: Database) => Result): Result {
+  const db = existsSync(file) ? new Database(file, { readonly: true }) : new Database(':memory:');
   try {
     db.get('SELECT count(*) FROM sqlite_master');
-    return schemaVersionOf(db);
+    return read(db);
   } finally {
     db.close();
   }
@@ -59,7 +62,7 @@ function readSchemaOnly(file: string): number {
 
 function schemaBeforeOpening(file: string): number {
   try {
-    return readSchemaOnly(file);
+    return readOnly(file, schemaVersionOf);
   } catch (error) {
     refuseDamaged(error);
     // A journal that waits to be rolled back, say: the writable connection may still manage.
@@ -81,6 +84,7 @@ function upgrade(db: Database, options: OpenOptions): void {
     const message = `Updating the data from schema ${dataSchema} failed: ${reasonOf(cause)}`;
     throw new UpgradeError('migration_failed', message, { dataSchema, cause });
   }
+  guarded(log, 'indexes not added', () => addIndexes(db));
   if (needsCopy)
     guarded(log, 'pre-update copy not marked as migrated', () => markCopyMigrated(dataDir, version, now()));
 }

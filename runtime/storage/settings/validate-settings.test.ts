@@ -44,13 +44,13 @@ describe('a refused change names the setting and what is expected', () => {
     ],
     [
       'providers.mine.url',
-      'http://192.168.1.5/v1',
+      'http://models.example/v1',
       'Use an HTTPS server URL without credentials, query parameters or fragments.',
     ],
     [
       'providers.ollama-2.url',
       'https://a.example',
-      'Local connections must use a loopback address without credentials in the URL.',
+      'Local connections must use an address of this PC or its own network, without credentials in the URL.',
     ],
     ['security.web', 'no', 'yes | chosen | ask'],
     ['security.readFolders', ['work'], 'a list of up to 50 absolute folder paths'],

@@ -5,10 +5,10 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { DueTimer, timerDelay } from '../due-timer.ts';
 import { DueAnnouncer, type DueListener } from './due-announcer.ts';
+import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { PeriodicJobs } from './periodic-jobs.ts';
 import type { CatchUpLimits } from './plan-pass.ts';
-import { ScheduleFiring } from './schedule-firing.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
 export interface LoopOptions extends CatchUpLimits {
@@ -26,13 +26,13 @@ const never = Number.POSITIVE_INFINITY;
 /** The runtime's one timer, armed to whatever is due next: a schedule, a wake or a periodic job. */
 export class SchedulerLoop {
   protected readonly store: ScheduleStore;
-  readonly #firing: ScheduleFiring;
+  readonly #due: DueSchedules;
   readonly #timer: DueTimer;
   readonly #announcer: DueAnnouncer;
   readonly #jobs: PeriodicJobs;
   #subscriptions: (() => void)[] = [];
   #running = false;
-  #firingNow = false;
+  #firing = false;
   #expectedAt?: number;
   /** Wakes due up to here have been announced. */
   #wakeScanAt = 0;
@@ -46,7 +46,7 @@ export class SchedulerLoop {
   ) {
     const { db, clock, log } = services;
     this.store = new ScheduleStore(db);
-    this.#firing = new ScheduleFiring(services, this.store, options);
+    this.#due = new DueSchedules(services, this.store, options);
     this.#announcer = new DueAnnouncer(log);
     this.#jobs = new PeriodicJobs(clock, log, () => this.arm());
     this.#timer = new DueTimer(
@@ -95,7 +95,7 @@ export class SchedulerLoop {
   /** For whoever has changed schedules past the scheduler, and after sleep. */
   arm(): void {
     // The pass arms once, at its end.
-    if (this.#firingNow) return;
+    if (this.#firing) return;
     this.#timer.stop();
     this.#expectedAt = undefined;
     if (!this.#running) return;
@@ -128,11 +128,11 @@ export class SchedulerLoop {
   }
 
   #fireDue(now: number): void {
-    this.#firingNow = true;
+    this.#firing = true;
     try {
-      this.#stuck = !this.#firing.fireDue(now, this.#isSettling(now) ? 'others' : 'all');
+      this.#stuck = !this.#due.fireDue(now, this.#isSettling(now) ? 'others' : 'all');
     } finally {
-      this.#firingNow = false;
+      this.#firing = false;
     }
   }
 

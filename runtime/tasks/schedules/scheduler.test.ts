@@ -4,8 +4,8 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
+import { DueSchedules } from './due-schedules.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
-import { ScheduleFiring } from './schedule-firing.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
 const hourly = { everyMs: hourMs };
@@ -135,7 +135,7 @@ test('of two passes that read the same planned time, one carries it out', async 
   const store = new ScheduleStore(db);
   vi.spyOn(store, 'due').mockReturnValue(store.due(clock.now()));
   scheduler.tick('manual');
-  new ScheduleFiring(services, store, { graceMs: 0, maxCatchUp: 1 }).fireDue(clock.now(), 'all');
+  new DueSchedules(services, store, { graceMs: 0, maxCatchUp: 1 }).fireDue(clock.now(), 'all');
   expect(scheduler.get(id)).toMatchObject({ runs: 1, recentRuns: [{ status: 'wake-queued' }] });
 });
 

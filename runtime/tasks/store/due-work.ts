@@ -31,8 +31,9 @@ export function dueWork(db: Database, agentIds: readonly string[], now: number):
   }));
 }
 
-/** The tasks for which anybody has an active reminder. */
-export function remindedTaskIds(db: Database): Set<string> {
-  const sql = `SELECT task_id FROM schedules WHERE kind = 'reminder' AND active = 1 AND task_id IS NOT NULL`;
-  return new Set(db.all(sql).map((row) => String(row.task_id)));
+/** Those of these tasks for which anybody has an active reminder. */
+export function remindedTaskIds(db: Database, taskIds: readonly string[]): Set<string> {
+  const sql = `SELECT task_id FROM schedules
+    WHERE kind = 'reminder' AND active = 1 AND task_id IN (SELECT value FROM json_each(?))`;
+  return new Set(db.all(sql, [toJson(taskIds)]).map((row) => String(row.task_id)));
 }

@@ -67,9 +67,9 @@ export class WakeQueue {
     return this.#store.list(agentId);
   }
 
-  /** Of all agents, those that no turn has taken. */
-  waiting(): Wake[] {
-    return this.#store.waiting();
+  /** Those that no turn has taken. */
+  waiting(agentIds: readonly string[]): Wake[] {
+    return this.#store.waiting(agentIds);
   }
 
   /** Takes the agent's due wakes for one turn, which ends with `done` or `release` of the ids given here. */

@@ -104,8 +104,9 @@ export class WakeStore {
     return this.db.all(`SELECT * FROM wakes WHERE agent_id = ? ${inTurn}`, [agentId]).map(wakeFromRow);
   }
 
-  waiting(): Wake[] {
-    return this.db.all(`SELECT * FROM wakes WHERE ${waiting} ${inTurn}`).map(wakeFromRow);
+  waiting(agentIds: readonly string[]): Wake[] {
+    const sql = `SELECT * FROM wakes WHERE agent_id IN (SELECT value FROM json_each(?)) AND +${waiting} ${inTurn}`;
+    return this.db.all(sql, [toJson(agentIds)]).map(wakeFromRow);
   }
 
   claimed(): Wake[] {

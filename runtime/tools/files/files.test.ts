@@ -37,6 +37,22 @@ test('no cut and no search gives away a piece of a secret', async () => {
   expect(await text('search', { query: 'KEY=corr', content: true })).toMatch(/^Nothing found/);
 });
 
+test('a window deep in a long file is masked, and its lines keep their numbers beside a key of many lines', async () => {
+  const key = ['-----BEGIN PRIVATE KEY-----', ...Array(20).fill('QUJD'.repeat(16)), '-----END PRIVATE KEY-----'];
+  const line = (n: number) => `${n} KEY=correct-horse-battery ${'x'.repeat(60)}`;
+  const plain = Array.from({ length: 20_000 }, (_, n) => line(n + 1));
+  const { services, text } = await workspaceWith({
+    plain: plain.join('\n'),
+    keyed: plain.toSpliced(9000, 0, ...key).join('\n'),
+  });
+  await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
+  const first = async (path: string, fromLine: number) => (await text('read', { path, fromLine })).split(' x')[0];
+  expect(await first('plain', 10_000)).toBe('10000 KEY=secret://k');
+  expect(await first('plain', 20_000)).toBe('20000 KEY=secret://k');
+  expect(await text('read', { path: 'plain', fromLine: 20_001 })).toContain('has only 20000 lines');
+  expect(await first('keyed', 10_001)).toBe('10000 KEY=secret://k');
+});
+
 test('files are written, listed and found, in the workspace first', async () => {
   const { text, home } = await workspaceWith({ 'node_modules/plan.md': '' });
   writeFiles(home, { 'Documents/Plan B.md': '', '.ssh/plan.md': '' });

@@ -5,17 +5,19 @@ import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { hasExtractableText, isTextMime } from '../../media/facts/file-types.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
-import { maskText } from '../pipeline/masking.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { fileObservation, quickStat } from './file-observation.ts';
-import { decodeText, readStart } from './read-start.ts';
+import { maskedLines, maskedLinesAround } from './masked-lines.ts';
+import { decodeText, encodingOf, readStart } from './read-start.ts';
 import { readEffect } from './workspace-paths.ts';
 
 const maxBytesFromStart = 256 * 1024;
 const maxBytesFromLine = 8 * mebibyte;
 const windowChars = 20_000;
+/** UTF-8 takes at most three bytes for each UTF-16 unit. */
+const maxWindowBytes = 3 * windowChars;
 export const maxSearchedBytes = mebibyte;
 
 export const readFileTool = defineTool({
@@ -44,27 +46,27 @@ export const readFileTool = defineTool({
       Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
     );
     const documentText = await storedDocumentText(context, path);
-    const text = documentText ?? decodeText(bytes);
-    if (text === undefined) {
+    if (documentText === undefined && !encodingOf(bytes)) {
       const hint = 'media.view shows an image, knowledge.open reads documents.';
       return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
     }
-    const masked = Buffer.from(maskText(context.services, text));
     const isCut = documentText === undefined && stats.size > shownBytes;
-    const all = (isCut ? masked.subarray(0, shownBytes) : masked).toString().split(/(?<=\n)/);
-    if (isCut && all.length > 1) all.pop();
+    const isLongUtf8 = documentText === undefined && fromLine > 1 && encodingOf(bytes) === 'utf-8';
+    const wholeLines = isCut ? bytes.subarray(0, bytes.lastIndexOf('\n') + 1) : bytes;
+    const { total: count, lines: all } =
+      (isLongUtf8 && maskedLinesAround(context.services, wholeLines, fromLine, maxWindowBytes)) ||
+      maskedLines(context.services, documentText ?? decodeText(bytes) ?? '', fromLine, isCut ? shownBytes : undefined);
     const beyond = `only the first ${megabytes(maxBytesFromLine)} of its ${megabytes(stats.size)} can be read this way`;
-    if (fromLine > all.length)
-      return errorResult(isCut ? `${written}: ${beyond}.` : `${written} has only ${all.length} lines.`);
+    if (all.length === 0) return errorResult(isCut ? `${written}: ${beyond}.` : `${written} has only ${count} lines.`);
 
-    const shown = windowOf(all.slice(fromLine - 1, fromLine - 1 + maxLines));
+    const shown = windowOf(all.slice(0, maxLines));
     const lastLine = fromLine + shown.length - 1;
-    const total = isCut ? `a file of ${megabytes(stats.size)}` : all.length;
+    const total = isCut ? `a file of ${megabytes(stats.size)}` : count;
     const hint =
       documentText === undefined && stats.size <= maxSearchedBytes
         ? ', or find lines with files.search (content: true)'
         : '';
-    const more = isCut || lastLine < all.length ? `; I go on with fromLine ${lastLine + 1}${hint}` : '';
+    const more = isCut || lastLine < count ? `; I go on with fromLine ${lastLine + 1}${hint}` : '';
     const note = more || fromLine > 1 ? `\n[lines ${fromLine}–${lastLine} of ${total}${more}]` : '';
     const observation = await fileObservation(path, 'read', before);
     return { ...textResult(shown.join('') + note || '[empty file]'), structured: { observation } };

@@ -5,9 +5,8 @@ import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolCallResult } from '../tool-result.ts';
 import { awaitCondition } from './await-condition.ts';
 import { fileChange, processEnd, replyIn } from './conditions.ts';
-import type { WaitCondition } from './wait-condition.ts';
+import type { WaitCondition, WaitResult } from './wait-condition.ts';
 import type { WaitFor } from './wait-for.ts';
-import { waitedText } from './waited-text.ts';
 
 type MakeCondition = (output: ToolCallResult, context: ToolContext) => WaitCondition;
 
@@ -48,4 +47,15 @@ async function prepare(
 function stepWentThrough({ isError, structured }: ToolCallResult): boolean {
   const { held, done, total } = asObject(structured);
   return !isError && !held && !(Number(done) < Number(total));
+}
+
+/** "Waited 2.3 s: it came – Saved." */
+function waitedText({ met, afterMs, seen = '' }: WaitResult, { condition = true, more = '' } = {}): string {
+  const outcome = met ? ': it came' : ': it did not come in time';
+  const head = `Waited ${secondsText(afterMs)} s${condition ? outcome : ''}`;
+  return seen.startsWith('\n') ? `${head}${more}.${seen}` : `${head}${seen && ` – ${seen}`}${more}.`;
+}
+
+function secondsText(ms: number): string {
+  return String(Math.round(ms / 100) / 10);
 }

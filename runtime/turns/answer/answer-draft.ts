@@ -31,8 +31,9 @@ export class AnswerDraft {
     private readonly turn: Turn,
   ) {}
 
-  /** What the chat shows now. */
+  /** All that was written so far, as the chat shows it. */
   get shown(): string {
+    if (this.#behind) this.#write();
     return this.#line()?.body ?? '';
   }
 

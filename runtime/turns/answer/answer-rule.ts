@@ -1,10 +1,13 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
 
 import { humanId } from '../../../common/ids.ts';
+import { mainThread } from '../../../common/threads.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { Turn } from '../run/turn.ts';
 
 /**
@@ -29,6 +32,18 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
     : undefined;
 }
 
+/** Whether a person is out for what the agent does about these wakes. */
+export function isPersonWaiting(services: Services, agentId: string, wakes: readonly Wake[]): boolean {
+  const isNew = (chatId: string) => {
+    const readSeq = readSeqOf(services, agentId, chatId);
+    return [...addressedSeqs(services, agentId, chatId)].some((seq) => seq > readSeq);
+  };
+  return wakes.some(
+    ({ reason, conversationId }) =>
+      reason === 'answer' || reason === 'manual' || (conversationId !== undefined && isNew(conversationId)),
+  );
+}
+
 /** People besides the owner read the chat, who may not read an agent's thoughts in its run log. */
 export function hasColleagues({ chats }: Services, chatId: string): boolean {
   return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
@@ -43,6 +58,13 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   return !services.chats
     .messages(chatId, { afterSeq, limit: 200 })
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
+}
+
+/** A person waits, and the finished turn has left them nothing to read. An agent with nothing to say says `<idle/>`. */
+export function isSilent(services: Services, turn: Turn, { text, files }: EngineResult): boolean {
+  const chatId = text.trim() || files?.length ? undefined : plainAnswerChat(services, turn);
+  if (!chatId || services.splits.activeOn(turn.work.agent.id, mainThread, 1).length > 0) return false;
+  return !services.chats.messages(chatId, { limit: 50 }).some(({ runId }) => runId === turn.runId);
 }
 
 /** A task's room quotes the words that asked for the task. To the turn that reads them, they are the asker's own. */

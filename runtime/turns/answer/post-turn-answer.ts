@@ -34,15 +34,16 @@ export function postTurnAnswer(
   journalAnswer(services, turn.runId, words, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
 }
 
-/** Leaves the person who waits a line that says why no answer came, and from which they can ask again. */
+/** Leaves the person who waits a line that says why no whole answer came, and from which they can ask again. */
 export function postNoAnswer(
   services: Services,
   turn: Turn,
   state: 'failed' | 'stopped',
   meta: MessageMeta = {},
+  { keepsWords = state === 'stopped' } = {},
 ): void {
   const chatId = awaitingChat(services, turn);
-  const body = state === 'stopped' ? turn.draft.shown : '';
+  const body = keepsWords ? turn.draft.shown : '';
   if (chatId) turn.draft.finish(chatId, { body, state, meta });
   else turn.draft.withdraw();
   if (chatId) removeEarlierFailures(services, turn);

@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { isCheckIn } from './check-in-wake.ts';
-import { idleRecord } from './idle-record.ts';
+import { stuckAgents } from './idle-record.ts';
 import { openWork } from './open-loops.ts';
 
 export interface AgentWorkState {
@@ -15,21 +15,22 @@ export interface AgentWorkState {
   stuck?: number;
 }
 
+/** Read at once for all agents, since the page, the status file and every prompt ask while turns start and end. */
 export function workStatesOf(
   services: Services,
   agents: readonly Agent[],
 ): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
+  const agentIds = agents.map(({ id }) => id);
   const running = new Set(services.turns.activity().map(({ agentId }) => agentId));
-  const work = openWork(
-    services,
-    agents.map(({ id }) => id),
-  );
-  const checkIns = (attempt(() => services.wakes.waiting()) ?? []).filter(isCheckIn);
-  return agents.map((agent) => {
-    const { id, name } = agent;
-    const open = work.filter(({ agentId }) => agentId === id).length;
-    const nextLookAt = checkIns.find(({ agentId }) => agentId === id)?.dueAt;
-    return { id, name, ...agentWorkState(services, agent, running.has(id), { open, nextLookAt }) };
+  const waiting = attempt(() => services.wakes.waiting(agentIds)) ?? [];
+  const open = new Map<string, number>();
+  for (const { agentId } of openWork(services, agentIds, waiting)) open.set(agentId, (open.get(agentId) ?? 0) + 1);
+  // An agent has one check-in at most.
+  const nextLooks = new Map(waiting.filter(isCheckIn).map(({ agentId, dueAt }) => [agentId, dueAt]));
+  const stuck = stuckAgents(services);
+  return agents.map(({ id, name, status }) => {
+    const facts = { open: open.get(id) ?? 0, nextLookAt: nextLooks.get(id), stuck: stuck.get(id) };
+    return { id, name, ...agentWorkState(status, running.has(id), facts) };
   });
 }
 
@@ -43,13 +44,11 @@ export function checkInCounts(services: Services): { open: string[]; stuck: stri
 }
 
 function agentWorkState(
-  services: Services,
-  agent: Agent,
+  status: Agent['status'],
   running: boolean,
-  { open, nextLookAt }: Pick<AgentWorkState, 'open' | 'nextLookAt'>,
+  { open, nextLookAt, stuck }: Omit<AgentWorkState, 'state'>,
 ): AgentWorkState {
-  if (agent.status === 'paused') return { state: 'paused', open };
+  if (status === 'paused') return { state: 'paused', open };
   if (running) return { state: 'working', open };
-  const stuck = idleRecord(services, agent.id).stuckAt;
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { reconcile } from '../../start/reconcile.ts';
 import { checkInCounts } from './agent-work-state.ts';
 import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
 import { checkInBookkeeping } from './check-in-bookkeeping.ts';
@@ -17,7 +18,7 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
   const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   const room = chat([ben]);
   say(room, 'Hello');
-  await (await next()).end('');
+  await (await next()).end('<idle/>');
   const notes: string[] = [];
   for (const wait of [1, 60, 120]) {
     await pass(wait * minute - 1);
@@ -62,6 +63,14 @@ test('open work is what nothing is set to bring back, and the manager sees who h
   expect(teamNowSection(services, mara)).toMatch(
     /^## My team now\nOpen, not running: Ben \(1 tasks, next look \d\d:\d\d\)\.\nPaused: Ida\.$/,
   );
+});
+
+test('after a start the agents with open work are looked in on one after another', async () => {
+  const { services, mara, ben, theo } = await testCompany();
+  for (const id of [mara, ben, theo]) services.tasks.repo.insert(sampleTask(`of-${id}`, { assigneeId: id }));
+  reconcile(services);
+  const times = [mara, ben, theo].map((id) => nextCheckIn(services, id)!.dueAt - services.clock.now());
+  expect(times).toEqual([30 * minute, 30 * minute + 10_000, 30 * minute + 20_000]);
 });
 
 test('a reminder or the agent’s own wake covers a quest and its to-dos alike', async () => {

@@ -13,9 +13,17 @@ interface IdleRecord {
 }
 
 export function idleRecord(services: Services, agentId: string): IdleRecord {
-  const stored = attempt(() => services.kv.get(namespace, agentId));
-  const { asks, chain, stuckAt } = asObject(stored);
-  return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
+  return recordIn(attempt(() => services.kv.get(namespace, agentId)));
+}
+
+/** The agents that are stuck, each since when. */
+export function stuckAgents(services: Services): Map<string, number> {
+  const stuck = new Map<string, number>();
+  for (const { key, value } of attempt(() => services.kv.list(namespace)) ?? []) {
+    const { stuckAt } = recordIn(value);
+    if (stuckAt) stuck.set(key, stuckAt);
+  }
+  return stuck;
 }
 
 export function saveIdleRecord(services: Services, agentId: string, record: IdleRecord): void {
@@ -24,6 +32,11 @@ export function saveIdleRecord(services: Services, agentId: string, record: Idle
 
 export function clearIdleRecord(services: Services, agentId: string): void {
   services.kv.delete(namespace, agentId);
+}
+
+function recordIn(stored: unknown): IdleRecord {
+  const { asks, chain, stuckAt } = asObject(stored);
+  return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
 }
 
 function countIn(value: unknown): number {

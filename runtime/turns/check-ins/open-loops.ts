@@ -3,18 +3,22 @@ import { guarded } from '../../../machine/log/log.ts';
 import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isCheckIn } from './check-in-wake.ts';
 
 export type OpenLoop = { kind: 'line'; chatId: string; who: string } | { kind: 'task'; id: string; title: string };
 
-/** The open tasks of these agents that have nothing set to bring their agent back. */
-export function openWork(services: Services, agentIds: readonly string[]): DueWork[] {
+/** The open tasks of these agents that have nothing set to bring their agent back. `waiting`: their waiting wakes. */
+export function openWork(services: Services, agentIds: readonly string[], waiting?: readonly Wake[]): DueWork[] {
   const read = () => {
     const due = dueWork(services.db, agentIds, services.clock.now());
     if (due.length === 0) return [];
-    const reminded = remindedTaskIds(services.db);
+    const reminded = remindedTaskIds(
+      services.db,
+      due.flatMap(({ familyIds }) => familyIds),
+    );
     // Read at once for all agents, since this runs whenever a turn starts or ends.
-    const wakes = services.wakes.waiting().filter((wake) => !isCheckIn(wake));
+    const wakes = (waiting ?? services.wakes.waiting(agentIds)).filter((wake) => !isCheckIn(wake));
     const woken = new Set(wakes.map(({ agentId, taskId }) => `${agentId} ${taskId}`));
     return due.filter(
       ({ agentId, familyIds }) => !familyIds.some((id) => reminded.has(id) || woken.has(`${agentId} ${id}`)),

@@ -89,18 +89,24 @@ test("what was put off goes on for the whole team once the person writes, and a 
   expect(new Set(attempts.map(({ agentId }) => agentId))).toEqual(new Set([ben, ida]));
 });
 
-test('an agent that works off many short tasks of the person does not rest', async () => {
+test.each([
+  ['works off', { status: 'done', result: 'Hallo' }],
+  ['only notes something on', { notes: 'Hallo' }],
+])('an agent that %s many short tasks of the person does not rest', async (_, change) => {
   const { services, ben, pass, next, attempts } = await testTurns();
-  for (let n = 0; n < 40; n++) services.tasks.create({ title: `Translate ${n}`, createdBy: humanId, assigneeId: ben });
-  let turns = 0;
-  for (await pass(minuteMs); attempts.length > 0; await pass(minuteMs)) {
+  const tasks = Array.from(
+    { length: 45 },
+    (_, n) => services.tasks.create({ title: `Translate ${n}`, createdBy: humanId, assigneeId: ben }).id,
+  );
+  const begun = new Set<string>();
+  for (await pass(minuteMs); attempts.length > 0 && begun.size < tasks.length; await pass(minuteMs)) {
     const { taskId = '' } = services.runs.listTopLevel(ben, 1)[0]!;
+    begun.add(taskId);
     const turn = await next();
-    if (services.tasks.require(taskId).status === 'open') turns++;
-    await turn.callTool('tasks.update', { id: taskId, status: 'done', result: 'Hallo' }, 'd');
+    await turn.callTool('tasks.update', { id: taskId, ...change }, 'd');
     await turn.end('<idle/>');
   }
-  expect(turns).toBe(40);
+  expect(begun.size).toBe(tasks.length);
 });
 
 test('a manager whose managers have people at work does not rest', async () => {

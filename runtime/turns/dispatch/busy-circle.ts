@@ -1,11 +1,10 @@
-import type { Run } from '../../../common/records/run.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
-import { colleaguesAround, heardFromOutside, runsOf, workersBelow } from './circle-store.ts';
+import { colleaguesAround, heardFromOutside, isNewFromPerson, runsOf, workersBelow } from './circle-store.ts';
 import { dueWakes, idsOf, type TurnWork } from './claim-work.ts';
 
 const maxTurns = 30;
@@ -23,14 +22,14 @@ interface Rest {
  * Agents can keep each other busy by messages and tasks in turn, or themselves by notes, which the brakes of a chat and of a task do not see.
  * Puts the team's wakes off when that is all the agent and its colleagues did of late, and says whether it did.
  */
-export function restFromCircle(services: Services, { agent, reason, origin }: TurnWork): boolean {
+export function restFromCircle(services: Services, { agent, ...work }: TurnWork): boolean {
   endRests(services);
-  if (!isFromTeam(services, reason, origin)) return false;
+  if (!isFromTeam(services, work)) return false;
   const { wakes, kv, clock } = services;
   const going = kv.get<Rest>(namespace, agent.id);
   const rest = going ?? newRest(services, agent.id);
   if (!rest) return false;
-  const putOff = dueWakes(services, agent.id).filter((wake) => isFromTeam(services, wake.reason, wake.origin));
+  const putOff = dueWakes(services, agent.id).filter((wake) => isFromTeam(services, wake));
   services.db.tx(() => {
     kv.set(namespace, agent.id, rest, clock.now());
     wakes.release(idsOf(putOff), rest.until);
@@ -67,7 +66,7 @@ function newRest(services: Services, agentId: string): Rest | undefined {
   const turns = services.runs.listTopLevel(agentId, maxTurns);
   const since = turns.at(-1)?.startedAt ?? 0;
   if (turns.length < maxTurns || since <= now - windowMs) return undefined;
-  if (!turns.every(({ trigger, origin }) => isFromTeam(services, trigger, origin))) return undefined;
+  if (!turns.every((turn) => isFromTeam(services, { ...turn, reason: turn.trigger }))) return undefined;
   return isIdle(services, agentId, since) ? { since, until: now + windowMs } : undefined;
 }
 
@@ -79,8 +78,15 @@ function isIdle({ db, runs }: Services, agentId: string, since: number): boolean
   return !workedSince(db, runsOf(db, [...circle, ...workersBelow(db, agentId, since)], since), since);
 }
 
+interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
+  reason: string;
+  /** When the turn began; a wake has none yet. */
+  startedAt?: number;
+}
+
 /** Its own notes too: an agent that sets itself a new one each time runs in a circle alone. */
-function isFromTeam({ scheduler }: Services, reason: Run['trigger'], origin: Wake['origin']): boolean {
+function isFromTeam({ scheduler, db }: Services, { reason, origin, taskId, startedAt = Infinity }: Cause): boolean {
+  if (taskId && isNewFromPerson(db, taskId, startedAt)) return false;
   if (colleaguesReasons.includes(reason) || isCheckIn({ origin })) return true;
   const id = reason === 'schedule' ? origin?.source.replace(/^schedule:/, '') : undefined;
   const spec = id ? scheduler.get(id)?.spec : undefined;

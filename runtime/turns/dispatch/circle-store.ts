@@ -20,6 +20,13 @@ export function heardFromOutside(db: Database, agentIds: readonly string[], sinc
   return db.get(sql, { agentIds: toJson(agentIds), since }) !== undefined;
 }
 
+/** Whether a person gave this task, and nobody had begun with it before that time. */
+export function isNewFromPerson(db: Database, taskId: string, before: number): boolean {
+  const sql = `SELECT 1 FROM tasks WHERE id = :taskId AND ${isPerson('created_by')}
+    AND NOT EXISTS (SELECT 1 FROM runs WHERE task_id = :taskId AND started_at < :before)`;
+  return db.get(sql, { taskId, before }) !== undefined;
+}
+
 /** The agents that wrote where this one reads, or had a hand in these tasks. */
 export function colleaguesAround(db: Database, agentId: string, taskIds: readonly string[], since: number): string[] {
   const tasks = 'SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(:taskIds))';

@@ -2,12 +2,13 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
+import { isPersonWaiting } from '../answer/answer-rule.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
 import type { TurnWork } from './claim-work.ts';
-import { claimWork, nextWork, subjectOf } from './claim-work.ts';
+import { claimWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
 import { WorkHolds } from './work-holds.ts';
 
@@ -51,6 +52,7 @@ export class Lanes {
   /** The route comes before the claim: work that no model can run stays in the queue, and leaves no run behind. */
   async #startTurn(agentId: string): Promise<void> {
     const { services } = this;
+    await this.turns.runner.rounds.next(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
     this.waitingForSlot.delete(agentId);
     const planned = this.#nextWork(agentId);
     if (!planned) return this.held.lift(agentId);

@@ -26,6 +26,7 @@ export class PartLanes {
 
   async start(agentId: string, splitId: string): Promise<PartStart> {
     const { services, runner } = this;
+    await runner.rounds.next(false);
     const planned = this.#work(agentId, splitId);
     if (!planned) return 'refused';
     const request = partRoute(services, planned.agent, planned.split, planned.text);

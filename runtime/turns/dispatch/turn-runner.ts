@@ -6,19 +6,21 @@ import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
+import { Rounds } from './rounds.ts';
 
 /** Runs turns on this PC, within the processes that they may use. */
 export class TurnRunner {
   /** The turns that run, each with its end. */
   readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
+  readonly rounds = new Rounds();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
   readonly #endListeners: ((turn: Turn) => void)[] = [];
 
   constructor(
     private readonly services: Services,
-    private readonly options: Pick<ExecutorOptions, 'memoryGate'>,
+    private readonly options: Pick<ExecutorOptions, 'ramGate'>,
   ) {
     this.routes = new RouteChooser(services);
     this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
@@ -52,9 +54,9 @@ export class TurnRunner {
   }
 
   async #run(turn: Turn): Promise<void> {
-    const { services, options, routes } = this;
+    const { services, options, routes, rounds } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes });
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, rounds });
     const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
     reportToSplits(services, turn, result);
     this.live.delete(turn);

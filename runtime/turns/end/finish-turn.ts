@@ -7,7 +7,7 @@ import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-ch
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
-import { leftUnanswered } from '../answer/answer-rule.ts';
+import { isSilent, leftUnanswered } from '../answer/answer-rule.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
@@ -26,9 +26,12 @@ interface Ending {
 
 const closeAgainMs = 5 * secondMs;
 const unexplained: ErrorData = { code: 'internal', message: 'The model could not complete this turn.' };
+const emptyAnswer: ErrorData = { code: 'internal', message: 'The model gave an empty answer.' };
 
 /** Stores how a turn ended, then tells those who keep watch over the work. */
-export async function finishTurn(services: Services, turn: Turn, result: Attempt): Promise<void> {
+export async function finishTurn(services: Services, turn: Turn, ended: Attempt): Promise<void> {
+  const isEmpty = ended.stop === 'done' && isSilent(services, turn, ended);
+  const result: Attempt = isEmpty ? { ...ended, stop: 'error', error: emptyAnswer } : ended;
   const finished = result.stop === 'done';
   if (finished) turn.blocks.segment(result.text, true);
   else turn.blocks.cut();

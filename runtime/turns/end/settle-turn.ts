@@ -10,6 +10,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
+import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
@@ -53,6 +54,13 @@ export function settleInterrupted(services: Services, turn: Turn): void {
 export function settleFailed(services: Services, turn: Turn, error: ErrorData, held = false): boolean {
   const { agent, conversationId, taskId } = turn.work;
   services.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
+  // Whoever reads half an answer decides how it goes on.
+  if (error.details?.cutOff && awaitingChat(services, turn)) {
+    postNoAnswer(services, turn, 'failed', { error: error.message }, { keepsWords: true });
+    markInputRead(services, turn);
+    finishWakes(services, turn);
+    return false;
+  }
   if (attemptsOf(turn) < maxAttempts) {
     const minutes = Math.ceil(tryAgainLater(services, turn, error, held) / minuteMs);
     const when = held ? 'as soon as a model can run it' : `in ${minutes} min`;

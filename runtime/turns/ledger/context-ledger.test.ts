@@ -62,3 +62,28 @@ test('a part gets a copy up to the splitting run, once, and hides in it alone', 
   expect(totalCost(services.ledger.entries(mara, 'split:a'))).toBeLessThan(100);
   expect(items().every(({ state }) => state === 'keep')).toBe(true);
 });
+
+test('what a service wants back with its calls stays with them, but for a secret and in condensed work', async () => {
+  const { services, mara, thoughtful } = await marasThread();
+  const thought = (text: string) => ({ by: 'deepseek', message: { reasoning_content: text }, chars: text.length });
+  for (const text of ['First I read.', 'The door code is zebra-4711-quartz', 'x'.repeat(9000)]) {
+    thoughtful(thought(text), 'Look it up', report);
+  }
+  const kept = (thread: string) =>
+    pastMessages(services.ledger.entries(mara, thread), [{ name: 'files.read', description: '', inputSchema: {} }])
+      .flatMap((message) => (message.role === 'assistant' && message.calls.length > 0 ? [message.kept] : []))
+      .map((held) => String(held?.message?.reasoning_content).slice(0, 5));
+  await services.secrets.save({ id: 'door', label: 'Door', kind: 'password', value: 'zebra-4711-quartz' });
+  await expect.poll(() => kept('main')).toEqual(['First', 'undef', 'xxxxx']);
+  services.ledger.fork(mara, 'main', 'split:a');
+  expect(kept('split:a')).toEqual(kept('main'));
+
+  const tokens = () => shownTokens(services.ledger.entries(mara, 'main'));
+  const before = tokens();
+  services.ledger.mark(mara, 'main', [
+    { itemId: 't6', state: 'condensed', condensed: 'A report', by: 'fold', reason: '' },
+  ]);
+  expect(kept('main')).toEqual(['First', 'undef', 'undef']);
+  expect(before - tokens()).toBeGreaterThan(4500);
+  expect(services.ledger.forget((text) => text.includes('First I read'))).toEqual({ items: 2 });
+});

@@ -1,8 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
+import type { Rounds } from '../dispatch/rounds.ts';
 import { finishTurn } from '../end/finish-turn.ts';
-import type { MemoryGate } from '../memory-gate/memory-gate.ts';
-import { longWaitText, type MemoryWaitReport } from '../memory-gate/memory-report.ts';
+import type { RamGate } from '../ram-gate/ram-gate.ts';
+import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
@@ -10,8 +11,9 @@ import { type Attempt, failureOf } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
 
 export interface ExecutorOptions {
-  memoryGate: Pick<MemoryGate, 'acquire'>;
+  ramGate: Pick<RamGate, 'acquire'>;
   routes: RouteChooser;
+  rounds: Rounds;
 }
 
 /** Failures give up long before this. A wake claimed so often was open at crash after crash, and may be their cause. */
@@ -23,9 +25,9 @@ const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 export async function executeTurn(
   services: Services,
   turn: Turn,
-  { memoryGate, routes }: ExecutorOptions,
+  { ramGate, routes, rounds }: ExecutorOptions,
 ): Promise<Attempt> {
-  let releaseMemory: (() => void) | undefined;
+  let releaseRam: (() => void) | undefined;
   let result = notStarted;
   try {
     turn.show();
@@ -33,24 +35,27 @@ export async function executeTurn(
     if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }
-    releaseMemory = await waitForMemory(services, turn, memoryGate);
+    releaseRam = await waitForRam(services, turn, ramGate);
+    await rounds.next(turn.isAwaited);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
+    await rounds.next(turn.isAwaited);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
+  await rounds.next(turn.isAwaited || turn.signal.aborted);
   try {
     putTraceBack(services, turn);
     await finishTurn(services, turn, result);
   } finally {
-    releaseMemory?.();
+    releaseRam?.();
   }
   return result;
 }
 
-async function waitForMemory(services: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {
+async function waitForRam(services: Services, turn: Turn, gate: ExecutorOptions['ramGate']) {
   const { runId, signal, work } = turn;
-  const onWait = (report: MemoryWaitReport) => {
+  const onWait = (report: RamWaitReport) => {
     if (report.waitedMs !== undefined) return turn.show({ note: longWaitText(report) });
     services.log.info('turn waiting for memory headroom', {
       agentId: work.agent.id,

@@ -15,6 +15,7 @@ import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
+import { isPersonWaiting } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { activityStep } from '../journal/activity-step.ts';
@@ -47,6 +48,8 @@ export class Turn {
   readonly steering: Steering;
   readonly calls = new OpenCalls();
   readonly blocks: ChatBlockDelivery;
+  /** A person is out for its answer. */
+  readonly isAwaited: boolean;
   readonly draft: AnswerDraft;
   activity: LiveActivity;
   stopKind?: StopKind;
@@ -74,6 +77,7 @@ export class Turn {
       parentTaskId: work.taskId,
     };
     const about = { agentId: agent.id, conversationId, origin };
+    this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     this.earlier = earlierAttempts(services, work);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
     const run = services.runs.start({

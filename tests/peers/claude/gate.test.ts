@@ -29,6 +29,7 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
     ['Glob', { pattern: `${outside}/*.txt` }, 'Search '],
     ['Write', { file_path: join(workspace, 'link/made.txt'), content: 'x' }, 'Write '],
     ['Write', { file_path: join(workspace, 'skills/new/SKILL.md'), content: 'x' }, 'Write '],
+    ['Write', { file_path: join(workspace, 'site/.git/config'), content: 'x' }, 'Write '],
     ['WebFetch', { url: 'https://docs.python.org/3/', prompt: 'Read it' }, 'Open https://docs.python.org/3/'],
   ] as const;
   model.reply(...steps.map(([tool, args]) => ({ tool, args })), 'Nothing worked.');
@@ -36,7 +37,9 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
   for (const [, , summary] of steps) expect(await answer('decline')).toContain(summary);
   expect(await result).toMatchObject({ stop: 'done', text: 'Nothing worked.' });
   expect(model.requests.at(-1)?.raw).not.toContain('dear diary');
-  expect([join(outside, 'made.txt'), join(workspace, 'skills/new')].filter(existsSync)).toEqual([]);
+  expect(
+    [join(outside, 'made.txt'), join(workspace, 'skills/new'), join(workspace, 'site')].filter(existsSync),
+  ).toEqual([]);
 });
 
 test("a chosen folder that holds the data folder does not open the app's setup", async () => {

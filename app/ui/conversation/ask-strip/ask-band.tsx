@@ -1,4 +1,5 @@
 import { humanId, systemId } from '../../../../common/ids.ts';
+import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { draftOf, setReplyTo } from '../../data/drafts/drafts.ts';
@@ -9,7 +10,6 @@ import { canCall } from '../../foundation/link/session.ts';
 import { composerPrefill } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { showMessage } from '../show-message.ts';
-import { quickAnswers } from './quick-answers.ts';
 import './ask-band.css';
 
 interface AskBandProps {
@@ -19,6 +19,7 @@ interface AskBandProps {
   /** How many further asks wait. */
   more: number;
 }
+const maxQuickAnswers = 4;
 
 export function AskBand({ chatId, todo, inRoom, more }: AskBandProps) {
   const { conversationId = chatId, messageId = '', createdBy } = todo;
@@ -60,4 +61,13 @@ export function AskBand({ chatId, todo, inRoom, more }: AskBandProps) {
       )}
     </section>
   );
+}
+
+function quickAnswers(widget: JsonObject | undefined): string[] {
+  const words = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+  if (widget?.type === 'approve') return ['Yes', 'No'];
+  if (widget?.type === 'confirm') return [words(widget.confirmLabel) || 'Done'];
+  if (widget?.type !== 'choice' || !Array.isArray(widget.options)) return [];
+  const labels = widget.options.map((option) => words(isPlainObject(option) ? option.label : option));
+  return labels.filter(Boolean).slice(0, maxQuickAnswers);
 }

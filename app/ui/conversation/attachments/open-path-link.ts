@@ -1,11 +1,15 @@
 import { errorText } from '../../../../common/errors.ts';
 import { parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
+import type { PathRead } from '../../../../common/records/path.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { allAgentsById } from '../../data/organisation.ts';
 import { errorDetails } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { openAfterRead } from './open-after-read.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { saveCopyOfPath } from '../../pane/contents/file/save-copy.ts';
+import { isMediaPath, openListingEntry } from '../../pane/contents/open-tabs.ts';
+import type { PathPlace } from '../../pane/contents/path-place.ts';
 import { readPathWithConsent } from './read-path-with-consent.ts';
 
 const noPcAccessText =
@@ -38,4 +42,11 @@ async function findAndOpen(path: string, authorId: string): Promise<void> {
 function offlinePcText(path: string, failure: unknown): string {
   const pc = /^(.+) is offline/.exec(errorText(failure))?.[1] ?? 'another PC';
   return `${pathBaseName(path)} is on ${pc}, which is offline right now. It opens once that PC is online again.`;
+}
+
+/** Shows what lies at the path in the side pane. Nothing is ever started. */
+async function openAfterRead(place: PathPlace, state: PathRead['state']): Promise<void> {
+  const shownAsText = !isMediaPath(place.path) && state !== 'folder';
+  if (shownAsText && !isPcWindow && (state === 'binary' || state === 'large')) return saveCopyOfPath(place);
+  openListingEntry({ ...place, folder: state === 'folder' });
 }

@@ -1,6 +1,5 @@
 // A browser does not let a page see itself, so the page is drawn a second time: a copy of its elements and style sheets
 // becomes a picture. Frames and videos stay empty in it.
-import { themeShade } from '../../boot/theme.ts';
 import { decodePicture } from '../report/fit-image.ts';
 import { copyState } from './copy-state.ts';
 
@@ -17,7 +16,6 @@ export async function drawPage(): Promise<string> {
   const copy = page.cloneNode(true) as HTMLElement;
   copyState(page, copy);
   for (const gone of copy.querySelectorAll('head, script, iframe, video, audio')) gone.remove();
-  copy.dataset.theme = themeShade.peek();
   copy.prepend(Object.assign(document.createElement('style'), { textContent: styleRules() + ownRules }));
 
   const { innerWidth: width, innerHeight: height } = window;

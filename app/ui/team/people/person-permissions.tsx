@@ -1,7 +1,7 @@
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import type { Space } from '../../../../common/records/space.ts';
 import { Checkbox } from '../../controls/choices/checkbox.tsx';
 import { spaceList } from '../../data/lists.ts';
-import { spacesWithoutPrivate } from './spaces-without-private.ts';
 import './person-permissions.css';
 
 const allScopes: PersonScopes = { spaces: 'all', startChats: true, assignAgents: true };
@@ -12,6 +12,8 @@ interface PermissionsProps {
   value: PersonScopes;
   onChange(scopes: PersonScopes): void;
 }
+
+type Spaces = PersonScopes['spaces'];
 
 export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsProps) {
   const known = spaceList.use();
@@ -37,4 +39,16 @@ export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsP
       <Checkbox label="Gives tasks to agents" checked={assignAgents} onChange={(on) => change({ assignAgents: on })} />
     </fieldset>
   );
+}
+
+/**
+ * What is left when the private spaces are taken away. Somebody who was limited to some spaces when the form was
+ * `opened` gets those back, and not all the others with them.
+ */
+export function spacesWithoutPrivate(
+  opened: Spaces,
+  spaces: readonly Pick<Space, 'id' | 'kind' | 'archivedAt'>[],
+): string[] {
+  const shared = spaces.filter(({ kind, archivedAt }) => kind !== 'private' && !archivedAt).map(({ id }) => id);
+  return opened === 'all' || opened.length === 0 ? shared : opened.filter((id) => shared.includes(id));
 }

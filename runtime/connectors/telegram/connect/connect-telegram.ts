@@ -1,11 +1,14 @@
 import { telegramChatIdPattern } from '../../../../common/bridges/telegram-forms.ts';
-import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { newId } from '../../../../common/ids.ts';
 import { type Bridge, type BridgeView, bridgeView } from '../../../../common/records/bridge.ts';
+import type { Log } from '../../../../machine/log/log.ts';
+import type { TelegramBot } from '../api/read-update.ts';
+import type { TelegramApi } from '../api/telegram-api.ts';
+import { TelegramError } from '../api/telegram-error.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 import { type GivenToken, plainToken, storeBotToken } from './bot-tokens.ts';
-import { checkBotToken } from './check-bot-token.ts';
 
 export interface NewTelegramBridge extends GivenToken {
   conversationId: string;
@@ -50,4 +53,17 @@ function checkFree({ services, store, kind, signal }: TelegramBridge, conversati
   if (store.list(conversationId).some(isThatChat)) {
     throw new OstrelError('conflict', 'This chat is already linked to that Telegram chat.');
   }
+}
+
+/** The bot behind the token, from Telegram itself. */
+async function checkBotToken(api: TelegramApi, token: string, signal: AbortSignal, log: Log): Promise<TelegramBot> {
+  const bot = await api.getMe(token, signal).catch((error: unknown) => {
+    if (!(error instanceof TelegramError)) throwUnavailable('Telegram could not be reached.');
+    const { kind, detail, message } = error;
+    log.warn('telegram token check failed', { kind, detail });
+    if (kind === 'unauthorized') throwBadRequest(message, { param: 'botToken' });
+    throw new OstrelError('unavailable', message);
+  });
+  if (!bot.isBot) throwBadRequest('This token does not belong to a Telegram bot.', { param: 'botToken' });
+  return bot;
 }

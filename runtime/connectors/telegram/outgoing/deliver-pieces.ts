@@ -1,7 +1,18 @@
+import { secondMs } from '../../../../common/time/durations.ts';
 import { TelegramError } from '../api/telegram-error.ts';
-import { pause } from '../polling/pause.ts';
+import { type Pause, pause } from '../polling/pause.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
-import { sendPiece } from './send-piece.ts';
+
+const maxTries = 5;
+
+interface Sending {
+  /** Sends to the chat where it is now. */
+  send(piece: string): Promise<void>;
+  /** The group has another id from now on. */
+  move(chatId: string): void;
+  sleep: Pause;
+  signal: AbortSignal;
+}
 
 /** Sends one line's pieces, and keeps why they did not arrive as the bridge's error. */
 export async function deliverPieces(telegram: TelegramBridge, id: string, pieces: readonly string[]): Promise<void> {
@@ -32,4 +43,19 @@ function sendErrorText({ kind, message }: TelegramError): string {
   return kind === 'chat'
     ? 'Telegram refused messages for this chat. Check the chat id and that the bot is a member.'
     : `A message could not be sent. ${message}`;
+}
+
+/** Tries again only where Telegram says that it took nothing, so that no text arrives twice. */
+async function sendPiece(piece: string, { send, move, sleep, signal }: Sending): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await send(piece);
+    } catch (error) {
+      if (!(error instanceof TelegramError) || tries === maxTries) throw error;
+      if (error.migrateTo) move(error.migrateTo);
+      else if (error.kind === 'rate_limited') await sleep(error.retryAfterMs ?? secondMs, signal);
+      else throw error;
+      signal.throwIfAborted();
+    }
+  }
 }

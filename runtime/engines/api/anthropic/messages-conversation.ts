@@ -1,5 +1,6 @@
 import { asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { ModelCallError } from '../../../../common/models/model-call-error.ts';
+import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { nearestEffort } from '../../shared/nearest-effort.ts';
 import { type InlineImage, toolResultImages, toolResultText, wireToolName } from '../../shared/tool-calls.ts';
@@ -9,7 +10,7 @@ import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '
 import type { LoadedPart } from '../opening-parts.ts';
 import { replayHistory } from '../replay-history.ts';
 import { anthropicMaxTokens, anthropicTemperature, anthropicThinking } from './anthropic-models.ts';
-import { readMessage } from './read-message.ts';
+import { cutOffReasons, readMessage } from './read-message.ts';
 
 const cached = { type: 'ephemeral' };
 
@@ -41,19 +42,20 @@ export class MessagesConversation implements ApiConversation {
     const body = { ...this.#fields, messages: this.#messages };
     const response = await postForStream(this.connection, '/messages', body, this.request.signal);
     const { blocks, text, stopReason, usage } = await readMessage(response, this.#steps++, emit);
-    if (!stopReason) throw incompleteAnswer();
-    if (stopReason === 'refusal') {
-      throw new ModelCallError({ code: 'forbidden', message: 'The model declined this request.' }, usage);
-    }
+    const hasCalls = blocks.some(({ type }) => type === 'tool_use');
+    if (!stopReason) throw text && !hasCalls ? cutOffAnswer('lost', usage) : incompleteAnswer();
+    if (stopReason === 'refusal') throw cutOffAnswer('refusal', usage);
+    if (stopReason === 'schema_enforcement_failed') throw new ModelCallError(engineErrors.failed(), usage);
     this.#addAnswer(blocks);
     if (stopReason === 'pause_turn') return { text, calls: [], done: false, continue: true, usage };
 
     const calls = blocks
       .filter(({ type }) => type === 'tool_use')
       .map(({ id, name, input }) => ({ id: asText(id), name: asText(name), args: input }));
-    if (stopReason === 'max_tokens' && calls.length === 0) throw cutOffAnswer(usage);
+    const wasCut = cutOffReasons.includes(stopReason);
+    if (wasCut && calls.length === 0) throw cutOffAnswer('length', usage);
     // An answer that ran out of room amid its calls is no finished turn: the whole calls run, the cut one is refused.
-    return { text, calls, done: stopReason !== 'tool_use' && stopReason !== 'max_tokens', usage };
+    return { text, calls, done: stopReason !== 'tool_use' && !wasCut, usage };
   }
 
   addResults(results: CallResult[]): void {

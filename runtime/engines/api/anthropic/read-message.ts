@@ -1,10 +1,8 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { ErrorData } from '../../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { errorInAnswer } from '../../../models/http/error-from-response.ts';
 import { sseEvents } from '../../../models/http/sse-events.ts';
-import { statusError } from '../../../models/http/status-error.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
 import type { Emit } from '../api-conversation.ts';
 
 interface StreamedMessage {
@@ -14,6 +12,9 @@ interface StreamedMessage {
   stopReason?: string;
   usage: TokenUsage;
 }
+
+/** The model ran out of room, for one answer or for the whole conversation. */
+export const cutOffReasons = ['max_tokens', 'model_context_window_exceeded'];
 
 /** The field that each kind of delta carries, and appends to its block. */
 const deltaFields = new Map([
@@ -58,11 +59,11 @@ export async function readMessage(response: Response, step: number, emit: Emit):
         message.usage.outputTokens = asNumber(asObject(event.usage).output_tokens) ?? message.usage.outputTokens;
         break;
       case 'error':
-        throw new ModelCallError(streamError(asObject(event.error).type));
+        throw new ModelCallError(errorInAnswer(event));
     }
   }
   const inOrder = [...blocks].sort(([a], [b]) => a - b).map(([, block]) => block);
-  const cutBlock = message.stopReason === 'max_tokens' ? inOrder.at(-1) : undefined;
+  const cutBlock = cutOffReasons.includes(message.stopReason ?? '') ? inOrder.at(-1) : undefined;
   return { ...message, blocks: inOrder.map((block) => withInput(block, block === cutBlock)) };
 }
 
@@ -76,9 +77,4 @@ function inputUsage(usage: JsonObject): TokenUsage {
   const cacheWriteTokens = asNumber(usage.cache_creation_input_tokens);
   const inputTokens = (asNumber(usage.input_tokens) ?? 0) + (cacheReadTokens ?? 0) + (cacheWriteTokens ?? 0);
   return dropUndefined({ inputTokens, outputTokens: 0, cacheReadTokens, cacheWriteTokens });
-}
-
-function streamError(type: unknown): ErrorData {
-  if (type === 'rate_limit_error') return engineErrors.limit();
-  return type === 'overloaded_error' ? statusError(529) : engineErrors.failed();
 }

@@ -1,9 +1,10 @@
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import type { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import { type LocalServerKind, localServerKind } from '../../../models/http/context-size-error.ts';
 import { modelErrorData } from '../../contract/engine-errors.ts';
 import type { EngineRequest, Keepsake } from '../../contract/engine-request.ts';
 import { wireToolName } from '../../shared/tool-calls.ts';
-import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
+import { type CutOffCause, cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, answererOf, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, ModelCall, StepResult, TracedCall } from '../api-conversation.ts';
 import { plainResult, returnedImages } from '../plain-results.ts';
@@ -14,7 +15,7 @@ import { betweenResultsAndUser, chatPart, joined } from './chat-content.ts';
 import { compatibleTemperature } from './compatible-temperature.ts';
 import { type EffortProfile, effortRequestFields } from './effort-profile.ts';
 import type { LocalContextSizer } from './local-context-sizer.ts';
-import { readCompletion } from './read-completion.ts';
+import { type Completion, readCompletion } from './read-completion.ts';
 
 interface ChatStart {
   content: string | JsonObject[];
@@ -61,16 +62,19 @@ export class ChatConversation implements ApiConversation {
     const body = { ...this.#fields, messages: this.#messages };
     const response = await (provider === 'ollama' ? this.#postToSizedModel(body) : this.#post(body));
     const answer = await readCompletion(response, { provider, kind: this.#kind }, emit);
-    const { text, finishReason, usage } = answer;
-    if (!finishReason && !text && answer.calls.length === 0) throw incompleteAnswer();
-    if (finishReason === 'length' && answer.calls.length === 0) throw cutOffAnswer(usage);
+    const { usage } = answer;
+    // Held to a schema, some local models write their answer among their thoughts.
+    const text = answer.text || (this.request.outputSchema ? answer.thought : '');
+    const fault = answer.calls.length === 0 && endingFault({ ...answer, text });
+    if (fault) throw fault;
 
+    const wasCut = !answer.finishReason || /length/.test(answer.finishReason);
     const calls = answer.calls.map(({ id, name, arguments: args, extra }, index) => ({
       // Made-up ids count on through the whole history: the journal and later turns tell calls apart by them.
       id: id || this.#fitId(`call_${this.#calls + index}`),
       name,
-      // A call without arguments may come without a character of them.
-      args: args.trim() ? tryParseJson(args) : {},
+      // A call without arguments may come without a character of them. So does one that was cut, which must not run.
+      args: args.trim() || wasCut ? tryParseJson(args) : {},
       extra,
     }));
     const kept = calls.length > 0 ? this.#keep({ ...answer, calls }) : undefined;
@@ -149,6 +153,22 @@ export class ChatConversation implements ApiConversation {
       return this.#postToSizedModel(body, false);
     }
   }
+}
+
+/** The reasons for which an answer ended before it was whole; the empty one is none at all. */
+const cutOffCauses = new Map<string, CutOffCause>([
+  ['length', 'length'],
+  ['model_length', 'length'],
+  ['content_filter', 'filter'],
+  ['insufficient_system_resource', 'lost'],
+  ['error', 'lost'],
+  ['', 'lost'],
+]);
+
+function endingFault({ text, finishReason = '', usage }: Completion): ModelCallError | undefined {
+  const cause = cutOffCauses.get(finishReason);
+  if (cause === 'lost' && !text) return incompleteAnswer();
+  return cause && cutOffAnswer(cause, usage);
 }
 
 function requestFields(request: EngineRequest, profile: EffortProfile): JsonObject {

@@ -17,7 +17,9 @@ test('OpenRouter’s key is proved, its efforts come from its listing, and its c
     { path: '/v1/models' },
     { body: { reasoning: { effort: 'max' }, usage: { include: true } } },
   ]);
-  expect((await run({ effort: 'none' })).error?.message).toMatch(/^The model effort capabilities changed/);
+  // The listing may have changed since the effort was chosen, and it lacks names that the service takes.
+  for (const model of ['fake-model:online', 'unlisted']) expect((await run({ model })).stop).toBe('done');
+  expect(server.requests.slice(-2).map(({ body }) => body.reasoning)).toEqual([{ effort: 'low' }, undefined]);
   const efforts = ['low', 'medium', 'high', 'xhigh', 'max'];
   expect(await engine.listModels(account)).toMatchObject([{ efforts, defaultEffort: 'high' }]);
 });

@@ -1,9 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ListedModel } from '../../contract/engine.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import type { ApiConversation } from '../api-conversation.ts';
@@ -51,15 +49,15 @@ export class CompatibleEngine extends ApiEngine {
     });
   }
 
-  async #profileFor({ account, model, effort, signal }: EngineRequest): Promise<EffortProfile> {
+  async #profileFor({ account, model, signal }: EngineRequest): Promise<EffortProfile> {
     if (account.provider !== 'openrouter' && account.provider !== 'deepseek') return noEfforts;
-    const known = () => this.#profiles.get(connectionKey(account))?.get(model);
-    if (!known()) await raceAbort(signal, this.listModels(account));
-    const profile = known() ?? noEfforts;
-    if (profile.efforts.includes(effort)) return profile;
-    throw new ModelCallError(
-      engineErrors.unavailable('The model effort capabilities changed. Refresh the model list and retry.'),
-    );
+    const key = connectionKey(account);
+    // Without its listing the service itself says what is wrong.
+    if (!this.#profiles.has(key))
+      await raceAbort(signal, this.listModels(account)).catch(() => signal.throwIfAborted());
+    const profiles = this.#profiles.get(key);
+    // OpenRouter takes names with an ending that it does not list, such as ":online".
+    return profiles?.get(model) ?? profiles?.get(model.replace(/:[^:/]+$/, '')) ?? noEfforts;
   }
 }
 

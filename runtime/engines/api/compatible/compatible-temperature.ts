@@ -10,7 +10,7 @@ export function compatibleTemperature(
   effort: Effort,
 ): number | undefined {
   const name = model.toLowerCase();
-  if (Number(/(?:^|\/)gemini-(\d+)/.exec(name)?.[1]) >= 3) return undefined;
+  if (Number(/(?:^|\/)gemini-(\d+)/.exec(name)?.[1]) >= 3 || /(?:^|\/)kimi-/.test(name)) return undefined;
   if (/(?:^|[/.])claude-/.test(name)) return effort === 'none' ? anthropicTemperature(name, temperature) : undefined;
   const last = name.slice(name.lastIndexOf('/') + 1);
   return /^(?:gpt-|o\d)/.test(last) ? openAiTemperature(last, temperature) : clampTemperature(temperature, 2);

@@ -37,7 +37,11 @@ export async function readCompletion(
   const completion: Completion = { text: '', thought: '', details: [], calls: [] };
   const calls = new StreamedCalls();
   for await (const { data } of sseEvents(response)) {
-    if (data === '[DONE]') break;
+    if (data === '[DONE]') {
+      // Some servers give no reason for the end, but do say that it is one.
+      if (completion.text) completion.finishReason ||= 'stop';
+      break;
+    }
     const event = asObject(data);
     // Google sends its errors in a list.
     if (Array.isArray(data) || isGiven(event.error) || event.object === 'error') {

@@ -1,11 +1,9 @@
 import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { errorInAnswer } from '../../../models/http/error-from-response.ts';
 import { sseEvents } from '../../../models/http/sse-events.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
 import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import type { Emit } from '../api-conversation.ts';
-
-const usageLimitCode = /usage_limit|rate_limit|insufficient_quota|subscription_sharing_usage/;
 
 /** Reads one streamed answer of the Responses API. */
 export async function readResponse(
@@ -19,6 +17,8 @@ export async function readResponse(
     const id = asText(event.item_id) || undefined;
     switch (event.type) {
       case 'response.output_text.delta':
+      // What the model says when it declines is all that it says.
+      case 'response.refusal.delta':
         text += asText(event.delta);
         emit({ type: 'text', delta: asText(event.delta) });
         break;
@@ -43,10 +43,11 @@ export async function readResponse(
       case 'response.failed':
       case 'response.incomplete':
       case 'error':
+        if (event.isUnstreamed) sayWhole(asObjects(asObject(event.response).output), emit);
         throw streamFailure(event);
     }
   }
-  throw incompleteAnswer();
+  throw text ? cutOffAnswer('lost', undefined) : incompleteAnswer();
 }
 
 /** An answer that did not stream is the response itself. */
@@ -69,10 +70,11 @@ function sayWhole(items: JsonObject[], emit: Emit): string {
 
 function streamFailure(event: JsonObject): ModelCallError {
   const response = asObject(event.response);
-  const error = [response.error, event.error].find(isPlainObject) ?? event;
   const usage = isPlainObject(response.usage) ? usageOf(response.usage) : undefined;
-  if (usageLimitCode.test(asText(error.code))) return new ModelCallError(engineErrors.limit(), usage);
-  return event.type === 'response.incomplete' ? cutOffAnswer(usage) : new ModelCallError(engineErrors.failed(), usage);
+  const error = [response.error, event.error].find(isPlainObject) ?? event;
+  if (event.type !== 'response.incomplete' || error.code) return new ModelCallError(errorInAnswer({ error }), usage);
+  const { reason } = asObject(response.incomplete_details);
+  return cutOffAnswer(reason === 'content_filter' ? 'filter' : 'length', usage);
 }
 
 function usageOf(usage: JsonObject): TokenUsage {

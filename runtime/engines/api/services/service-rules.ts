@@ -31,9 +31,14 @@ type ServiceHost = 'openRouterApi' | 'vercelAiGateway' | 'mistralApi' | 'moonsho
 
 export type ServiceHosts = Pick<Addresses, ServiceHost>;
 
-/** By the account's provider, or a name of its own. What its models take besides stands with `compatibleTemperature`. */
+/**
+ * By the account's provider, or a name of their own; with the page of the service's documentation that says so. What
+ * models take besides stands in `compatibleTemperature`.
+ */
 const services: Record<string, Service> = {
+  // Gemini API, "Thought signatures".
   google: { models: /(?:^|\/)gemini-/, thoughts: callSignatures },
+  // "Preserving reasoning blocks" and "Prompt caching".
   openrouter: {
     host: 'openRouterApi',
     thoughts: reasoningDetails,
@@ -44,18 +49,22 @@ const services: Record<string, Service> = {
       cache_control: model.startsWith('anthropic/') ? { type: 'ephemeral' } : undefined,
     }),
   },
+  // "Thinking mode": in all later requests, not only within the turn.
   deepseek: { models: /deepseek/, thoughts: reasoningContent },
   kimi: { host: 'moonshotApi', models: /kimi/, thoughts: reasoningContent },
   qwen: { host: 'qwenApi', thoughts: reasoningContent },
+  // Told by its refusals: "must be a-z, A-Z, 0-9, with a length of 9", "Unexpected role 'user' after role 'tool'".
   mistral: {
     host: 'mistralApi',
     models: /mi[sx]tral|ministral|magistral|codestral|devstral|pixtral/,
     callId: nineSigns,
     alternates: true,
+    fields: countsUnasked,
   },
-  groq: {},
+  groq: { fields: countsUnasked },
   xai: {},
   vercel: { host: 'vercelAiGateway', thoughts: reasoningDetails, audioAsFile: true },
+  // Many of the templates that local models come with raise "conversation roles must alternate".
   ollama: {
     alternates: true,
     fields: ({ effort }) => ({ reasoning_effort: effort === 'none' ? effort : undefined }),
@@ -64,6 +73,11 @@ const services: Record<string, Service> = {
   llamacpp: { alternates: true },
   vllm: { alternates: true },
 };
+
+/** Its streams always say what they cost, and its clients have no field to ask for it. */
+function countsUnasked(): JsonObject {
+  return { stream_options: undefined };
+}
 
 /** The rules for a model behind an address. Those that come from a model's template hold wherever it runs. */
 export function rulesFor(

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { asObjects } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { AccountProvider } from '../../../../common/models/providers.ts';
-import type { ServiceName } from '../../../../fakes/model-server/services/services.ts';
+import { type ServiceName, services } from '../../../../fakes/model-server/services/services.ts';
 import { jsonResult } from '../../../tools/tool-result.ts';
 import type { Keepsake, PastMessage } from '../../contract/engine-request.ts';
 import { apiTurns } from '../api-turn.test-support.ts';
@@ -62,7 +62,9 @@ test.each<[ServiceName, AccountProvider, string, Effort?]>([
   const { server, turn, history } = await twoTurns(provider, service, model, effort);
   history.push(...foreign);
   server.reply(['Let me look.', ...calls], [{ tool: 'chat.list' }], 'Done.', [...calls], 'Fine.');
-  expect(await turn('Hello')).toMatchObject({ stop: 'done', text: 'Let me look.\n\nDone.' });
+  const { usage, ...first } = await turn('Hello');
+  expect(first).toMatchObject({ stop: 'done', text: 'Let me look.\n\nDone.' });
+  expect(usage?.inputTokens).toBeGreaterThan(100);
   // As after a stop amid the calls.
   history.pop();
   expect(await turn('Go on')).toMatchObject({ stop: 'done', text: 'Fine.' });
@@ -70,6 +72,53 @@ test.each<[ServiceName, AccountProvider, string, Effort?]>([
   // What one request says, the next one repeats to the byte.
   const said = server.requests.map(({ body }) => JSON.stringify(body.messages).slice(0, -1));
   for (const [index, text] of said.slice(1).entries()) expect(text.slice(0, said[index]?.length)).toBe(said[index]);
+});
+
+const share = { type: 'number', minimum: 0, maximum: 1 } as const;
+const outputSchema = {
+  type: 'object',
+  properties: { share },
+  required: ['share'],
+  additionalProperties: false,
+} as const;
+
+test.each<[ServiceName, AccountProvider, string, number]>([
+  ['anthropic', 'anthropic', 'claude-sonnet-4-5', 2],
+  ['openai', 'openai', 'gpt-5', 2],
+  ['gemini', 'google', 'gemini-3-pro-preview', 2],
+  ['deepseek', 'deepseek', 'deepseek-v4-pro', 3],
+  ['groq', 'groq', 'openai/gpt-oss-120b', 2],
+  ['groq', 'groq', 'llama-3.3-70b-versatile', 3],
+  ['qwen', 'compatible', 'qwen3-235b-a22b-thinking', 3],
+  ['lmstudio', 'lmstudio', 'qwen3-8b-thinking', 2],
+])('%s gives answers that follow a schema (%s, %s)', async (service, provider, model, requests) => {
+  const { server, run } = await apiTurns(provider, { service });
+  server.respond = () => '{"share": 0.5}';
+  const effort = service === 'deepseek' ? 'high' : 'none';
+  const ask = () => run({ model, effort, tools: [], outputSchema });
+  for (const result of [await ask(), await ask()]) expect(result).toMatchObject({ structured: { share: 0.5 } });
+  // A model that takes no schema refuses one once.
+  expect(server.requests).toHaveLength(requests);
+});
+
+test('OpenRouter is asked to cache for Claude, and for no other model', async () => {
+  const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
+  for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });
+  expect(server.requests.map(({ body }) => body.cache_control)).toEqual([{ type: 'ephemeral' }, undefined]);
+});
+
+test('a vLLM that was started without tools tells the person how to start it', async () => {
+  const { run } = await apiTurns('vllm', { service: 'vllmWithoutTools' });
+  expect((await run()).error?.message).toContain('--enable-auto-tool-choice');
+});
+
+test('a tool call that Groq could not read is asked for once more', async () => {
+  const { server, run } = await apiTurns('groq', { service: 'groq' });
+  const { badCall } = services.groq.troubles;
+  server.reply(badCall, 'Done.', badCall, badCall, 'Too late.');
+  const turn = () => run({ model: 'openai/gpt-oss-120b' });
+  expect(await turn()).toMatchObject({ stop: 'done', text: 'Done.' });
+  expect(await turn()).toMatchObject({ stop: 'error' });
 });
 
 test('OpenAI is asked again without what it shows only to verified organisations, and not for it a second time', async () => {

@@ -4,11 +4,12 @@ import { mcpServerName } from '../command-line.ts';
 const readTools = ['Read', 'Glob', 'Grep'];
 /** Asked for even where all may be read: see `isRawToRead`. */
 const storedFiles = 'Read(//**/blobs/**)';
+const gitFolders = ['Edit(//**/.git)', 'Edit(//**/.git/**)'];
 const editTools = ['Edit', 'Write', 'NotebookEdit'];
 
 /** What Claude Code may do without asking the gate. Of its lists, `deny` goes before `ask`, and `ask` before `allow`. */
 export function claudePermissionSettings(scope: FileScope, platform = process.platform): string {
-  const { read, write, web, sites, closed, guarded } = scope;
+  const { read, write, commands, web, sites, closed, guarded } = scope;
   const rules = (tool: string, folders: 'all' | string[]) =>
     folders === 'all' ? [tool] : folders.flatMap((folder) => folderRule(tool, folder, platform) ?? []);
   const chosenSites = web === 'chosen' ? sites.filter((site) => /^[a-z0-9.:-]+$/.test(site)) : [];
@@ -27,6 +28,7 @@ export function claudePermissionSettings(scope: FileScope, platform = process.pl
     ...(read === 'all' ? [storedFiles] : readTools),
     ...(web === 'yes' ? [] : ['WebFetch']),
     ...(canFence ? rules('Edit', guarded) : editTools),
+    ...(commands === 'yes' ? [] : gitFolders),
   ];
   return JSON.stringify({ disableAllHooks: true, permissions: { allow, deny: rules('Edit', closed), ask } });
 }

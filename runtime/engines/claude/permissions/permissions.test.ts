@@ -27,7 +27,10 @@ test('a name that a rule cannot hold opens nothing, and a folder that it cannot 
   expect(rules({})).toEqual({
     allow: ['mcp__ostrel', 'Read(//c/Work/**)', 'Edit(//c/Work/**)', 'WebSearch', 'WebFetch(domain:example.org)'],
     deny: ['Edit(//d/data/security/**)'],
-    ask: ['Bash', 'PowerShell', 'Read', 'Glob', 'Grep', 'WebFetch', 'Edit(//c/Work/skills/**)'],
+    ask: [
+      ...['Bash', 'PowerShell', 'Read', 'Glob', 'Grep', 'WebFetch', 'Edit(//c/Work/skills/**)'],
+      ...['Edit(//**/.git)', 'Edit(//**/.git/**)'],
+    ],
   });
   expect(rules({ closed: ['D:\\data (2)'] }).ask).toEqual(expect.arrayContaining(['Edit', 'Write']));
 });

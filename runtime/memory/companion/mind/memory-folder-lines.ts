@@ -1,5 +1,7 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
 import { attempt } from '../../../../common/attempt.ts';
 import type { Services } from '../../../services.ts';
+import { mindReach } from '../../finder/mind-reach.ts';
 import type { FolderView } from '../../folder/browse-folder.ts';
 import { browseMemory } from '../../tools/browse-text.ts';
 import { shownText } from '../texts.ts';
@@ -9,16 +11,21 @@ const maxLines = 60;
 const maxChars = 6000;
 const maxDepth = 2;
 const maxTitles = 3;
+/** One more tells that there are more, and one may be the companion's own thoughts. */
+const maxFilesRead = maxTitles + 2;
 
 /** The folders that the agent reads and what each holds, the upper ones first. Those of chats are left out. */
-export function memoryFolderLines(services: Services, agentId: string, reach: readonly string[]): string[] {
+export async function memoryFolderLines(services: Services, agentId: string): Promise<string[]> {
+  const reach = mindReach(services, agentId).folders;
   const queue = reach.filter((path) => path && !path.startsWith('chats/')).map((path) => ({ path, depth: 0 }));
   const visited = new Set<string>();
   const lines: string[] = [];
   let total = 0;
   for (const { path, depth } of queue) {
     if (lines.length >= maxLines) break;
-    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path));
+    // Each folder may hold thousands of notes.
+    await nextRound();
+    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path, maxFilesRead));
     visited.add(path);
     if (!view) continue;
     if (depth < maxDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));

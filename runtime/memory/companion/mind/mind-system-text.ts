@@ -6,13 +6,17 @@ import { newestThoughts } from '../../thoughts.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
 import { besideBrief } from './agent-brief.ts';
 import type { AgentMind } from './agent-mind.ts';
-import { memoryFolderLines } from './memory-folder-lines.ts';
 import { mindPrompt } from './mind-prompt.ts';
 
 const maxSkills = 60;
 
 /** What opens a conversation. The skills get their numbers here. */
-export function mindSystemText(services: Services, mind: AgentMind, about: { agent: Agent; mode?: string }): string {
+export function mindSystemText(
+  services: Services,
+  mind: AgentMind,
+  about: { agent: Agent; mode?: string },
+  folders: readonly string[],
+): string {
   const { id } = about.agent;
   const code = attempt(() => services.settings.get().profile.language);
   const language = code && languageName(code);
@@ -20,7 +24,6 @@ export function mindSystemText(services: Services, mind: AgentMind, about: { age
     const number = mind.show({ key: `skill:${name}`, open: `knowledge.open "${name}"` });
     return services.secrets.redact(`#${number} ${name} – ${shownText(services, description, 140)}`);
   });
-  const folders = memoryFolderLines(services, id, mind.reach);
   return paragraphs(
     mindPrompt,
     language &&

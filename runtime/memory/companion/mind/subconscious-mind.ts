@@ -13,6 +13,7 @@ import { proposedEfforts, subconsciousAnswer } from './answer-format.ts';
 import { keepNotes } from './keep-notes.ts';
 import { lineText } from './line-text.ts';
 import type { LookRequest, LookResult } from './look-request.ts';
+import { memoryFolderLines } from './memory-folder-lines.ts';
 import { mindSystemText } from './mind-system-text.ts';
 import { pickHints } from './pick-hints.ts';
 import { cacheLife } from './prompt-cache.ts';
@@ -51,8 +52,11 @@ export class SubconsciousMind {
     let mind: AgentMind | undefined;
     try {
       this.#listen();
+      const folders = this.#reusable(agent.id) ? [] : await memoryFolderLines(services, agent.id);
+      // The lines may name what was forgotten meanwhile.
+      if (signal?.aborted || era !== this.#era) return undefined;
       const kept = this.#reusable(agent.id);
-      mind = kept ?? this.#openMind(open, request);
+      mind = kept ?? this.#openMind(open, request, folders);
       const line = await lineText(services, mind, request);
       if (!mind.chat) throw new Error('the mind has no conversation');
       const said = await mind.chat.say({ input: line.source, signal });
@@ -92,14 +96,14 @@ export class SubconsciousMind {
   }
 
   /** Nothing here waits, so that two looks cannot open two conversations for one agent. */
-  #openMind(open: ConversationOpener, request: LookRequest): AgentMind {
+  #openMind(open: ConversationOpener, request: LookRequest, folders: readonly string[]): AgentMind {
     const { services } = this;
     const agentId = request.agent.id;
     const mind = new AgentMind(agentId, mindReach(services, agentId).folders, services.clock.now());
     mind.chat = open({
       purpose: subconsciousId,
       label: subconsciousId,
-      system: mindSystemText(services, mind, request),
+      system: mindSystemText(services, mind, request, folders),
       effort: 'low',
       schema: subconsciousAnswer,
       history: { lines: 200, chars: 200_000 },

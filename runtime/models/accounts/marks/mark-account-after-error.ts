@@ -35,7 +35,7 @@ export function markAccountAfterError(
   else if (kind === 'billing') holdForPayment(services, account, trimmed(details.said));
   else if (kind === 'overload' && details.unreachable === true && isLocalAccount(account)) {
     accounts.markUnavailable(account.id, 'unreachable');
-  } else if (![details.local, details.stalled, details.switchedOff].includes(true)) {
+  } else if (![details.local, details.request, details.stalled, details.switchedOff].includes(true)) {
     cool(services, account, model, run, kind);
     // Only a check tells a lost key or login from a pause, and waiting work would cool the account again before the next one.
     if (kind === 'signed_out') accounts.startCheck(account.id);

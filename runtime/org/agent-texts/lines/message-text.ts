@@ -1,13 +1,14 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
+import { previewText } from '../../../../common/chats/preview-text.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { callRunning } from '../../../calls/call-running.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, joined } from '../wording.ts';
+import { asLines, joined, quoted } from '../wording.ts';
+import { authorName } from './author-name.ts';
 import { bodyText, messageLimit } from './body-text.ts';
 import { escapeLines } from './escape-lines.ts';
-import type { Batch, LineContext } from './line-context.ts';
-import { replyNote } from './reply-note.ts';
+import { type Batch, type LineContext, referredMessage } from './line-context.ts';
 
 const maxTaskBodyChars = 300;
 const maxEchoChars = 400;
@@ -20,6 +21,7 @@ const stateNotes: Record<MessageState, string> = {
   failed: '(this message failed)',
   stopped: '(stopped before it was finished)',
 };
+const maxQuoteChars = 120;
 
 /** What a message says, with the runtime's notes around it; without header and attachments. */
 export function messageText(context: LineContext, line: Message, batch: Batch, limit = messageLimit): string {
@@ -60,4 +62,23 @@ function callLineNote({ services }: LineContext, { authorKind, conversationId, m
   return lookUp(services, () => callRunning(services, conversationId, call.id))
     ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`
     : `(said in a call of this chat that has ended${from})`;
+}
+
+/** What a line answers or replies to; empty when it stands alone. */
+function replyNote(context: LineContext, line: Message, batch: Batch): string {
+  const isAnswer = line.kind === 'answer';
+  const question = line.meta.answer?.question?.trim();
+  const answerTo = (ask: string) => `(${joined(' ', ['answer to', ask, question && quote(question)])})`;
+  if (!line.replyTo) return isAnswer ? answerTo('the ask') : '';
+  if (!isAnswer && line.kind !== 'text' && batch.has(line.replyTo)) return '';
+
+  const replied = referredMessage(context, line, line.replyTo, batch);
+  if (!replied) return '(reply to a deleted message)';
+  const author = authorName(context, replied);
+  if (isAnswer) return answerTo(replied.authorId === context.agentId ? 'my ask' : `${author}'s ask`);
+  return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+}
+
+function quote(text: string): string {
+  return quoted(text.replaceAll('"', "'"), maxQuoteChars);
 }

@@ -1,8 +1,8 @@
 import type { Services } from '../../../services.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { lookUp } from '../look-up.ts';
-import { heldTerms, namedIds, queryTerms } from './query-terms.ts';
-import { documentVersion, searchDocument } from './search-document.ts';
+import { type FoldedText, foldedText, heldTerms, namedIds, queryTerms } from './query-terms.ts';
+import { searchDocument } from './search-document.ts';
 import { type SecretEntry, secretEntries } from './secret-entries.ts';
 
 interface SecretMatch {
@@ -25,7 +25,17 @@ const termsHeld: Rank = ({ held }) => held;
 const roughScore: Rank = ({ score }) => Math.round(score * 10);
 const tieBreaks: Rank[] = [({ entry }) => entry.uses, ({ entry }) => entry.lastUsedAt ?? 0, ({ score }) => score];
 
+/** An entry with its words, which are worked out once: each turn seeks among all entries. */
+interface KnownEntry {
+  entry: SecretEntry;
+  /** Of these texts. */
+  version: string;
+  whole: FoldedText;
+  names: FoldedText;
+}
+
 const indexes = new WeakMap<Services, SimilarWorkIndex>();
+const knownOf = new WeakMap<Services, Map<string, KnownEntry>>();
 
 /** The catalog's entries that fit a text, best first. Without a text: all of them, the most used first. */
 export function matchSecrets(services: Services, text: string): SecretMatch[] {
@@ -35,17 +45,15 @@ export function matchSecrets(services: Services, text: string): SecretMatch[] {
   const terms = queryTerms(text);
   const ids = namedIds(text);
   if (entries.length === 0 || (terms.length === 0 && ids.size === 0)) return [];
-  const scores = lookUp(services, () => searchScores(services, entries, text));
-  const matches = entries.map((entry) => {
-    const { title, description, body } = searchDocument(entry);
-    return {
-      entry,
-      exact: [entry, ...(entry.fields ?? [])].some(({ id }) => ids.has(id.toLowerCase())),
-      held: heldTerms(terms, [title, description, body].join('\n')),
-      named: heldTerms(terms, [title, ...(entry.tags ?? [])].join('\n')) > 0,
-      score: scores?.get(entry.id) ?? 0,
-    };
-  });
+  const known = knownEntries(services, entries);
+  const scores = lookUp(services, () => searchScores(services, known, text));
+  const matches = known.map(({ entry, whole, names }) => ({
+    entry,
+    exact: [entry, ...(entry.fields ?? [])].some(({ id }) => ids.has(id.toLowerCase())),
+    held: heldTerms(terms, whole),
+    named: heldTerms(terms, names) > 0,
+    score: scores?.get(entry.id) ?? 0,
+  }));
   const sure = matches.filter(({ exact, held }) => exact || held > 0);
   return ranked(sure.length > 0 ? sure : matches.filter(({ score }) => score > 0), exactness, termsHeld, roughScore);
 }
@@ -56,16 +64,25 @@ export function namedSecrets(services: Services, text: string, count = 3): Secre
   return ranked(matches, exactness, roughScore, termsHeld).slice(0, count);
 }
 
-function searchScores(services: Services, entries: SecretEntry[], text: string): Map<string, number> {
+function knownEntries(services: Services, entries: SecretEntry[]): KnownEntry[] {
+  const earlier = knownOf.get(services);
+  const known = entries.map((entry): KnownEntry => {
+    const { title, description, body } = searchDocument(entry);
+    const version = JSON.stringify([title, description, body, entry.tags]);
+    const kept = earlier?.get(entry.id);
+    if (kept?.version === version) return { ...kept, entry };
+    const whole = foldedText([title, description, body].join('\n'));
+    return { entry, version, whole, names: foldedText([title, ...(entry.tags ?? [])].join('\n')) };
+  });
+  knownOf.set(services, new Map(known.map((one) => [one.entry.id, one])));
+  return known;
+}
+
+function searchScores(services: Services, known: KnownEntry[], text: string): Map<string, number> {
   const index = indexes.get(services) ?? new SimilarWorkIndex();
   indexes.set(services, index);
-  index.sync(
-    entries.map((entry) => {
-      const document = searchDocument(entry);
-      return { id: entry.id, version: documentVersion(document), text: () => document };
-    }),
-  );
-  return new Map(index.search(text, entries.length).map(({ id, score }) => [id, score]));
+  index.sync(known.map(({ entry, version }) => ({ id: entry.id, version, text: () => searchDocument(entry) })));
+  return new Map(index.search(text, known.length).map(({ id, score }) => [id, score]));
 }
 
 /** Highest first by each rank in turn. */

@@ -30,10 +30,19 @@ export function namedIds(text: string): Set<string> {
   return new Set(pieces.flatMap((piece) => namedId.exec(piece)?.[1] ?? []));
 }
 
-/** How many of the terms a text holds. */
-export function heldTerms(terms: readonly QueryTerm[], text: string): number {
+/** A text as terms are sought in it. */
+export interface FoldedText {
+  folded: string;
+  words: string[];
+}
+
+export function foldedText(text: string): FoldedText {
   const folded = foldForMatch(text);
-  const words = splitWords(folded);
+  return { folded, words: splitWords(folded) };
+}
+
+/** How many of the terms a text holds. */
+export function heldTerms(terms: readonly QueryTerm[], { folded, words }: FoldedText): number {
   return terms.filter((term) => {
     if ('phrase' in term) return folded.includes(term.phrase);
     if ('word' in term) return words.includes(term.word);

@@ -1,16 +1,29 @@
 import { redactUrls, redactUrlsNarrow } from '../../../../common/redaction/redact-urls.ts';
 
-// Group 1 is the opening line, group 4 the code, group 5 the closing line.
-const closedAppFence = /^( {0,3}(([`~])\3{2,})[ \t]*app\b[^\n]*\n)([\s\S]*?)(^ {0,3}\2\3*[ \t\r]*$)/gim;
+const appOpenings = /^ {0,3}((`|~)\2{2,})[ \t]*app\b[^\n]*\n/gim;
+const closings = /^ {0,3}(`{3,}|~{3,})[ \t\r]*$/gm;
 
 /** Hides credentials in the web addresses of an agent's line. A mini-app's code gets the narrow rule, to keep working. */
 export function maskAgentBody(body: string): string {
   if (!body.includes('://')) return body;
+  const ends = [...body.matchAll(closings)];
   let masked = '';
   let from = 0;
-  for (const { index, 0: fence, 1: opening, 4: code = '', 5: closing } of body.matchAll(closedAppFence)) {
-    masked += `${redactUrls(body.slice(from, index))}${opening}${redactUrlsNarrow(code)}${closing}`;
-    from = index + fence.length;
+  let next = 0;
+  // After an opening that nothing closes, none of its kind is closed that is as long: each would search to the end.
+  const unclosed: Record<string, number> = {};
+  for (const { index, 0: opening, 1: marker = '', 2: mark = '' } of body.matchAll(appOpenings)) {
+    if (index < from || marker.length >= (unclosed[mark] ?? Infinity)) continue;
+    const codeFrom = index + opening.length;
+    while ((ends[next]?.index ?? Infinity) < codeFrom) next++;
+    let at = next;
+    while (at < ends.length && !ends[at]?.[1]?.startsWith(marker)) at++;
+    const end = ends[at];
+    if (end) {
+      const code = body.slice(codeFrom, end.index);
+      masked += `${redactUrls(body.slice(from, index))}${opening}${redactUrlsNarrow(code)}${end[0]}`;
+      from = end.index + end[0].length;
+    } else unclosed[mark] = marker.length;
   }
   return masked + redactUrls(body.slice(from));
 }

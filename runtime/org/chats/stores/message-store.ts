@@ -102,6 +102,15 @@ export class MessageStore {
     ]);
   }
 
+  /** Takes the next lines after `seq` out of the search, and gives the last one's seq; nothing after the chat's end. */
+  unindexAfter(chatId: string, seq: number, count: number): number | undefined {
+    const sql = 'SELECT rowid, seq FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT +?';
+    const rows = this.db.all<{ rowid: number; seq: number }>(sql, [chatId, seq, count]);
+    const ids = toJson(rows.map(({ rowid }) => rowid));
+    this.db.run('DELETE FROM messages_fts WHERE rowid IN (SELECT value FROM json_each(?))', [ids]);
+    return rows.at(-1)?.seq;
+  }
+
   /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
   page(chatId: string, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
     const size = clamp(Math.floor(limit) || 1, 1, maxPage);

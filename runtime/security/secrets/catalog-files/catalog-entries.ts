@@ -2,6 +2,7 @@ import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { atOnce, type Turns } from '../../../../machine/in-turns.ts';
 import type { SecretVault } from '../secret-vault.ts';
 
 /** A section of a route's file, as it is written or as it was read. */
@@ -48,6 +49,11 @@ export function cleanSection<Given extends Section>(vault: SecretVault, section:
 
 /** The groups and the secrets that stand alone, by id. */
 export function catalogEntries(vault: SecretVault): Map<string, CatalogEntry> {
+  return atOnce(catalogInTurns(vault));
+}
+
+/** The same for `inTurns`: the texts of each entry are masked, which takes long where there are many. */
+export function* catalogInTurns(vault: SecretVault): Turns<Map<string, CatalogEntry>> {
   const secrets = vault.list();
   const position = ({ field = '' }: SecretInfo) =>
     fieldOrder.includes(field) ? fieldOrder.indexOf(field) : fieldOrder.length;
@@ -57,18 +63,12 @@ export function catalogEntries(vault: SecretVault): Map<string, CatalogEntry> {
     if (group)
       members.set(group.id, [...(members.get(group.id) ?? []), `${field} · ${kind} · ${secretHandle(id)}`.trim()]);
   }
-  const entries = [...secrets.filter(({ group }) => !group), ...vault.groups()].map(
-    ({ id, label, description = '', kind, route, tags = [], source = '' }) =>
-      cleanSection(vault, {
-        id,
-        name: label.trim() || id,
-        purpose: description,
-        kind,
-        route,
-        tags,
-        source,
-        fields: members.get(id) ?? [],
-      }),
-  );
-  return new Map(entries.map((entry) => [entry.id, entry]));
+  const entries = new Map<string, CatalogEntry>();
+  for (const facts of [...secrets.filter(({ group }) => !group), ...vault.groups()]) {
+    const { id, label, description = '', kind, route, tags = [], source = '' } = facts;
+    const [name, fields] = [label.trim() || id, members.get(id) ?? []];
+    entries.set(id, cleanSection(vault, { id, name, purpose: description, kind, route, tags, source, fields }));
+    yield;
+  }
+  return entries;
 }

@@ -36,6 +36,7 @@ export class RuntimeValues {
   readonly #learned: Record<Kind, Map<string, { id: string; refs: number }>> = { runtime: new Map(), wake: new Map() };
   #checkedAt = Number.NEGATIVE_INFINITY;
   #serial = 0;
+  #isWakeRead = false;
 
   constructor(
     private readonly redactor: Redactor,
@@ -56,8 +57,11 @@ export class RuntimeValues {
         for (const kind of ['runtime', 'wake'] as const) attempt(() => this.#look(join(folder, `${kind}.json`), kind));
       }
     }
-    if (due || this.#dbWake.values.length === 0) {
+    if (due || (this.#dbWake.values.length === 0 && !this.#isWakeRead)) {
       attempt(() => this.#learn(this.#dbWake, 'wake', this.options.readWakePrivateKey?.()));
+      // A company may mask thousands of texts in a row, and nobody stores the key meanwhile.
+      this.#isWakeRead = true;
+      setImmediate(() => (this.#isWakeRead = false)).unref();
     }
   }
 

@@ -1,9 +1,12 @@
+import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { openWorkList } from '../../../rpc/agents/open-work-list.ts';
 import type { Services } from '../../../services.ts';
 import { activityWithChats } from '../../../turns/agent-activity.ts';
 
 const refreshMs = 300;
+/** Turns that start or end together are told of together. */
+const gapMs = 100;
 const refreshFailed = 'rpc open-work refresh failed';
 
 interface Activity {
@@ -15,16 +18,25 @@ interface Activity {
 export class ActivityFeed {
   #lastOpen = '[]';
   #timer?: NodeJS.Timeout;
+  #gap?: NodeJS.Timeout;
+  /** The turns that run now, to be told of when the gap is over. */
+  #waiting?: LiveActivity[];
 
+  /** `onlyOpen`: the same turns run as before. */
   constructor(
     private readonly services: Services,
-    private readonly onChange: (activity: Activity) => void,
+    private readonly onChange: (activity: Activity, onlyOpen: boolean) => void,
   ) {}
 
-  withOpenWork(entries: unknown): Activity {
+  show(active: LiveActivity[]): void {
+    if (this.#gap) {
+      this.#waiting = active;
+      return;
+    }
+    this.#gap = setTimeout(() => this.#endGap(), gapMs).unref();
     const open = openWorkList(this.services);
     this.#lastOpen = JSON.stringify(open);
-    return { active: activityWithChats(this.services.bus, Array.isArray(entries) ? entries : []), open };
+    this.onChange({ active: activityWithChats(this.services.bus, active), open }, false);
   }
 
   whenWorkIsOpen(): Activity | undefined {
@@ -48,7 +60,14 @@ export class ActivityFeed {
   stop(): void {
     this.#lastOpen = '[]';
     clearTimeout(this.#timer);
-    this.#timer = undefined;
+    clearTimeout(this.#gap);
+    this.#timer = this.#gap = this.#waiting = undefined;
+  }
+
+  #endGap(): void {
+    const waiting = this.#waiting;
+    this.#gap = this.#waiting = undefined;
+    if (waiting) guarded(this.services.log, refreshFailed, () => this.show(waiting));
   }
 
   #refresh(): void {
@@ -56,7 +75,7 @@ export class ActivityFeed {
     const text = JSON.stringify(open);
     if (text === this.#lastOpen) return;
     this.#lastOpen = text;
-    this.onChange(this.#withLiveTurns(open));
+    this.onChange(this.#withLiveTurns(open), true);
   }
 
   #withLiveTurns(open: unknown[]): Activity {

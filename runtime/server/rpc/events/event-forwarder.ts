@@ -30,8 +30,8 @@ export class EventForwarder {
 
   constructor(private readonly services: Services) {
     this.#runAgents = new RunAgents(services);
-    this.#activity = new ActivityFeed(services, (data) => {
-      const audience = this.#holding('org').filter(({ scope }) => scope.kind !== 'person');
+    this.#activity = new ActivityFeed(services, (data, onlyOpen) => {
+      const audience = this.#holding('org').filter(({ scope }) => !onlyOpen || scope.kind !== 'person');
       this.#deliver(audience, 'org', { event: 'agent.activity', data });
     });
     this.#stopKeeping = services.bus.on('update.state', (data) => {
@@ -76,8 +76,9 @@ export class EventForwarder {
     if (this.clients.size === 0) return;
     const topic = event === 'run.item' ? this.#runItemTopic(data) : topicOf(event, data);
     if (!topic) return;
-    const sent = event === 'agent.activity' && isPlainObject(data) ? this.#activity.withOpenWork(data.active) : data;
-    this.#deliver(this.#holding(topic), topic, { event, data: sent });
+    if (event === 'agent.activity' && isPlainObject(data) && Array.isArray(data.active))
+      this.#activity.show(data.active);
+    else this.#deliver(this.#holding(topic), topic, { event, data });
     if (openWorkEvents.has(event)) this.#activity.refreshSoon();
   }
 

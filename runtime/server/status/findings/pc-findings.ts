@@ -3,12 +3,7 @@ import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Finding } from '../../../storage/status-entry.ts';
-import {
-  gigabytes,
-  type MemoryWaitState,
-  programText,
-  type Shortage,
-} from '../../../turns/memory-gate/memory-report.ts';
+import { gigabytes, programText, type RamWaitState, type Shortage } from '../../../turns/ram-gate/ram-report.ts';
 import type { BootRecord } from '../../boot/boot-record.ts';
 
 const gibibyte = 1024 * mebibyte;
@@ -33,7 +28,7 @@ export function startFindings({ phase, attempts, lastError, repair }: BootRecord
   return [['fallback', error ? `${up}; last error: ${error}` : up]];
 }
 
-export function memoryFindings(state: MemoryWaitState): Finding[] {
+export function memoryFindings(state: RamWaitState): Finding[] {
   const { waiting, waitedMs, short, freeMiB, commitUsedPct, relieved, apps = [] } = state;
   if (waitedMs < longMemoryWaitMs) return [];
   const details = presentTexts([

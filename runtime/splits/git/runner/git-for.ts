@@ -8,8 +8,9 @@ const runners = new WeakMap<Services, GitRunner>();
 /** The one runner of a container, so that its bounds and queues hold for everybody. */
 export function gitFor(services: Services): GitRunner {
   const { paths, outside } = services;
+  const mayRunPrograms = () => services.security.current().commands === 'yes';
   // A repository's filters are programs, which agents can set: they get no provider's key.
-  const runner = runners.get(services) ?? new GitRunner({ paths, env: cliEnv(outside.env) });
+  const runner = runners.get(services) ?? new GitRunner({ paths, env: cliEnv(outside.env), mayRunPrograms });
   runners.set(services, runner);
   return runner;
 }

@@ -8,6 +8,7 @@ import { resolveRealPath } from '../../../security/real-path.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
 import { findGit } from './find-git.ts';
 import { type GitIdentity, gitEnv, gitFlags } from './git-setting.ts';
+import { listSettings, mayStartPrograms, noFetching, refuseOwnPrograms } from './repository-programs.ts';
 import { type GitResult, runProcess } from './run-process.ts';
 
 interface GitRunnerOptions {
@@ -16,6 +17,8 @@ interface GitRunnerOptions {
   timeoutMs?: number;
   system?: ProcessSystem;
   isFile?: (path: string) => boolean;
+  /** Whether git may start what a repository's own settings name. By default it may. */
+  mayRunPrograms?: () => boolean;
 }
 
 interface GitRunOptions {
@@ -69,8 +72,15 @@ export class GitRunner {
 
   /** Any exit code is a result. It fails only when there is no git. */
   async run(folder: string, args: readonly string[], options: GitRunOptions = {}): Promise<GitResult> {
-    const flags = gitFlags(this.#system.platform, options.identity);
-    return this.#spawn(['--no-pager', ...flags, '-C', folder, ...args], options);
+    const flags = ['--no-pager', ...gitFlags(this.#system.platform, options.identity), '-C', folder];
+    if (this.options.mayRunPrograms?.() !== false) return this.#spawn([...flags, ...args], options);
+    if (mayStartPrograms(args)) {
+      const { stdout, truncated, timedOut } = await this.#spawn([...flags, ...listSettings]);
+      if (truncated || timedOut)
+        throw new OstrelError('timeout', "git config failed: the repository's settings are too long");
+      refuseOwnPrograms(stdout);
+    }
+    return this.#spawn([...flags, ...args], { ...options, env: { ...options.env, ...noFetching } });
   }
 
   /** `run`, where an exit code is an answer but no answer is a failure. */

@@ -13,6 +13,8 @@ const settings = [
   'core.hooksPath=/dev/null',
   'commit.gpgSign=false',
   'core.fsmonitor=false',
+  // Else any folder that looks like a bare repository would be one, with settings of its own.
+  'safe.bareRepository=explicit',
   'submodule.recurse=false',
   'core.quotePath=false',
   'color.ui=false',

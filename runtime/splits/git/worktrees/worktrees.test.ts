@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitFor } from '../runner/git-for.ts';
@@ -271,6 +271,25 @@ test('only a repository inside the workspace gets worktrees', async () => {
   expect(await splitWorktrees.canIsolate(services, site)).toBeUndefined();
   git(workspace, 'init', '-q');
   expect(await splitWorktrees.canIsolate(services, workspace)).toMatch(/^The workspace itself is a git repository/);
+});
+
+test('in Secure mode no repository starts a program unasked', async () => {
+  const { services, workspace, site, git, part, open } = await splitRepository();
+  const marks = join(workspace, 'marks');
+  mkdirSync(marks);
+  writeFileSync(join(site, '.git/info/attributes'), '* filter=odd\n');
+  git(site, 'config', 'filter.odd.smudge', `touch ${marks}/filter; cat`);
+  git(workspace, 'clone', '-q', '--bare', 'site', 'disguised');
+  for (const [key, value] of Object.entries({ 'core.bare': 'false', 'core.worktree': join(workspace, 'disguised') }))
+    git(join(workspace, 'disguised'), 'config', key, value);
+
+  services.settings.update({ security: { mode: 'secure' } });
+  await expect(open(part('One'))).rejects.toThrow('This repository starts a program of its own (filter.odd.smudge');
+  expect(await splitWorktrees.canIsolate(services, join(workspace, 'disguised'))).toContain('is not a git repository');
+  expect(readdirSync(marks)).toEqual([]);
+  services.settings.update({ security: { mode: 'trust' } });
+  await open(part('Two'));
+  expect(readdirSync(marks)).toEqual(['filter']);
 });
 
 test('a repository and the company hold so many open worktrees, and a part keeps the one it has', async () => {

@@ -7,7 +7,6 @@ import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
 import { copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
-import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
 
 interface CopyOptions {
   dataDir: string;
@@ -63,4 +62,15 @@ function requireSpace(file: string, free: number | undefined): void {
 
 function sizeOf(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+}
+
+/** Keeps `keep` copies with the current one, and always the newest that holds the data of one whole version. */
+function prunePreUpgradeCopies(dataDir: string, keep: number, currentId: string): void {
+  const copies = listPreUpgradeCopies(dataDir);
+  const newestWhole = copies.find((copy) => !copy.partial);
+  const others = copies.filter((copy) => copy.id !== currentId);
+  for (const copy of others.slice(Math.max(0, keep - 1))) {
+    if (copy === newestWhole) continue;
+    for (const file of Object.values(copyFiles(dataDir, copy.id))) rmSync(file, { force: true });
+  }
 }

@@ -83,11 +83,11 @@ export class AttemptRecord {
     this.#write(() => this.store.update({ ...known.item, ref: `item:${entry.id}`, tokens }));
   }
 
-  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept. */
-  close({ stop, text }: EngineResult): void {
+  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept, unless it was cut off. */
+  close({ stop, text, error }: EngineResult): void {
     this.services.ledger.recording.delete(this.about.runId);
     if (stop === 'done' && !this.#hasSteps) this.#said(text);
-    else if (stop === 'interrupted') this.#said(this.#unfinished.trim());
+    else if (stop === 'interrupted' || error?.details?.cutOff) this.#said(this.#unfinished.trim());
   }
 
   #said(text: string): void {

@@ -1,5 +1,4 @@
 import { useNearScreen } from '../../hooks/use-near-screen.ts';
-import { listen, together } from '../../listen.ts';
 import { BlockSkeleton, SourceFallback } from '../placeholders.tsx';
 import type { DiagramTheme } from './render-diagram.ts';
 import { cachedDiagram, renderDiagram } from './render-diagram.ts';
@@ -49,10 +48,9 @@ export function pageTheme(): DiagramTheme {
 export function usePageTheme(): DiagramTheme {
   const [theme, setTheme] = useState(pageTheme);
   useEffect(() => {
-    const update = () => setTheme(pageTheme());
-    const chosen = new MutationObserver(update);
-    chosen.observe(document.documentElement, { attributeFilter: ['data-theme'] });
-    return together(listen(matchMedia('(prefers-color-scheme: dark)'), 'change', update), () => chosen.disconnect());
+    const shade = new MutationObserver(() => setTheme(pageTheme()));
+    shade.observe(document.documentElement, { attributeFilter: ['data-shade'] });
+    return () => shade.disconnect();
   }, []);
   return theme;
 }

@@ -4,7 +4,7 @@ import { dayMs } from '../../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { LineWindow } from './line-window.ts';
-import { receiptState } from './message-row/receipt-state.ts';
+import { receiptState } from './message-row/receipt.tsx';
 import { timelineItems } from './timeline-items.ts';
 import { unreadDivider } from './unread.ts';
 

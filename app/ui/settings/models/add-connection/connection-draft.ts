@@ -3,7 +3,7 @@ import { connectionProtocolTexts } from '../../../../../common/models/connection
 import type { ProviderCatalogEntry } from '../../../../../common/models/known-providers.ts';
 import { catalogueEntryOf, providerEntry, urlAuthority } from '../../../../../common/models/provider-catalog.ts';
 import { endpointProviders, isLocalProvider } from '../../../../../common/models/providers.ts';
-import { isLoopbackUrl } from '../../../../../common/models/server-base-url.ts';
+import { isNearbyUrl } from '../../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 
@@ -97,10 +97,10 @@ export function checkDraft({ service, url, key, protocol: chosen }: ConnectionDr
   };
 }
 
-/** An address typed without "https://", as a person says it. Only this PC is reached without encryption. */
+/** An address typed without "https://", as a person says it. Only this PC and its own network are reached without encryption. */
 function withScheme(address: string): string {
   if (!/^(localhost|[\w-]+(\.[\w-]+)+|\[[\da-f:]+\])(:\d+)?(\/|$)/i.test(address)) return address;
-  return `${isLoopbackUrl(`http://${address}`) ? 'http' : 'https'}://${address}`;
+  return `${isNearbyUrl(`http://${address}`) ? 'http' : 'https'}://${address}`;
 }
 
 export function modelsText(models: readonly string[], shown = 3): string {

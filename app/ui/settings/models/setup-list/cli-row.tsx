@@ -1,5 +1,5 @@
-import type { CliProvider } from '../../../../../common/models/providers.ts';
-import { providerName } from '../../../../../common/models/providers.ts';
+import { type CliProvider, isAcpEngine, providerName } from '../../../../../common/models/providers.ts';
+import type { DetectedCli } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -7,7 +7,6 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { hasPlanButton, installHints, planName } from '../accounts/plans.ts';
 import { planSignIn } from '../sign-in/plan-sign-in.ts';
 import { addLogin } from '../sign-in/row-sign-in.ts';
-import { cliStatus } from './cli-status.ts';
 import type { Detection } from './use-detection.ts';
 
 const actionLabels = {
@@ -17,6 +16,8 @@ const actionLabels = {
   check: 'Check again',
   install: 'Install',
 };
+
+type CliAction = keyof typeof actionLabels;
 
 interface CliRowProps {
   provider: CliProvider;
@@ -54,4 +55,18 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
       )}
     </SettingsRow>
   );
+}
+
+/** What the row of a coding CLI without an account says, and offers. */
+function cliStatus(provider: CliProvider, cli: DetectedCli | undefined): { text: string; action?: CliAction } {
+  if (!cli?.path) return { text: 'Not installed', action: installHints[provider] ? 'install' : undefined };
+  const status = (text: string, action?: CliAction) => ({
+    text: [text, cli.version].filter(Boolean).join(' · '),
+    action,
+  });
+  if (cli.loggedIn === false) return status('Not signed in', 'sign-in');
+  if (!cli.loggedIn)
+    return isAcpEngine(provider) ? status('Installed', 'add') : status('Installed · sign-in unknown', 'check');
+  const signedIn = cli.method ? `Signed in · ${cli.method}` : 'Signed in';
+  return cli.dismissed ? status(`${signedIn} · not used by Tamsel`, 'add-again') : status(signedIn);
 }

@@ -1,5 +1,10 @@
 import { useState } from 'preact/hooks';
-import type { RequestChoice, SecurityRequestView } from '../../../../../common/records/security-request.ts';
+import {
+  type RequestChoice,
+  type RequestPlace,
+  requestOptions,
+  type SecurityRequestView,
+} from '../../../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import { Button } from '../../../controls/button.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -8,10 +13,15 @@ import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { requestAnswers } from './request-answers.ts';
 import './request-row.css';
 
 const variants = { once: 'primary', setting: 'secondary', place: 'secondary', decline: 'ghost' } as const;
+
+interface RequestAnswer {
+  value: RequestChoice;
+  label: string;
+  title?: string;
+}
 
 export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
   const { id, agentName, summary, capability, at } = request;
@@ -58,4 +68,18 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       </div>
     </SettingsRow>
   );
+}
+
+/** A folder is named by its last part; the tooltip has the whole path. */
+function requestAnswers(request: Pick<SecurityRequestView, 'capability' | 'place'>): RequestAnswer[] {
+  const { place } = request;
+  return requestOptions(request).map((option) =>
+    place && option.value === 'place'
+      ? { ...option, label: `Always: ${placeName(place)}`, title: place.value }
+      : option,
+  );
+}
+
+function placeName({ kind, value }: RequestPlace): string {
+  return (kind === 'folder' && value.split(/[\\/]/).findLast(Boolean)) || value;
 }

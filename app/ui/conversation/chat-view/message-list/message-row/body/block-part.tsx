@@ -1,12 +1,19 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { isAskBlock } from '../../../../../../../common/blocks/catalog/block-catalog.ts';
-import type { MessagePart } from '../../../../../../../common/blocks/message/split-message-parts.ts';
-import { splitMessageParts } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import { type MessagePart, splitMessageParts } from '../../../../../../../common/blocks/message/split-message-parts.ts';
 import { CodeView } from '../../../../../controls/markdown/code-view.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
+import { SignalMap } from '../../../../../data/signal-map.ts';
 import { BlockView } from '../../../../blocks/block-view.tsx';
-import { isSuperseded, noteBlock } from './latest-blocks.ts';
 import type { BlockPartProps } from './part-place.ts';
+
+interface Place {
+  seq: number;
+  index: number;
+}
+
+/** By chat and block id: where the newest block with that id stands. */
+const latestBlocks = new SignalMap<Place>();
 
 export const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
 
@@ -39,4 +46,19 @@ export function BlockPart({ block, index, seq, authorKind, ...line }: BlockPartP
       {(!superseded || unfolded) && <BlockView block={block} index={index} {...line} />}
     </>
   );
+}
+
+function noteBlock(chatId: string, blockId: string, place: Place): void {
+  const known = latestBlocks.peek(`${chatId} ${blockId}`);
+  if (!known || isBelow(place, known)) latestBlocks.set(`${chatId} ${blockId}`, place);
+}
+
+/** Read in a view, it follows the newer blocks. */
+function isSuperseded(chatId: string, blockId: string, place: Place): boolean {
+  const latest = latestBlocks.get(`${chatId} ${blockId}`);
+  return latest !== undefined && isBelow(latest, place);
+}
+
+function isBelow(one: Place, other: Place): boolean {
+  return (one.seq - other.seq || one.index - other.index) > 0;
 }

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { closeOpenMarks } from './close-open-marks.ts';
-import { messageParts } from './message-parts.ts';
+import { closeOpenMarks, messageParts } from './message-parts.ts';
 
 test.each([
   ['so **bold', 'so **bold**'],

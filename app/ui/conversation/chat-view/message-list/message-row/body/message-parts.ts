@@ -1,10 +1,8 @@
-import type { Fence } from '../../../../../../../common/blocks/message/fences.ts';
-import { fenceKind, splitFences } from '../../../../../../../common/blocks/message/fences.ts';
+import { type Fence, fenceKind, splitFences } from '../../../../../../../common/blocks/message/fences.ts';
 import type { MessagePart } from '../../../../../../../common/blocks/message/split-message-parts.ts';
 import { Lazy } from '../../../../../controls/lazy.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
-import { closeOpenMarks } from './close-open-marks.ts';
 
 /** The block language is large, and most lines use none of it. */
 export const blockCode = new Lazy(() => import('./block-part.tsx'));
@@ -44,4 +42,17 @@ function plainPart(piece: string | Fence): MessagePart {
   return kind === 'code' || blockCode.failed
     ? { kind: 'code', lang: name, text: body, closed }
     : { kind: 'ui-pending' };
+}
+
+/** Closes what the last paragraph of a text still being written has left open, and hides a half-written link. */
+export function closeOpenMarks(text: string): string {
+  const paragraph = text.slice(text.lastIndexOf('\n\n') + 1);
+  const isOpen = (within: string, mark: string) => within.split(mark).length % 2 === 0;
+  const inCode = isOpen(paragraph, '`');
+  const halfLink = inCode ? '' : (/!?\[[^[\]]*\]\([^)\s]*$/.exec(paragraph)?.[0] ?? '');
+  const cut = (whole: string) => whole.slice(0, whole.length - halfLink.length);
+  const prose = cut(paragraph).replace(/`[^`]*(?:`|$)/g, '');
+  const closers = ['**', '~~'].filter((mark) => isOpen(prose, mark)).join('');
+  // A closing mark counts only right after a word.
+  return inCode ? `${text}\`${closers}` : closers ? cut(text).trimEnd() + closers : cut(text);
 }

@@ -4,7 +4,6 @@ import { CodeView } from '../../../../../controls/markdown/code-view.tsx';
 import { MarkdownView } from '../../../../../controls/markdown/markdown-view.tsx';
 import { BlockSkeleton, SourceFallback } from '../../../../../controls/markdown/placeholders.tsx';
 import { memo } from '../../../../../controls/memo.ts';
-import { blockLabel } from './block-labels.ts';
 import { blockCode } from './message-parts.ts';
 import type { BlockPartProps, PartPlace } from './part-place.ts';
 
@@ -16,6 +15,17 @@ const LazyMiniApp = lazyView(
   async () => (await import('../../../../mini-apps/mini-app-frame.tsx')).MiniAppFrame,
   ({ attrs }) => <BlockSkeleton label={attrs.title ?? 'app'} />,
 );
+const ownNames = 'chart table steps timeline cards media file progress tabs form choice checklist timer upload review';
+
+const pendingBlockLabels = new Map([
+  ...ownNames.split(' ').map((type) => [type, type] as const),
+  ['stats', 'numbers'],
+  ['compare', 'comparison'],
+  ['callout', 'note'],
+  ['record', 'recorder'],
+  ['approve', 'approval'],
+  ['confirm', 'step'],
+]);
 
 export const PartView = memo(function PartView({ part, ...place }: PartPlace & { part: MessagePart }) {
   switch (part.kind) {
@@ -51,4 +61,8 @@ function MiniAppPart({
   if (index < 0 || streaming) return <BlockSkeleton label={attrs.title ?? 'app'} />;
   if (error) return html ? <SourceFallback source={html} lang="app" /> : <p class="muted">Couldn't display</p>;
   return <LazyMiniApp messageId={messageId} index={index} attrs={attrs} html={html} />;
+}
+
+function blockLabel(type = ''): string {
+  return pendingBlockLabels.get(type) ?? 'block';
 }

@@ -1,0 +1,123 @@
+import { errorText } from '../../../common/errors.ts';
+import { randomSymbols } from '../../../common/ids.ts';
+import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { fireSchedule, ScheduleGone } from './fire-schedule.ts';
+import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
+import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
+import { publishSchedule } from './shown-schedule.ts';
+
+const batchSize = 100;
+const maxBatches = 20;
+const processLease = randomSymbols();
+
+type Outcome = Pick<ScheduleRun, 'status' | 'reason'> & { stop?: true };
+
+/** Takes the planned times that are due, carries them out and writes their history. */
+export class DueSchedules {
+  constructor(
+    private readonly services: Services,
+    private readonly store: ScheduleStore,
+    private readonly limits: CatchUpLimits,
+  ) {}
+
+  /** False when a planned time could not be taken (a full disk, say) and so is still due. */
+  fireDue(now: number, group: ScheduleGroup): boolean {
+    for (let batch = 0; batch < maxBatches; batch++) {
+      const due = this.store.due(now, batchSize, group);
+      const stuck = due.filter((schedule) => !this.#tryFire(schedule, now));
+      if (stuck.length > 0) return false;
+      if (due.length < batchSize) break;
+    }
+    return true;
+  }
+
+  #tryFire(schedule: Schedule, now: number): boolean {
+    try {
+      // Taken and carried out in one step, so that no crash loses or doubles it. A line is delivered after the commit.
+      this.services.db.tx(() => this.#fire(schedule, now));
+      return true;
+    } catch (error) {
+      this.#logFailure(schedule, error);
+      return false;
+    }
+  }
+
+  #fire(schedule: Schedule, now: number): void {
+    const planned = schedule.nextAt ?? now;
+    const plan = this.#plan(schedule, planned, now);
+    const addRuns = plan?.times.length ?? 0;
+    const taken = this.store.take(schedule.id, planned, {
+      nextAt: plan?.nextAt,
+      active: plan?.nextAt !== undefined,
+      lastAt: addRuns > 0 ? now : (schedule.lastAt ?? now),
+      addRuns,
+      lease: `${processLease}:${now}`,
+    });
+    if (!taken) return;
+
+    const runs: ScheduleRun[] = plan
+      ? this.#executePlan(schedule, plan, now)
+      : [{ plannedAt: planned, handledAt: now, status: 'failed', reason: 'Invalid schedule rule' }];
+    const fields = { scheduleId: schedule.id };
+    guarded(this.services.log, 'schedule history write failed', () => this.store.recordRuns(schedule.id, runs), fields);
+    const stored = this.store.get(schedule.id);
+    if (stored) publishSchedule(this.services, this.store, stored);
+  }
+
+  /** Nothing for a rule that cannot be evaluated. */
+  #plan(schedule: Schedule, planned: number, now: number): PassPlan | undefined {
+    try {
+      return planPass(schedule, planned, now, this.limits);
+    } catch (error) {
+      this.#logFailure(schedule, error);
+      return undefined;
+    }
+  }
+
+  #executePlan(schedule: Schedule, { times, missed }: PassPlan, handledAt: number): ScheduleRun[] {
+    const runs: ScheduleRun[] = [];
+    for (const plannedAt of times) {
+      const { stop, ...outcome } = this.#execute(schedule, plannedAt);
+      runs.push({ plannedAt, handledAt, ...outcome });
+      if (stop) return runs;
+    }
+    return missed ? [...runs, { ...missed, handledAt, status: 'missed' }] : runs;
+  }
+
+  #execute(schedule: Schedule, plannedAt: number): Outcome {
+    if (this.#posted(schedule, plannedAt)) return { status: 'skipped', reason: 'Already sent on another PC' };
+    // It may be restored, and then its schedules go on.
+    const isArchived = this.services.org.get(schedule.ownerId)?.archivedAt !== undefined;
+    if (isArchived) return { status: 'skipped', reason: 'Its agent is archived' };
+    const isReminder = schedule.kind === 'reminder';
+    try {
+      fireSchedule(this.services, schedule, plannedAt);
+      return { status: isReminder ? 'wake-queued' : 'sent' };
+    } catch (error) {
+      if (error instanceof ScheduleGone) return this.#deactivate(schedule, error.message);
+      this.#logFailure(schedule, error);
+      return { status: 'failed', reason: isReminder ? 'Could not queue the wake' : 'Could not send the message' };
+    }
+  }
+
+  #posted({ id, kind, conversationId }: Schedule, plannedAt: number): boolean {
+    try {
+      return kind === 'message' && conversationId !== undefined && this.store.posted(id, conversationId, plannedAt);
+    } catch {
+      // The message's fixed client id still keeps it from standing twice.
+      return false;
+    }
+  }
+
+  #deactivate({ id }: Schedule, reason: string): Outcome {
+    this.store.deactivate(id);
+    this.services.log.info('schedule deactivated', { scheduleId: id, reason });
+    return { status: 'skipped', reason, stop: true };
+  }
+
+  #logFailure({ id }: Schedule, error: unknown): void {
+    this.services.log.error('schedule fire failed', { scheduleId: id, error: errorText(error) });
+  }
+}

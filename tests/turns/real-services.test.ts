@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { AccountProvider } from '../../common/models/providers.ts';
+import { isLocalProvider } from '../../common/models/providers.ts';
+import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
+import type { ServiceName } from '../../fakes/model-server/services/services.ts';
+import { connectScriptedModel } from '../support/scripted-company.ts';
+import { testModelServer } from '../support/test-model-server.ts';
+import { talk } from './talk.ts';
+
+/** The provider of each service's account, and what makes its address known where that is a custom server's. */
+const services: [ServiceName, AccountProvider, string?][] = [
+  ['openai', 'openai'],
+  ['openaiUnverified', 'openai'],
+  ['anthropic', 'anthropic'],
+  ['gemini', 'google'],
+  ['openrouter', 'openrouter'],
+  ['deepseek', 'deepseek'],
+  ['kimi', 'compatible', 'TAMSEL_MOONSHOT_API'],
+  ['mistral', 'compatible', 'TAMSEL_MISTRAL_API'],
+  ['groq', 'groq'],
+  ['xai', 'xai'],
+  ['qwen', 'compatible', 'TAMSEL_QWEN_API'],
+  ['deepinfra', 'compatible'],
+  ['ollama', 'ollama'],
+  ['lmstudio', 'lmstudio'],
+  ['llamacpp', 'llamacpp'],
+  ['vllm', 'vllm'],
+];
+
+const isDecision = ({ system }: ModelRequest) => system.startsWith('I am a decision function');
+const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'chat.list' }];
+
+test.each(services)(
+  '%s: tool calls, a stop, a decision, and another service in between',
+  async (service, provider, variable) => {
+    const model = await testModelServer({ service, ...(isLocalProvider(provider) && { keys: [] }) });
+    const { runtime, page, say, answers, runs, runsAre, calling, chatId, agentId } = await talk({
+      fake: false,
+      env: variable ? { [variable]: model.origin } : {},
+    });
+    const accountId = await connectScriptedModel(runtime, model, provider);
+
+    model.reply(['Looking.', ...lookAround], 'Two things.', 'The same.');
+    await say('Look around');
+    await runsAre('done');
+    await say('And now?');
+    await runsAre('done', 'done');
+
+    model.reply({ tool: 'shell.exec', args: { command: 'sleep 60' } }, 'Awake.');
+    await say('Sleep');
+    await calling('shell.exec');
+    await page.call('runs.cancel', { runId: (await runs())[2]?.id, agentId, chatId });
+    await say('Wake up');
+    await runsAre('done', 'done', 'interrupted', 'done');
+
+    // Whichever service comes next takes over the calls of the one before.
+    const other = await testModelServer({ service: service === 'gemini' ? 'mistral' : 'gemini' });
+    other.reply(lookAround, 'Still two.');
+    const otherId = await connectScriptedModel(runtime, other, service === 'gemini' ? 'compatible' : 'google');
+    await page.call('accounts.update', { id: accountId, enabled: false });
+    await say('Look again');
+    await runsAre('done', 'done', 'interrupted', 'done', 'done');
+    await page.call('accounts.update', { id: accountId, enabled: true });
+    await page.call('accounts.update', { id: otherId, enabled: false });
+    model.reply(lookAround, 'Two, as ever.');
+    await say('And once more');
+    await runsAre('done', 'done', 'interrupted', 'done', 'done', 'done');
+    const said = ['Two things.', 'The same.', '', 'Awake.', 'Still two.', 'Two, as ever.'];
+    expect((await answers()).map(({ body }) => body)).toEqual(said);
+
+    for (const name of ['Ben', 'Ida']) await page.call('agents.create', { name });
+    model.respond = (request) => (isDecision(request) ? '{"choice":"Ida","confidence":0.9}' : 'Will do.');
+    const { id } = await page.call('tasks.create', { title: 'Invoice for Acme', to: 'team' });
+    const lines = () => page.call('messages.list', { conversationId: id }).catch(() => []);
+    await expect.poll(async () => JSON.stringify(await lines())).toContain('→ Ida');
+  },
+);
