@@ -1,6 +1,7 @@
 import type { EventName, RuntimeEvents } from '../../common/events.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { Database } from '../../runtime/storage/database.ts';
+import { EventBus } from '../../runtime/storage/event-bus.ts';
 
 const isStoreCode = /node_modules|runtime\/storage\/|(store|repo)\.ts|\/stores?\//;
 const isTestCode = /\/tests\/|\.test\.ts|\.test-support\.ts/;
@@ -76,10 +77,9 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
     CREATE INDEX temp.silent_writes_event ON silent_writes (event, id);
     ${triggers.join('\n')}`);
 
-  const emit = bus.emit.bind(bus);
   bus.emit = (event, data) => {
     if (db.isOpen) strikeOut(db, event, data);
-    emit(event, data);
+    EventBus.prototype.emit.call(bus, event, data);
   };
 
   return () => {
@@ -136,5 +136,6 @@ function strikeOut<Name extends EventName>(db: Database, event: Name, data: Runt
 /** Without the database and the stores, which a test calls directly to set something up. */
 function callersOf(stack = ''): string[] {
   const frames = stack.split('\n').filter((line) => line.startsWith('    at '));
-  return frames.slice(frames.findIndex((frame) => !isStoreCode.test(frame)));
+  const writer = frames.findIndex((frame) => isTestCode.test(frame) || !isStoreCode.test(frame));
+  return writer < 0 ? [] : frames.slice(writer);
 }
