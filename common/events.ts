@@ -36,8 +36,8 @@ export interface RuntimeEvents {
   // Numbers and devices
   /** An entry of the numbers lists is new or reads otherwise. */
   'numbers.changed': { list: NumberedList; n: number };
-  /** Records have other ids, since this PC's numbers were merged with another one's. */
-  'ids.changed': Record<string, never>;
+  /** Records have new ids, in the database and in the names of folders. Whoever keeps something by id follows. */
+  'ids.moved': { ids: [from: string, to: string][] };
   'device.upserted': Omit<Device, 'publicKey'>;
 
   // Agents and people

@@ -1,5 +1,4 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
-import type { SentConnector } from '../../common/methods/apps.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { dataEntries } from '../storage/data-entries.ts';
@@ -7,6 +6,8 @@ import { type ConnectorChange, changeConnectors } from './files/change-connector
 import type { Connector, MailConnector } from './files/connector.ts';
 import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
+import { connectorsOf } from './files/written-connectors.ts';
+import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
 import { AppParts, type AppPartsOptions } from './service/app-parts.ts';
 import { FollowedFiles } from './service/followed-files.ts';
@@ -57,6 +58,10 @@ export class ConnectorsService {
     this.#report.flush();
     files.mcp.close();
     files.mail.close();
+  }
+
+  get consent(): AppConsent {
+    return this.#parts.consent;
   }
 
   list(): ConnectedApp[] {
@@ -110,8 +115,9 @@ export class ConnectorsService {
     }
   }
 
-  validateAdd(entries: SentConnector[]): void {
-    changeConnectors(this.#parts.files, { kind: 'add', entries }, { validateOnly: true });
+  /** The connectors as they would be after a change of `mcp.json`. Refuses what `mutate` would refuse. */
+  preview(change: ConnectorChange): Connector[] {
+    return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
   }
 
   /** Settles when no connection is being made and no sign-in is under way. */

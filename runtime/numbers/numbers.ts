@@ -21,7 +21,7 @@ import {
 import { putDevice, putUser } from './merge/put-entry.ts';
 import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
-import { moveAgentFolders } from './restamp/move-agent-folders.ts';
+import { followMovedIds, noteMovedIds } from './restamp/follow-moved-ids.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -37,7 +37,11 @@ interface NumbersOptions {
   ownerName(): string;
   /** Whether `newRecordId` gives stamps on this database. */
   stampIds: boolean;
+  /** Runs a step while no agent works here: whatever a turn holds, and what its model has read, names records by id. */
+  betweenTurns<T>(step: () => T): Promise<T>;
 }
+
+const movesIds = new Error('Record ids would move.');
 
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
 export class Numbers {
@@ -51,6 +55,7 @@ export class Numbers {
       announce: (list, n) =>
         guarded(log, 'numbers: an announcement failed', () => bus.emit('numbers.changed', { list, n })),
     });
+    followMovedIds(db, options.paths, log);
     this.#giveMissing();
   }
 
@@ -119,35 +124,34 @@ export class Numbers {
     for (;;) {
       const ours = this.lists();
       const theirs = await ask(ours);
-      if (isDeepStrictEqual(ours, this.lists())) return this.take(theirs);
+      const merge = () => (isDeepStrictEqual(ours, this.lists()) ? this.#merge(theirs) : undefined);
+      const result = await this.#renumber(merge, 'numbers taken');
+      if (result) return result;
     }
   }
 
   /** Merges the lists of a PC that asks, and gives ours from before: both PCs must merge the same two lists. */
-  answer(theirs: PeerLists): { ours: NumbersLists; result: NumberingResult } {
-    return { ours: this.lists(), result: this.take(theirs) };
-  }
-
-  /** Merges a linked PC's lists with this PC's. */
-  take(theirs: PeerLists): NumberingResult {
-    const result = this.#renumber(() => takeNumbers(this.db, completeLists(theirs)));
-    this.#logChanges('numbers taken', result);
-    return result;
+  async answer(theirs: PeerLists): Promise<{ ours: NumbersLists; result: NumberingResult }> {
+    let ours = this.lists();
+    const merge = () => {
+      ours = this.lists();
+      return this.#merge(theirs);
+    };
+    return { result: await this.#renumber(merge, 'numbers taken'), ours };
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
-  join(theirs: PeerLists, me: OwnNumbers): NumberingResult {
-    const result = this.#renumber(() => joinNumbers(this.db, completeLists(theirs), me), { devices: me.device });
-    this.#logChanges('numbers joined', result);
-    return result;
+  join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
+    const join = () => joinNumbers(this.db, completeLists(theirs), me);
+    return this.#renumber(join, 'numbers joined', { devices: me.device });
   }
 
   /** Applies one synced entry of a list. */
-  put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): NumberingResult {
-    return this.#renumber(
-      () => (list === 'users' ? putUser(this.db, completeUser(entry)) : putDevice(this.db, completeDevice(entry))),
-      { [list]: entry.n },
-    );
+  put(given: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): Promise<NumberingResult> {
+    const { list, entry } = given;
+    const put = () =>
+      list === 'users' ? putUser(this.db, completeUser(entry)) : putDevice(this.db, completeDevice(entry));
+    return this.#renumber(put, undefined, { [list]: entry.n });
   }
 
   setCommOnly(n: number, on: boolean): void {
@@ -158,23 +162,49 @@ export class Numbers {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
-  /** Announces new ids, every number that moved, and `placed` in any case, once the agents' folders have followed. */
-  #renumber(work: () => NumberingResult, placed: { [List in NumberedList]?: number } = {}): NumberingResult {
-    const { db, bus, paths, log } = this.options;
-    const result = db.tx(work);
-    db.afterCommit(() => {
-      moveAgentFolders(paths, result.ids, log);
-      if (result.restamped > 0) bus.emit('ids.changed', {});
-    });
+  #merge(theirs: PeerLists): NumberingResult {
+    return takeNumbers(this.db, completeLists(theirs));
+  }
+
+  /**
+   * Ids move only between turns; a merge that moves none, as nearly all, disturbs nobody. Announces every number that
+   * moved, and `placed` in any case, once what is named after ids has followed.
+   */
+  async #renumber<Result extends NumberingResult | undefined>(
+    work: () => Result,
+    message?: string,
+    placed: { [List in NumberedList]?: number } = {},
+  ): Promise<Result> {
+    const step = (mayMoveIds: boolean) =>
+      this.db.tx(() => {
+        const result = work();
+        if (result && result.ids.length > 0 && !mayMoveIds) throw movesIds;
+        if (result) this.#follow(result, message, placed);
+        return result;
+      });
+    try {
+      return step(false);
+    } catch (error) {
+      if (error !== movesIds) throw error;
+      return this.options.betweenTurns(() => step(true));
+    }
+  }
+
+  #follow(result: NumberingResult, message: string | undefined, placed: { [List in NumberedList]?: number }): void {
+    const { db, paths, log, clock, bus } = this.options;
+    noteMovedIds(db, result.ids, clock.now());
+    if (result.ids.length > 0)
+      db.afterCommit(() => {
+        followMovedIds(db, paths, log);
+        guarded(log, 'numbers: an announcement failed', () => bus.emit('ids.moved', { ids: result.ids }));
+      });
     for (const list of ['users', 'devices'] as const) {
       const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
       for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
     }
-    return result;
-  }
-
-  #logChanges(message: string, { users, devices, restamped }: NumberingResult): void {
-    if (users.length + devices.length + restamped > 0) this.options.log.info(message, { users, devices, restamped });
+    const { users, devices, restamped } = result;
+    if (message && users.length + devices.length + restamped > 0)
+      db.afterCommit(() => log.info(message, { users, devices, restamped }));
   }
 
   #giveMissing(): void {

@@ -1,18 +1,24 @@
 import { OstrelError } from '../../common/errors.ts';
-import type { JsonObject } from '../../common/json.ts';
+import { readFields } from '../../common/fields/fields.ts';
+import { asText, type JsonObject } from '../../common/json.ts';
+import { appMethods } from '../../common/methods/apps.ts';
 import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
+import type { Connector } from '../connectors/files/connector.ts';
+import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
+import type { Need } from '../tools/tool-definition.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
-import { providerAddresses, rewritesProviders } from './moves-keys.ts';
+import { providerAddresses } from './moves-keys.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
+import { writingNeeds } from './writing-needs.ts';
 
 export interface CheckedCall {
   scope: CallerScope;
@@ -43,10 +49,53 @@ export async function agentCallCheck(
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const request = { ...step, agentId: agentId ?? '', capability, path, signal };
-  const movesKeys =
-    (method === 'settings.update' && 'providers' in params) ||
-    (method === 'files.writePath' && rewritesProviders(services, String(path), String(params.text)));
-  await checkCapabilities(services, movesKeys ? [request, accountsRequest(request, params)] : [request]);
+  const apps = changedApps(services, method, params);
+  const more = moreNeeds(services, method, params, apps).map((need) => ({
+    ...request,
+    ...need,
+    fingerprint: `${request.fingerprint}:${need.capability}`,
+  }));
+  const isCovered = more.some((one) => one.capability === capability);
+  await checkCapabilities(services, isCovered ? more : [request, ...more]);
+  services.apps.consent.allow(apps);
+}
+
+/** What the call needs besides its method's own need. */
+function moreNeeds(
+  services: Services,
+  method: string,
+  params: JsonObject,
+  apps: Connector[],
+): (Need & { summary?: string })[] {
+  switch (method) {
+    case 'settings.update':
+      return 'providers' in params ? [{ capability: 'accounts', summary: accountsSummary(params) }] : [];
+    case 'files.writePath':
+      return writingNeeds(services, String(params.path), String(params.text));
+    case 'agents.create':
+    case 'agents.setHome': {
+      const home = services.agentCore.resolveHome(asText(params.home));
+      return home ? [{ capability: 'read', path: home }] : [];
+    }
+    default:
+      return services.apps.consent.needs(apps);
+  }
+}
+
+/** The apps that the call would set up or change. */
+function changedApps({ apps, paths }: Services, method: string, params: JsonObject): Connector[] {
+  switch (method) {
+    case 'files.writePath':
+      return writtenConnectors(paths, String(params.path), String(params.text));
+    case 'apps.add':
+      return apps.preview({ kind: 'add', ...readFields(appMethods[method].fields, params) });
+    case 'apps.setToken': {
+      const target = readFields(appMethods[method].fields, params);
+      return apps.preview({ ...target, kind: 'setToken', secretId: asText(target.secretId) });
+    }
+    default:
+      return [];
+  }
 }
 
 async function checkCapabilities(services: Services, requests: GateRequest[]): Promise<void> {
@@ -58,10 +107,9 @@ async function checkCapabilities(services: Services, requests: GateRequest[]): P
   if (held) forbid(noAgentRefusal(permissionLabels[held.capability], personName(services)));
 }
 
-function accountsRequest(request: GateRequest, patch: JsonObject): GateRequest {
+function accountsSummary(patch: JsonObject): string {
   const addresses = providerAddresses(patch).join(', ');
-  const summary = `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
-  return { ...request, capability: 'accounts', summary, fingerprint: `${request.fingerprint}:accounts` };
+  return `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

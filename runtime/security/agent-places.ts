@@ -1,5 +1,5 @@
-import { join } from 'node:path';
-import { agentFolderPath, isAgentFolderName } from '../storage/agent-folder.ts';
+import { basename, dirname, join } from 'node:path';
+import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
@@ -25,7 +25,14 @@ export function isSetupPath(paths: GatePlaces, agentId: string, path: string): b
   const { workspace, data } = paths;
   if (liesIn(join(workspace, 'skills'))) return true;
   if (!liesIn(data) || (liesIn(workspace) && !pathWithin(workspace, data))) return false;
-  return !ownFolders(paths, agentId).some(liesIn);
+  return !ownFolders(paths, agentId).some(liesIn) || isAgentManifest(paths, path);
+}
+
+/** The file that names an agent's home project, from where texts enter its prompt. */
+export function isAgentManifest({ data, workspace }: Pick<GatePlaces, 'data' | 'workspace'>, path: string): boolean {
+  const real = resolveRealPath(path, workspace);
+  const agentId = basename(dirname(real));
+  return isAgentFolderName(agentId) && realPathWithin(resolveRealPath(agentManifestPath(data, agentId)), real);
 }
 
 function ownFolders({ data, temp }: GatePlaces, agentId: string): string[] {

@@ -117,6 +117,7 @@ export const serviceBuilders: ServiceBuilders = {
       paths,
       ownerName: () => services.settings.get().profile.name,
       stampIds: true,
+      betweenTurns: (step) => services.dispatcher.betweenTurns(step),
     });
     announceChangedEntries(numbers, bus);
     return numbers;

@@ -124,6 +124,8 @@ function differ(facts: string[]): string {
 }
 
 function strikeOut<Name extends EventName>(db: Database, event: Name, data: RuntimeEvents[Name]): void {
+  // New ids reach every row that names one; linked PCs make the same change by themselves.
+  if (event === 'ids.moved') db.run('DELETE FROM silent_writes');
   const { id, ids = [id], conversationId, list, n }: Record<string, unknown> = { ...data };
   const told = event === 'message.created' ? 'message.updated' : event;
   const keys = event === 'notes.updated' ? [conversationId] : event === 'numbers.changed' ? [`${list} ${n}`] : ids;

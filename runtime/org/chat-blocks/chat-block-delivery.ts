@@ -182,7 +182,8 @@ export class ChatBlockDelivery {
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
     this.#addressed.add(chatId);
-    const clientIdIn = (run: string) => `block:${run}:${key}`;
+    // Without the chat's id, which may have changed since an earlier run.
+    const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}`;
     const stored = [runId, ...earlierRunIds].flatMap(
       (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
     );

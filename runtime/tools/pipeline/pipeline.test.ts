@@ -8,6 +8,7 @@ import { toolSchema } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { requestText } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -259,7 +260,7 @@ test('the second question about one step says which secret it uses', async () =>
   for (const capability of ['commands', 'accounts']) {
     const asked = () => services.security.requests().find((request) => request.capability === capability);
     const { id } = await vi.waitUntil(asked);
-    notes.push(services.tasks.todos()[0]!.notes);
+    notes.push(requestText(services.tasks.todos()[0]!));
     services.security.answer(id, 'once');
   }
   expect((await answer).isError).toBe(false);

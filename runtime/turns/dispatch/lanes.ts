@@ -58,7 +58,9 @@ export class Lanes {
     if (!planned) return this.held.lift(agentId);
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
+    const { idsMoved } = this.turns.runner;
     const route = await this.turns.runner.routes.choose(plan.request);
+    if (idsMoved !== this.turns.runner.idsMoved) return;
 
     const work = this.#nextWork(agentId);
     if (!work) return this.held.lift(agentId);

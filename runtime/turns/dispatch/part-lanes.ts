@@ -30,7 +30,9 @@ export class PartLanes {
     const planned = this.#work(agentId, splitId);
     if (!planned) return 'refused';
     const request = partRoute(services, planned.agent, planned.split, planned.text);
+    const { idsMoved } = runner;
     const route = await runner.routes.choose(request);
+    if (idsMoved !== runner.idsMoved) return 'refused';
 
     // It may have been stopped or changed meanwhile.
     const work = this.#work(agentId, splitId);

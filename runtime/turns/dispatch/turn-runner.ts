@@ -16,6 +16,8 @@ export class TurnRunner {
   readonly rounds = new Rounds();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
+  /** How often ids have moved: a turn that was being prepared then may be another agent's now. */
+  idsMoved = 0;
   readonly #endListeners: ((turn: Turn) => void)[] = [];
 
   constructor(

@@ -91,7 +91,8 @@ export class ContextLedger {
   /** Keeps the run's checkpoints whole for good, and gives their ids. */
   handover(agentId: string, thread: string, runId: string): string[] {
     // Inside a transaction the notes have not been announced yet.
-    for (const note of this.services.runs.items(runId).filter(isCheckpoint)) this.#checkpoint(note);
+    for (const note of this.services.runs.items(runId, { kinds: ['note'] }).filter(isCheckpoint))
+      this.#checkpoint(note);
     const store = this.store(agentId, thread);
     const checkpoints = store.shown().filter((item) => item.kind === 'checkpoint' && item.runId === runId);
     for (const item of checkpoints) store.update({ ...item, pinnedUntil: forGood });
@@ -124,8 +125,9 @@ export class ContextLedger {
 
   /** What the items of a running turn's unanswered calls refer to. */
   #openCalls(runId = ''): Set<string | undefined> {
-    const items = this.recording.has(runId) ? this.services.runs.items(runId) : [];
-    return new Set(items.filter(({ kind }) => kind === 'tool_call').map(({ id }) => `item:${id}`));
+    const isRunning = this.recording.has(runId);
+    const calls = isRunning ? this.services.runs.items(runId, { kinds: ['tool_call'], brief: true }) : [];
+    return new Set(calls.map(({ id }) => `item:${id}`));
   }
 
   #checkpoint(note: RunItem): void {

@@ -1,7 +1,9 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { ErrorData } from '../../../common/errors.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
@@ -29,6 +31,12 @@ test.each<[string, ErrorData, string, string]>([
   ['a hosted 500', { code: 'internal', message: 'The model request failed (HTTP 500).' }, 'second', 'cooling'],
   ['a time-out', { code: 'timeout', message: 'Slow.' }, 'second', 'ok'],
   ['a payment problem', { code: 'unavailable', message: 'Pay.', details: { billing: true } }, 'second', 'disabled'],
+  [
+    'a request too large for its plan',
+    { code: 'unavailable', message: 'No.', details: { request: true } },
+    'second',
+    'ok',
+  ],
   ['a bad request', { code: 'bad_request', message: 'No.' }, 'none', 'ok'],
   ['a fault of the set-up', { code: 'unavailable', message: 'No.', details: { setup: true } }, 'none', 'ok'],
   ['the only model declining', { code: 'unavailable', message: 'No.', details: { declined: true } }, 'none', 'ok'],
@@ -49,6 +57,33 @@ test('accounts that fail and are never marked get one try each, and the turn thr
     await pass(1);
   }
   expect([attempts, answers(room)]).toMatchObject([[], [{ state: 'failed', meta: { error: 'Slow.' } }]]);
+});
+
+test('Retry does not wait for an account that rests after a failure', async () => {
+  const { services, room, say, next, attempts, answers } = await withAccounts({ id: 'only' });
+  say(room, 'Hello');
+  await (await next()).end(failing({ code: 'internal', message: 'The model request failed (HTTP 500).' }));
+  expect([services.accounts.get('only')?.state, attempts]).toEqual(['cooling', []]);
+  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  await (await next()).end('Hi');
+  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+});
+
+test('a workspace that was deleted is made anew, and where that fails the account is not to blame', async () => {
+  const { services, room, say, next, answers } = await withAccounts({ id: 'only' });
+  const { workspace } = services.paths;
+  rmSync(workspace, { recursive: true });
+  say(room, 'Hello');
+  const attempt = await next();
+  expect(existsSync(attempt.cwd)).toBe(true);
+  await attempt.end('Hi <idle/>');
+
+  rmSync(workspace, { recursive: true });
+  writeFileSync(workspace, '');
+  say(room, 'Still there?');
+  await settled();
+  expect(answers(room).at(-1)?.meta.error).toContain('is missing. Put it back');
+  expect(services.accounts.get('only')?.state).toBe('ok');
 });
 
 test('a limit rests the twins of a key too, and the work waits as long as it asks', async () => {

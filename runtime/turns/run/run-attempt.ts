@@ -5,7 +5,7 @@ import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { turnInput } from '../input/turn-input.ts';
-import { turnFolder } from '../presence/work-folder.ts';
+import { presentFolder, turnFolder } from '../presence/work-folder.ts';
 import { bookAttempt } from '../pricing/book-attempt.ts';
 import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
@@ -30,6 +30,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const { runId, route, work } = turn;
   const { log } = services;
   const engine = services.engines.get(route.engine);
+  const cwd = presentFolder(services, turnFolder(services, work));
   const input = await turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) {
@@ -66,7 +67,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       effort: route.effort,
       temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
-      cwd: turnFolder(services, work),
+      cwd,
       callTool: (name, args, id) =>
         callTool(services, caller, {
           name,

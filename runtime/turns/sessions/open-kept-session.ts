@@ -24,7 +24,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const stored = sessions.get(agentId, thread, engine);
   const resumed = await resumableSession(context, stored);
   // The session that this turn has just lost may have been a rebuilt one.
-  const mayRebuild = !resumed && !services.runs.items(turn.runId).some(({ data }) => data.sessionDropped);
+  const mayRebuild =
+    !resumed && !services.runs.items(turn.runId, { kinds: ['note'] }).some(({ data }) => data.sessionDropped);
   const rebuilt = mayRebuild ? await rebuildSession(context, (stored?.generation ?? 0) + 1) : undefined;
   const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
   const missedFrom = readMissed(kv, key, resumed?.ref);

@@ -97,6 +97,18 @@ test('the log tells what a turn did and what failed', async () => {
   ]);
 });
 
+test('the log leads from page to page through parts that started together', async () => {
+  const { services, call, ben } = await setUp();
+  const ids = Array.from({ length: 8 }, () => services.runs.start({ agentId: ben, trigger: 'split', splitId: 's' }).id);
+  const pages = [await call('agents.log', { agentId: ben })];
+  for (let next = true; next; ) {
+    const args = /agents\.log (\{.*\})$/.exec(pages.at(-1)!.text)?.[1];
+    next = args !== undefined;
+    if (args) pages.push(await call('agents.log', JSON.parse(args)));
+  }
+  expect(pages.map(({ text }) => text.match(/^── Mon/gm)?.length)).toEqual([5, ids.length - 5]);
+});
+
 test('the tools for work are found from plain words', () => {
   const tools = builtinToolGroups();
   const missed = Object.entries({

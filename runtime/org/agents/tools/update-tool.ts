@@ -25,7 +25,16 @@ export const updateAgentTool = defineTool({
     'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
   fields: agentUpdateFields,
   category: 'agents',
-  needs: { more: ({ agentId }, { agent }) => (agentId && agentId !== agent.id ? [{ capability: 'team' }] : []) },
+  needs: {
+    more({ agentId, home }, { agent, services }) {
+      // What lies there enters the agent's prompt.
+      const folder = home === undefined ? undefined : services.agentCore.resolveHome(home);
+      return [
+        ...(agentId && agentId !== agent.id ? [{ capability: 'team' } as const] : []),
+        ...(folder ? [{ capability: 'read', path: folder } as const] : []),
+      ];
+    },
+  },
   describe: agentUpdateEffect,
   async run(args, context) {
     const { services } = context;

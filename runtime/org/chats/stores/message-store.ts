@@ -3,6 +3,7 @@ import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
+import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import type { Database, SqlParams } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { noticedLine } from './line-conditions.ts';
@@ -35,9 +36,11 @@ export class MessageStore {
 
   /** The line stored for a client id; earlier versions kept that id in a column of its own. */
   sent(chatId: string, clientId: string): Message | undefined {
+    const former = formerChatIds(this.db, chatId).map((id) => messageIdFor(id, clientId));
     const sql = `SELECT * FROM messages WHERE id = ?
-      UNION ALL SELECT * FROM messages WHERE conversation_id = ? AND client_id = ? LIMIT 1`;
-    return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId])[0];
+      UNION ALL SELECT * FROM messages WHERE conversation_id = ? AND client_id = ?
+      UNION ALL SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?)) AND conversation_id = ? LIMIT 1`;
+    return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId, toJson(former), chatId])[0];
   }
 
   insert(line: Message): void {

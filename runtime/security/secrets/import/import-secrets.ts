@@ -31,9 +31,9 @@ export async function importSecrets(vault: SecretVault, text: string, options: I
   return vault.captures.run(async () => {
     const run = new ImportRun(vault, await StoredValues.of(vault), origin, options.createdBy);
     const failures: NotImported[] = [];
-    for (const [index, item] of items.entries()) {
+    for (const item of items) {
       // Saving never waits for real, so a long file would hold up every other call.
-      if (index % 50 === 49) await setImmediate();
+      await setImmediate();
       const reason = await run.store(item);
       if (reason && failures.length < maxListed) failures.push({ name: nameOf(item), reason, outcome: 'failed' });
     }

@@ -59,6 +59,22 @@ test.each([
   expect(known.redact(masked)).toBe(masked);
 });
 
+test('of a text that is still written, what may become a value is left out', () => {
+  const written = (text: string) =>
+    Array.from(text, (_, at) => known.withoutUnfinished(known.redact(text.slice(0, at + 1))));
+  for (const [text, start] of [
+    [`Use ${password} now`, 'Tr0u'],
+    ['Card 4111 1111-1111 1111.', '4111'],
+    [`Or ${bytes.toString('hex')}`, bytes.toString('hex').slice(0, 4)],
+    ['Key jbsw y3dp ehpk 3pxp', 'jbsw'],
+  ] as const) {
+    const shown = written(text);
+    expect(shown.filter((body) => body.includes(start))).toEqual([]);
+    expect(shown.at(-1)).toBe(known.redact(text));
+  }
+  expect(written('Try this').at(-1)).toBe('Try this');
+});
+
 test('a value that two ids hold stays masked until both have dropped it', () => {
   const redactor = redactorOf({ first: password, second: password });
   const seen = [redactor.redact(password)];

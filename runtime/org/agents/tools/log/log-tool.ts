@@ -22,7 +22,7 @@ export const agentLogTool = defineTool({
     'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers and how it ended; I read it to know what someone really did.',
   fields: {
     agentId: is.text().maybe().about('Id or name; default me.'),
-    before: is.text().maybe().about('Turns started before this time; each page names the next.'),
+    before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
     turns: is.integer(1, 15).maybe().about('Default 5.'),
   },
   category: 'read',
@@ -43,8 +43,7 @@ export const agentLogTool = defineTool({
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
       lastChars(log, maxChars),
-      page.before !== undefined &&
-        `Earlier turns: agents.log {"agentId": "${id}", "before": "${new Date(page.before).toISOString()}"}`,
+      page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
   },
 });
@@ -59,7 +58,9 @@ function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
   return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 
-function readBefore(services: Services, text: string): number {
+function readBefore(services: Services, text: string): number | string {
+  const turn = services.runs.get(text.trim());
+  if (turn) return turn.id;
   const at = parseWhen(text, services.clock.now(), personZone(services));
   return at ?? throwBadRequest('`before` is no time I can read (ISO, e.g. 2026-11-13T09:12:00Z).');
 }
