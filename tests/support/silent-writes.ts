@@ -77,6 +77,9 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
     CREATE INDEX temp.silent_writes_event ON silent_writes (event, id);
     ${triggers.join('\n')}`);
 
+  // A long chat is announced as gone before its row is.
+  const goneChats = new Set<unknown>();
+  bus.on('conversation.removed', ({ id }) => goneChats.add(id));
   bus.emit = (event, data) => {
     if (db.isOpen) strikeOut(db, event, data);
     EventBus.prototype.emit.call(bus, event, data);
@@ -85,7 +88,8 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
   return () => {
     for (const { source, event, id, write } of db.all('SELECT * FROM silent_writes ORDER BY write')) {
       const callers = callersOf(writes[Number(write)]?.stack);
-      if (!callers[0] || isTestCode.test(callers[0])) continue;
+      const told = source === 'conversations' && goneChats.has(id);
+      if (told || !callers[0] || isTestCode.test(callers[0])) continue;
       const error = new Error(`Linked PCs never hear of this write to "${source}", id ${id}: no ${event} followed it.`);
       error.stack = [`Error: ${error.message}`, ...callers].join('\n');
       return error;

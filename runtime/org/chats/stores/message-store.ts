@@ -25,6 +25,7 @@ export interface SearchOptions {
 const sweptLines = 20_000;
 export const maxPage = 500;
 const maxHits = 200;
+const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
 
 /** The lines of all chats, with their full-text rows kept in step. Holds no state, so anybody may make one. */
 export class MessageStore {
@@ -210,9 +211,20 @@ export class MessageStore {
 
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */
   withFiles(chatId: string): Message[] {
-    const sql = `SELECT * FROM messages WHERE conversation_id = ?
-      AND (attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))`;
-    return this.#lines(sql, [chatId]);
+    return this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  }
+
+  /** Gives their ids. */
+  deleteWithFiles(chatId: string): string[] {
+    const sql = `DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles} RETURNING id`;
+    return this.db.all(sql, [chatId]).map(({ id }) => String(id));
+  }
+
+  /** Gives the ids of those that were left. They must be out of the search already. */
+  deleteSome(chatId: string, count: number): string[] {
+    const sql = `DELETE FROM messages
+      WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?) RETURNING id`;
+    return this.db.all(sql, [chatId, count]).map(({ id }) => String(id));
   }
 
   /** The best matches first, the newest among equals. */
