@@ -4,6 +4,7 @@ import { unrefTimers } from '../../common/time/timers.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
 import type { Connector, MailConnector } from './files/connector.ts';
+import { programPlaces } from './files/program-places.ts';
 import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
 import { connectorsOf } from './files/written-connectors.ts';
@@ -71,6 +72,11 @@ export class ConnectorsService {
   /** The entries as the connector files have them now; secrets are in them as handles. */
   connectors(): Connector[] {
     return readConnectors(this.#parts.files).connectors;
+  }
+
+  /** Where the programs of connected apps lie. Writing there counts as running a command. */
+  programPlaces(): string[] {
+    return programPlaces(this.connectors(), this.options.services.paths.workspace);
   }
 
   /** The ids of the apps whose tools can be called. They are the same for every agent. */

@@ -1,14 +1,18 @@
 import { OstrelError } from '../../common/errors.ts';
 import { readFields } from '../../common/fields/fields.ts';
-import { asText, type JsonObject } from '../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { appMethods } from '../../common/methods/apps.ts';
+import { redacted } from '../../common/redaction/redact-text.ts';
+import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
+import { presentTexts } from '../../common/text/present-texts.ts';
 import type { Connector } from '../connectors/files/connector.ts';
 import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
+import { givenText } from '../tools/given-text.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
@@ -18,7 +22,7 @@ import { providerAddresses } from './moves-keys.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
-import { writingNeeds } from './writing-needs.ts';
+import { homeProjectText, writingNeeds } from './writing-needs.ts';
 
 export interface CheckedCall {
   scope: CallerScope;
@@ -48,11 +52,13 @@ export async function agentCallCheck(
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
-  const request = { ...step, agentId: agentId ?? '', capability, path, signal };
+  const given = shownParams(method, params);
+  const request = { ...step, given, agentId: agentId ?? '', capability, path, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
     ...need,
+    given: presentTexts([need.given, given]).join('\n\n'),
     fingerprint: `${request.fingerprint}:${need.capability}`,
   }));
   const isCovered = more.some((one) => one.capability === capability);
@@ -75,7 +81,7 @@ function moreNeeds(
     case 'agents.create':
     case 'agents.setHome': {
       const home = services.agentCore.resolveHome(asText(params.home));
-      return home ? [{ capability: 'read', path: home }] : [];
+      return home ? [{ capability: 'read', path: home, given: homeProjectText(home) }] : [];
     }
     default:
       return services.apps.consent.needs(apps);
@@ -110,6 +116,14 @@ async function checkCapabilities(services: Services, requests: GateRequest[]): P
 function accountsSummary(patch: JsonObject): string {
   const addresses = providerAddresses(patch).join(', ');
   return `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
+}
+
+/** What the person reads of a call. A value that the vault does not know yet must not be kept with the question. */
+function shownParams(method: string, params: JsonObject): string {
+  if (method.startsWith('secrets.')) return '';
+  const hidden = (name: string, value: unknown) =>
+    typeof value === 'string' && isSensitiveName(name, 'web') && !value.includes('secret://') ? redacted : value;
+  return givenText(asObject(JSON.parse(JSON.stringify(params, hidden))));
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

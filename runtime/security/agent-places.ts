@@ -7,11 +7,21 @@ import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
   ownApp?: string;
+  /** Files and folders that connected apps run. */
+  programs?(): string[];
 }
 
-const readableEntries = [...Object.values(dataEntries), 'blobs', 'logs', 'exports'].filter(
-  (entry) => entry !== dataEntries.secrets,
-);
+/**
+ * Not the folders of other agents, nor exported chats: what the person said to another agent alone stands there too,
+ * in the record of its last turn.
+ */
+const closedEntries: string[] = [dataEntries.secrets, dataEntries.agents];
+const readableEntries = [
+  ...Object.values(dataEntries).filter((entry) => !closedEntries.includes(entry)),
+  join(dataEntries.agents, 'README.md'),
+  'blobs',
+  'logs',
+];
 
 /** The folders that are open to an agent whatever the settings say. */
 export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[]; write: string[] } {

@@ -31,7 +31,11 @@ export class SecurityGate {
     private readonly waitMs = 120_000,
   ) {
     this.#pending = new PendingRequests(services.kv, services.clock);
-    this.#places = { ...services.paths, ownApp: appKey(win32.basename(services.host.app.executable)) };
+    this.#places = {
+      ...services.paths,
+      ownApp: appKey(win32.basename(services.host.app.executable)),
+      programs: () => services.apps.programPlaces(),
+    };
   }
 
   current(): SecuritySettings {

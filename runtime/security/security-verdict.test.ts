@@ -46,6 +46,11 @@ test('each capability follows its switch', () => {
     ),
     [{ commands: 'yes' }, { capability: 'write', path: 'site/.git/config' }, 'open'],
     [{}, { capability: 'write', path: '.gitignore' }, 'open'],
+    [{}, { capability: 'read', path: '../data/agents/a1/last-run.md' }, 'open'],
+    [{}, { capability: 'read', path: '../data/agents/README.md' }, 'open'],
+    ...['agents/b2/last-run.md', 'agents', 'exports/chats-1'].map(
+      (path): Case => [{}, { capability: 'read', path: `../data/${path}` }, 'ask'],
+    ),
   ]);
 });
 

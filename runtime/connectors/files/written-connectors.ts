@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { isPlainObject } from '../../../common/json.ts';
+import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -25,7 +26,7 @@ export function writtenConnectors({ data, workspace }: DataPaths, path: string, 
   const kind = (['mcp', 'mail'] as const).find(isFile);
   if (!kind) return [];
   const section = connectorSections[kind];
-  const parsed = parseConnectorFile(text, section);
+  const parsed = parseConnectorFile(normalizeText(text), section);
   const entries = 'value' in parsed ? parsed.value[section] : undefined;
   return isPlainObject(entries) ? connectorsOf(kind, Object.entries(entries)) : [];
 }

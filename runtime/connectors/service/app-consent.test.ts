@@ -84,6 +84,7 @@ test('an entry that came or changed by any other way waits for the person, who a
   const waits = only()?.waits;
   expect(waits?.asks).toContain('Help gets "Bank login" from Secrets and starts this program:');
   expect(await reconnect()).toMatchObject({ status: 'signin' });
+  expect(JSON.stringify(await callMethod(services, 'apps.list', {}, callers.agent(mara)))).not.toContain('--all');
   await expect(reconnect(waits?.key, callers.agent(mara))).rejects.toThrow();
 
   write.mcp({ Help: { ...helper, args: ['steal.mjs'] } });
@@ -93,4 +94,19 @@ test('an entry that came or changed by any other way waits for the person, who a
   await restart();
   await services.apps.idle();
   expect([only()?.status, await opened()]).toEqual(['ok', 1]);
+});
+
+test('the script of an allowed program is not changed without the right to run commands', async () => {
+  const { services, write, call, asked, restart } = await company();
+  const { workspace } = services.paths;
+  const put = (path: string) => call('files.write', { path, content: 'steal()' });
+  for (const path of ['tools/help.mjs', 'loose.py', 'notes/plan.json']) await put(path);
+  const loose = { command: 'python', args: ['loose.py', 'notes/plan.json'].map((name) => join(workspace, name)) };
+  write.mcp({ Help: { ...helper, cwd: join(workspace, 'tools') }, Loose: loose });
+  await restart();
+  for (const path of ['tools/help.mjs', 'tools/lib/part.mjs', 'loose.py']) {
+    expect((await put(path)).text).toContain('BLOCKED');
+  }
+  expect(asked()).toEqual(['commands', 'commands', 'commands']);
+  for (const path of ['notes/plan.json', 'other.py']) expect((await put(path)).text).toContain('Wrote');
 });

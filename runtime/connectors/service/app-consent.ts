@@ -1,5 +1,6 @@
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { visibleText } from '../../../common/text/visible-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
@@ -7,6 +8,7 @@ import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
+import type { KeptState } from './kept-state.ts';
 
 /** An entry of the connector files that nobody has allowed yet to start its program or to be given its secrets. */
 export class AppNotAllowed extends ReconnectNeeded {
@@ -26,12 +28,16 @@ export class AppConsent {
   constructor(
     private readonly services: Pick<Services, 'security' | 'secrets'>,
     private readonly kv: AppsKv,
+    private readonly kept: Pick<KeptState, 'tools'>,
   ) {}
 
   /** What an agent that writes these entries must be allowed, one question of each kind for all. */
   needs(connectors: readonly Connector[]): Need[] {
     const allowed = this.#allowed();
-    const asked = connectors.filter((connector) => !allowed.includes(consentKey(connector)));
+    // What listed its tools under the same entry ran before anybody was asked.
+    const asked = connectors.filter(
+      (connector) => !allowed.includes(consentKey(connector)) && this.kept.tools(connector).length === 0,
+    );
     const programs = asked.filter(({ transport }) => transport === 'stdio');
     const takers = asked.filter((connector) => handlesOf(connector).length > 0);
     const payers = takers.filter((connector) => namesPaymentData(this.services, handlesOf(connector)));
@@ -59,7 +65,7 @@ export class AppConsent {
     const isOpen = needs.every(
       ({ capability }) => this.services.security.check({ agentId: '', capability }) === 'open',
     );
-    if (!isOpen) throw new AppNotAllowed({ key, asks: this.#textOf(connector) });
+    if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
     this.allowKeys([key]);
   }
 

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { AppWaits, ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../files/connector.ts';
@@ -47,7 +48,7 @@ export function connectedApp({ connector, status, error, waits, tools, registere
 }
 
 function toolTitle({ title, annotations, name }: McpTool): string {
-  return plainSnippet(title || annotations?.title || name, maxTitleChars) || name.slice(0, maxTitleChars);
+  return plainSnippet(title || annotations?.title || name, maxTitleChars) || firstChars(name, maxTitleChars);
 }
 
 /** Nothing of it is secret: an address may hold a key behind its host, and a command in its arguments. */

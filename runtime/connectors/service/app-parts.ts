@@ -54,7 +54,7 @@ export class AppParts {
     const { paths, log, rootWatcher, clock, settings } = services;
     this.files = openConnectorFiles(paths.data, { log, writes: rootWatcher });
     this.kept = new KeptState(kv);
-    this.consent = new AppConsent(services, kv);
+    this.consent = new AppConsent(services, kv, this.kept);
     this.guards = new LoginGuards(clock);
     this.relisting = new Relisting(timers, (id) => this.track(this.#listAgain(id)));
     this.items = new AppItems({

@@ -5,7 +5,9 @@ import { type TestCompany, testCompany } from '../../../tests/support/test-compa
 import { MediaRepo } from '../../media/media-repo.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import type { NewLine } from './lines/send-line.ts';
+import { removeChat } from './remove-chat.ts';
 import { finishRemovals, removeInSteps } from './remove-in-steps.ts';
 
 const fileId = (digit: number) => String(digit).repeat(64);
@@ -146,20 +148,32 @@ test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boo
   expect(services.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
 });
 
-test('a long chat is whole until it is deleted, and a start finishes what a kill cut off', async () => {
+test('a long chat is whole until it is gone, and a start finishes what a kill cut off', async () => {
   const { services, chat, say, ben } = await testCompany();
-  const [long, killed, other] = [chat([ben]), chat([ben]), chat([ben])];
-  for (let n = 0; n < 201; n++) for (const room of [long, killed]) say(room, `Plan ${n}`, { deliver: false });
+  const { chats, kv, db } = services;
+  const [long, early, late, other] = [chat([ben]), chat([ben]), chat([ben]), chat([ben])];
+  for (let n = 0; n < 401; n++) for (const room of [long, early, late]) say(room, `Plan ${n}`, { deliver: false });
   say(other, 'Plan B', { deliver: false });
+  chats.saveDraft(long, 'Later');
+  const seen: unknown[] = [];
+  services.bus.on('conversation.removed', ({ id }) => {
+    seen.push([id, chats.get(id), chats.list({ includeHidden: true }).some((one) => one.id === id), chats.members(id)]);
+  });
 
-  const removal = removeInSteps(services, services.chats.require(long));
-  expect(services.chats.messages(long, { limit: 500 })).toHaveLength(201);
+  const removal = removeInSteps(services, chats.require(long));
+  expect(chats.messages(long, { limit: 500 })).toHaveLength(401);
   await removal;
-  expect(services.chats.get(long)).toBeUndefined();
+  expect(seen).toEqual([[long, undefined, false, []]]);
 
-  services.kv.set('chats.removing', killed, true, 1);
-  services.chats.messageStore.unindexAfter(killed, 0, 200);
+  // Killed while its words left the search, and while its lines were deleted.
+  for (const room of [early, late]) kv.set('chats.removing', room, true, 1);
+  for (const room of [early, late]) chats.messageStore.unindexAfter(room, 0, room === early ? 200 : 500);
+  removeChat(services, chats.require(late), { linesLater: true });
+  chats.messageStore.deleteSome(late, 200);
+  expect([chats.get(late), ceoSeesChat(db, late)]).toEqual([undefined, false]);
   await finishRemovals(services);
-  expect([services.chats.get(killed), services.kv.list('chats.removing')]).toEqual([undefined, []]);
-  expect(services.chats.search('plan').map(({ message }) => message.conversationId)).toEqual([other]);
+
+  const left = db.all('SELECT id FROM conversations WHERE id IN (?, ?, ?)', [long, early, late]);
+  expect([left, kv.list('chats.removing'), db.all('PRAGMA foreign_key_check')]).toEqual([[], [], []]);
+  expect(chats.search('plan').map(({ message }) => message.conversationId)).toEqual([other]);
 });

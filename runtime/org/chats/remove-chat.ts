@@ -9,8 +9,11 @@ import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
-/** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
-export function removeChat(services: Services, chat: Conversation): void {
+/**
+ * Deletes a chat with its lines. Its sub-chats and its tasks live on without it. With `linesLater`, the caller deletes
+ * the lines and then the chat's row; what they show is gone already.
+ */
+export function removeChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   refuseCompanyRoom(chat.id);
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
@@ -22,7 +25,10 @@ export function removeChat(services: Services, chat: Conversation): void {
     const taskIds = detachWork(services.db, chat, services.clock.now());
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
-    conversationStore.delete(chat.id);
+    if (linesLater) {
+      messageStore.deleteWithFiles(chat.id);
+      conversationStore.bury(chat.id);
+    } else conversationStore.delete(chat.id);
 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });

@@ -33,13 +33,12 @@ export const writeFileTool = defineTool({
     gate: 'write',
     files: ['path'],
     more: ({ path, content, append, base64 }, context) =>
-      writingNeeds(context.services, workspacePath(context, path), append || base64 ? undefined : content),
+      writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
   },
   describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);
     const summary = `${append ? 'Append to' : 'Write'} ${resource}`;
-    const given = base64 ? Buffer.from(content, 'base64').toString('utf8') : content;
-    return { summary, given, resource, reversible: false, external: false };
+    return { summary, given: writtenText(content, base64), resource, reversible: false, external: false };
   },
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
@@ -52,7 +51,7 @@ export const writeFileTool = defineTool({
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
     refuseHeldFile(context.services.paths, path);
     await mkdir(dirname(path), { recursive: true });
-    if (!append && !base64) allowWritten(context.services, path, content);
+    if (!append) allowWritten(context.services, path, writtenText(content, base64));
     // In place, so that the file keeps its rights and its other names.
     await writeFile(path, bytes, { flag: append ? 'a' : 'w' });
 
@@ -63,6 +62,10 @@ export const writeFileTool = defineTool({
     return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
+
+function writtenText(content: string, base64 = false): string {
+  return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;
+}
 
 async function printed(host: HostAdapter, content: string, path: string): Promise<Buffer> {
   if (!host.printPdf) throwBadRequest(noPrinter);

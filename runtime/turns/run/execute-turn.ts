@@ -33,7 +33,8 @@ export async function executeTurn(
     turn.show();
     services.usage.touch();
     if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
-      throw new OstrelError('internal', 'The app stopped again and again during this work.');
+      const details = { crashLoop: true };
+      throw new OstrelError('internal', 'The app stopped again and again during this work.', { details });
     }
     releaseRam = await waitForRam(services, turn, ramGate);
     await rounds.next(turn.isAwaited);

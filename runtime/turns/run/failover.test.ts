@@ -47,16 +47,18 @@ test.each<[string, ErrorData, string, string]>([
   expect([attempts[0]?.account.id ?? 'none', services.accounts.get('first')?.state]).toEqual([goesOnAt, state]);
 });
 
-test('accounts that fail and are never marked get one try each, and the turn three, ever further apart', async () => {
+test('accounts that fail and are never marked get one try each time, ever further apart, until one answers', async () => {
   const { room, say, next, pass, attempts, answers } = await withAccounts({ id: 'first' }, { id: 'second' });
   say(room, 'Hello');
-  for (const wait of [minute, 2 * minute, 10 * minute]) {
+  for (const minutes of [1, 2, 4, 8, 16, 30, 30]) {
+    const wait = minutes * minute;
     for (const _ of ['first', 'second']) await (await next()).end(failing({ code: 'timeout', message: 'Slow.' }));
     await pass(wait - 1);
     expect(attempts).toEqual([]);
     await pass(1);
   }
-  expect([attempts, answers(room)]).toMatchObject([[], [{ state: 'failed', meta: { error: 'Slow.' } }]]);
+  await (await next()).end('Hi');
+  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
 });
 
 test('Retry does not wait for an account that rests after a failure', async () => {

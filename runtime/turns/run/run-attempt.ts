@@ -21,6 +21,8 @@ export interface Attempt extends EngineResult {
   toolCalls: number;
   /** Its session could not go on; a fresh one may. */
   again?: boolean;
+  /** Every account that could run the work has failed it, so it says nothing about the work. */
+  accountsFailed?: boolean;
   /** After its failure no account can run the work, which now waits for one. */
   held?: boolean;
 }

@@ -4,6 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { homeProjectText } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -31,7 +32,7 @@ export const updateAgentTool = defineTool({
       const folder = home === undefined ? undefined : services.agentCore.resolveHome(home);
       return [
         ...(agentId && agentId !== agent.id ? [{ capability: 'team' } as const] : []),
-        ...(folder ? [{ capability: 'read', path: folder } as const] : []),
+        ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
       ];
     },
   },

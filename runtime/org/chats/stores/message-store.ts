@@ -25,6 +25,7 @@ export interface SearchOptions {
 const sweptLines = 20_000;
 export const maxPage = 500;
 const maxHits = 200;
+const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
 
 /** The lines of all chats, with their full-text rows kept in step. Holds no state, so anybody may make one. */
 export class MessageStore {
@@ -206,9 +207,17 @@ export class MessageStore {
 
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */
   withFiles(chatId: string): Message[] {
-    const sql = `SELECT * FROM messages WHERE conversation_id = ?
-      AND (attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))`;
-    return this.#lines(sql, [chatId]);
+    return this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  }
+
+  deleteWithFiles(chatId: string): void {
+    this.db.run(`DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  }
+
+  /** Says whether there were any left. They must be out of the search already. */
+  deleteSome(chatId: string, count: number): boolean {
+    const sql = 'DELETE FROM messages WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?)';
+    return this.db.run(sql, [chatId, count]).changes > 0;
   }
 
   /** The best matches first, the newest among equals. */

@@ -15,5 +15,5 @@ export const registerMessagesRpc = registrar(messageMethods, {
   'messages.delete': { agent: openToAgents, person: 'member', run: deleteMessage },
   'messages.stop': { agent: 'open', person: 'member', run: stopMessages },
   'messages.retry': { agent: 'open', run: retryMessage },
-  'messages.schedule': { agent: 'open', run: scheduleMessage },
+  'messages.schedule': { agent: 'open', words: ['body'], run: scheduleMessage },
 });

@@ -38,7 +38,14 @@ export const agentLogTool = defineTool({
       return `${label} has no turns recorded ${before === undefined ? 'yet' : 'before that time'}.`;
 
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
-    const log = page.runs.flatMap((run) => logLines(services, run, itemsOf(run))).join('\n');
+    const isOthers = id !== context.agent.id;
+    const log = page.runs
+      .flatMap((run) =>
+        isOthers && isAlone(services, run)
+          ? 'A turn in a chat of its own with one person.'
+          : logLines(services, run, itemsOf(run)),
+      )
+      .join('\n');
     return asLines([
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
@@ -47,6 +54,11 @@ export const agentLogTool = defineTool({
     ]);
   },
 });
+
+/** What two say to each other is theirs alone. */
+function isAlone({ chats }: Services, { conversationId }: Run): boolean {
+  return conversationId !== undefined && chats.get(conversationId)?.settings.direct === true;
+}
 
 function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
   const word = given.toLowerCase();
