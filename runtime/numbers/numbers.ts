@@ -137,7 +137,8 @@ export class Numbers {
       ours = this.lists();
       return this.#merge(theirs);
     };
-    return { result: await this.#renumber(merge, 'numbers taken'), ours };
+    const result = await this.#renumber(merge, 'numbers taken');
+    return { ours, result };
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
