@@ -9,8 +9,7 @@ export const goOnNote =
 
 /** Takes what the model never got to answer out of the ledger, where this attempt brings it anew. */
 export function dropUnanswered(context: AttemptContext): void {
-  const shown = context.store.shown();
-  const unanswered = shown.slice(shown.findLastIndex(isOwnWork) + 1);
+  const unanswered = context.store.shownSince(isOwnWork);
   const pieces = context.input.flatMap((part) => part.pieces);
   const repeated = unanswered.filter((item) => pieces.some((piece) => isSame(context, item, piece)));
   if (repeated.length > 0) context.store.remove([...repeated, ...unanswered.filter(isLive)]);
@@ -18,7 +17,9 @@ export function dropUnanswered(context: AttemptContext): void {
 
 /** The input without what an earlier attempt of this turn has read and worked on. */
 export function unrecordedInput(context: AttemptContext): AttemptContext['input'] {
-  const earlier = context.store.shown().filter(({ runId }) => runId === context.turn.runId);
+  const { store, turn } = context;
+  if (store.head().runId !== turn.runId) return context.input;
+  const earlier = store.shown().filter(({ runId }) => runId === turn.runId);
   if (!earlier.some(isOwnWork)) return context.input;
   const fresh = context.input.flatMap(({ item, pieces }) => {
     const rest = pieces.filter((piece) => !earlier.some((known) => isSame(context, known, piece)));
