@@ -97,7 +97,7 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#pending.reload())];
+    const offs = [bus.on('settings.updated', lookAgain), bus.on('ids.moved', () => this.#pending.reload())];
     return () => {
       for (const off of offs) off();
     };

@@ -11,8 +11,7 @@ export const goOnNote =
 
 /** Takes what the model never got to answer out of the ledger, where this attempt brings it anew. */
 export function dropUnanswered(context: AttemptContext): void {
-  const shown = context.store.shown();
-  const unanswered = shown.slice(shown.findLastIndex(isOwnWork) + 1);
+  const unanswered = context.store.shownSince(isOwnWork);
   const pieces = context.input.flatMap((part) => part.pieces);
   const repeated = unanswered.filter((item) => pieces.some((piece) => isSame(context, item, piece)));
   if (repeated.length > 0) context.store.remove([...repeated, ...unanswered.filter(isLive)]);
@@ -20,9 +19,10 @@ export function dropUnanswered(context: AttemptContext): void {
 
 /** The input without what an earlier attempt of this work has read and worked on. */
 export function unrecordedInput(context: AttemptContext): AttemptContext['input'] {
-  const { turn } = context;
-  const runIds = [turn.runId, ...(isTakenUpAgain(turn) ? turn.earlier.map(({ id }) => id) : [])];
-  const earlier = context.store.shown().filter(({ runId = '' }) => runIds.includes(runId));
+  const { store, turn } = context;
+  const cutRuns = isTakenUpAgain(turn) ? turn.earlier.map(({ id }) => id) : [];
+  if (cutRuns.length === 0 && store.head().runId !== turn.runId) return context.input;
+  const earlier = store.shown().filter(({ runId = '' }) => runId === turn.runId || cutRuns.includes(runId));
   if (!earlier.some(isOwnWork)) return context.input;
   const isKnown = (piece: Piece) => earlier.some((known) => isSame(context, known, piece));
   // A fold may have hidden the first lines alone. Brought again without those behind them, they would pass for the newest.

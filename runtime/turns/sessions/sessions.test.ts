@@ -145,13 +145,13 @@ test('after an overflow in mid-turn, what the person said last still stands last
     engine: { caps: { dynamicTools: true }, steer, steerConfirms: true },
   });
   const room = chat([mara]);
-  say(room, 'Book the train');
+  const long = 'x'.repeat(60_000);
+  say(room, `Book the train ${long}`);
   const first = await next();
-  const long = 'x'.repeat(90_000);
   for (const callId of ['c1', 'c2']) {
     first.onStep?.('');
     first.onEvent({ type: 'tool_start', callId, name: 'shop.list', args: {}, own: true });
-    first.onEvent({ type: 'tool_end', callId, ok: true, output: long });
+    first.onEvent({ type: 'tool_end', callId, ok: true, output: 'None' });
     if (callId === 'c1') say(room, 'No, the plane');
     await settled();
   }
