@@ -6,6 +6,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
+import { belongToTurn } from '../input/speakers.ts';
 import type { Turn } from './turn.ts';
 
 /** How long new lines wait for the texts of files among them. */
@@ -102,9 +103,9 @@ export class Steering {
       const attached = attachmentsAfter(services, agentId, chatId, after);
       await waitAtMost(textsWaitMs, services.attachmentTexts.prepare(attached));
     }
-    const { text, count, lastSeq, pending } = chatDelta(services, agentId, chatId, after);
+    const { text, count, lastSeq, pending, speakers } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
-    if (pending || reading !== this.reading) return false;
+    if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
 
     const delivery = { chatId, after };
     const settle = () => {
