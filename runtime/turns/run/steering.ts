@@ -4,6 +4,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { chatDelta } from '../input/chat-delta.ts';
+import { belongToTurn } from '../input/speakers.ts';
 import type { Turn } from './turn.ts';
 
 interface Reading extends TurnReading {
@@ -91,10 +92,10 @@ export class Steering {
     const agentId = turn.work.agent.id;
     const own = chatId === turn.work.conversationId;
     const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(services, agentId, chatId));
-    const { text, count, lastSeq, images, pending } = chatDelta(services, agentId, chatId, after, true);
+    const { text, count, lastSeq, images, pending, speakers } = chatDelta(services, agentId, chatId, after, true);
     if (!text) return true;
     // Only text can be handed in, so a picture or an unread document waits for the next turn, and its route.
-    if (images.length > 0 || pending) return false;
+    if (images.length > 0 || pending || !belongToTurn(services, turn.runId, speakers)) return false;
 
     const delivery = { chatId, after };
     const settle = () => {
