@@ -62,6 +62,23 @@ test('the words of a call enter the running turn, and the call’s chat is woken
   expect(services.wakes.list(ben).map(({ conversationId }) => conversationId)).toContain(callChat);
 });
 
+test('a line that comes while a turn is being prepared enters it', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steer } });
+  const room = chat([ben]);
+  const beginPrompt = services.context.prompt.bind(services.context);
+  services.context.prompt = (request) => {
+    if (steered.length === 0) say(room, 'Be quick');
+    return beginPrompt(request);
+  };
+  say(room, 'Hello');
+  const turn = await next();
+  expect([turn.text, steered]).toEqual([expect.stringMatching(/Hello$/), [expect.stringMatching(/Be quick$/)]]);
+  await turn.end('Hi <idle/>');
+  expect(attempts).toEqual([]);
+});
+
 test('a running turn hears lines behind a picture, and of what is edited or deleted', async () => {
   const steered: string[] = [];
   const steer = async (_: string, text: string) => steered.push(text) > 0;

@@ -93,7 +93,10 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
 
   turn.steering.attach(engine);
   turn.blocks.attach((text) => turn.steering.send(text));
-  const result = await Promise.race([run().catch((error) => failureOf(services, turn, error)), watchdog.released]);
+  const running = run().catch((error) => failureOf(services, turn, error));
+  // Lines may have come since the attempt read its chat.
+  if (work.conversationId) void turn.steering.takeLines(work.conversationId);
+  const result = await Promise.race([running, watchdog.released]);
   over = true;
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
