@@ -12,6 +12,7 @@ import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
 import { closedText } from './gate/gate-texts.ts';
+import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
 import { waitForPerson, whereFrom } from './requests/ask-person.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
@@ -53,6 +54,8 @@ export class SecurityGate {
 
   /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
   async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
+    const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
+    if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
@@ -97,7 +100,7 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#pending.reload())];
+    const offs = [bus.on('settings.updated', lookAgain), bus.on('ids.moved', () => this.#pending.reload())];
     return () => {
       for (const off of offs) off();
     };

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import type { Rounds } from '../dispatch/rounds.ts';
 import { finishTurn } from '../end/finish-turn.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
@@ -13,7 +13,6 @@ import type { Turn } from './turn.ts';
 export interface ExecutorOptions {
   ramGate: Pick<RamGate, 'acquire'>;
   routes: RouteChooser;
-  rounds: Rounds;
 }
 
 /** Failures give up long before this. A wake claimed so often was open at crash after crash, and may be their cause. */
@@ -25,7 +24,7 @@ const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 export async function executeTurn(
   services: Services,
   turn: Turn,
-  { ramGate, routes, rounds }: ExecutorOptions,
+  { ramGate, routes }: ExecutorOptions,
 ): Promise<Attempt> {
   let releaseRam: (() => void) | undefined;
   let result = notStarted;
@@ -37,14 +36,14 @@ export async function executeTurn(
       throw new OstrelError('internal', 'The app stopped again and again during this work.', { details });
     }
     releaseRam = await waitForRam(services, turn, ramGate);
-    await rounds.next(turn.isAwaited);
+    await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
-    await rounds.next(turn.isAwaited);
+    await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
-  await rounds.next(turn.isAwaited || turn.signal.aborted);
+  await nextRound(turn.isAwaited || turn.signal.aborted);
   try {
     putTraceBack(services, turn);
     await finishTurn(services, turn, result);
