@@ -39,7 +39,9 @@ export function chatDelta(
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
-  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), lines, options);
+  // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
+  const said = lines.filter(({ state, body }) => state !== 'failed' || body);
+  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), said, options);
   return {
     text: [...gap, ...rendered].join('\n'),
     count,
