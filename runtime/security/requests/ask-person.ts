@@ -72,7 +72,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, given = '', path, app, site, web } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, runId } = asked;
   const at = services.clock.now();
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -86,7 +86,7 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web }),
+    step: dropUndefined({ path, app, site, web, runId }),
   });
 }
 
