@@ -6,6 +6,7 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow } from './caller.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
@@ -44,7 +45,7 @@ export class SecurityGate {
   }
 
   /** The verdict, without asking anybody. */
-  check(step: GateStep): VerdictLevel {
+  check(step: GateStep & Pick<GateRequest, 'runId'>): VerdictLevel {
     return this.#verdict(step).verdict;
   }
 
@@ -129,8 +130,12 @@ export class SecurityGate {
     return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
   }
 
-  #verdict(step: GateStep): Verdict {
-    return securityVerdict(this.current(), this.#places, step);
+  /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
+  #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
+    const decided = securityVerdict(this.current(), this.#places, step);
+    const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
+    const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);
+    return isForColleague ? { ...decided, verdict: 'ask' } : decided;
   }
 
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */

@@ -42,6 +42,11 @@ test('a turn that a colleague’s line starts sees what the colleague sees, and 
   expect(answers.join('\n')).not.toMatch(/in May|Dismiss Ann|Noted/);
   expect(answers[0]).toContain('Ann said');
   expect((await call('chat.read')).text).toContain('What does Dana say');
+  expect((await call('context.list')).text).toContain('Ann said');
+  const command = { agentId: mara, capability: 'commands' } as const;
+  services.settings.update({ security: { mode: 'trust' } });
+  const verdicts = [{}, { runId: turn.runId }].map((run) => services.security.check({ ...command, ...run }));
+  expect(verdicts).toEqual(['open', 'ask']);
   const scope = { kind: 'owner', agentId: mara } as const;
   await expect(agentCallCheck('messages.list', 'open', {}, { scope, services, signal: turn.signal })).rejects.toThrow(
     'reaches further',
