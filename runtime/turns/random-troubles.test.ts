@@ -73,6 +73,7 @@ async function playTroubles(seed: number): Promise<void> {
         read.map(({ at }) => at),
         trouble('What was said last stands last'),
       ).toEqual(read.map(({ at }) => at).sort((a, b) => a - b));
+      expect(text, trouble('No note piles up')).not.toMatch(/(My last attempt at this turn broke off.*\n)\1/);
       // Twice at most: an agent that is asked to try again reads the lines once more.
       expect(
         read.filter(({ times }) => times > 2),
