@@ -9,10 +9,12 @@ import type { AttemptContext } from './attempt-context.ts';
 export const goOnNote =
   'My last attempt at this turn broke off. What I said and called in it stands above and has happened: I go on from there, and repeat none of it.';
 
+const goOn: Piece = { kind: 'message', text: goOnNote, opens: 'part' };
+
 /** Takes what the model never got to answer out of the ledger, where this attempt brings it anew. */
 export function dropUnanswered(context: AttemptContext): void {
   const unanswered = context.store.shownSince(isOwnWork);
-  const pieces = context.input.flatMap((part) => part.pieces);
+  const pieces = [goOn, ...context.input.flatMap((part) => part.pieces)];
   const repeated = unanswered.filter((item) => pieces.some((piece) => isSame(context, item, piece)));
   if (repeated.length > 0) context.store.remove([...repeated, ...unanswered.filter(isLive)]);
 }
@@ -37,10 +39,7 @@ export function unrecordedInput(context: AttemptContext): AttemptContext['input'
     const opened = rest.map((piece, index): Piece => (index === 0 ? { ...piece, opens: 'part' } : piece));
     return text.trim() ? { item: { type: 'text', text } satisfies InputItem, pieces: opened } : [];
   });
-  return [
-    { item: { type: 'text', text: goOnNote }, pieces: [{ kind: 'message', text: goOnNote, opens: 'part' }] },
-    ...fresh,
-  ];
+  return [{ item: { type: 'text', text: goOnNote }, pieces: [goOn] }, ...fresh];
 }
 
 /** After a failure or the end of the app, which the wakes' notes tell of. */

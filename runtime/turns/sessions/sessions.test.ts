@@ -151,11 +151,11 @@ test('after an overflow in mid-turn, what the person said last still stands last
   for (const callId of ['c1', 'c2']) {
     first.onStep?.('');
     first.onEvent({ type: 'tool_start', callId, name: 'shop.list', args: {}, own: true });
-    first.onEvent({ type: 'tool_end', callId, ok: true, output: 'None' });
+    first.onEvent({ type: 'tool_end', callId, ok: true, output: 'y'.repeat(9000) });
     if (callId === 'c1') say(room, 'No, the plane');
     await settled();
   }
-  const overflow = { held: 20_000, needed: 60_000 };
+  const overflow = { held: 20_000, needed: 21_000 };
   await first.end({ stop: 'error', error: { code: 'bad_request', message: 'Too long.', details: { overflow } } });
   const { history = [], input } = await next();
   const read = JSON.stringify([history, input]);
