@@ -28,7 +28,7 @@ export interface ConnectedApp {
   toolNames: readonly string[];
   /** Only with "signin" or "error". */
   error?: string;
-  /** Only with "signin". */
+  /** Only with "signin", and only for the person: it may quote such values. */
   waits?: AppWaits;
   /** Only with "waiting". */
   signInUrl?: string;

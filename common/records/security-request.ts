@@ -12,6 +12,8 @@ export interface RequestPlace {
   value: string;
 }
 
+export const maxRequestSummary = 300;
+
 /** A step of an agent that waits for the person's permission. */
 export interface SecurityRequestView {
   id: string;

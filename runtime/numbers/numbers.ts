@@ -22,6 +22,7 @@ import { putDevice, putUser } from './merge/put-entry.ts';
 import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds, noteMovedIds } from './restamp/follow-moved-ids.ts';
+import { IdsWouldMove } from './restamp/restamp-ids.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -40,8 +41,6 @@ interface NumbersOptions {
   /** Runs a step while no agent works here: whatever a turn holds, and what its model has read, names records by id. */
   betweenTurns<T>(step: () => T): Promise<T>;
 }
-
-const movesIds = new Error('Record ids would move.');
 
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
 export class Numbers {
@@ -124,7 +123,8 @@ export class Numbers {
     for (;;) {
       const ours = this.lists();
       const theirs = await ask(ours);
-      const merge = () => (isDeepStrictEqual(ours, this.lists()) ? this.#merge(theirs) : undefined);
+      const merge = (mayMoveIds: boolean) =>
+        isDeepStrictEqual(ours, this.lists()) ? this.#merge(theirs, mayMoveIds) : undefined;
       const result = await this.#renumber(merge, 'numbers taken');
       if (result) return result;
     }
@@ -133,24 +133,27 @@ export class Numbers {
   /** Merges the lists of a PC that asks, and gives ours from before: both PCs must merge the same two lists. */
   async answer(theirs: PeerLists): Promise<{ ours: NumbersLists; result: NumberingResult }> {
     let ours = this.lists();
-    const merge = () => {
+    const merge = (mayMoveIds: boolean) => {
       ours = this.lists();
-      return this.#merge(theirs);
+      return this.#merge(theirs, mayMoveIds);
     };
-    return { result: await this.#renumber(merge, 'numbers taken'), ours };
+    const result = await this.#renumber(merge, 'numbers taken');
+    return { ours, result };
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
   join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
-    const join = () => joinNumbers(this.db, completeLists(theirs), me);
+    const join = (mayMoveIds: boolean) => joinNumbers(this.db, completeLists(theirs), me, mayMoveIds);
     return this.#renumber(join, 'numbers joined', { devices: me.device });
   }
 
   /** Applies one synced entry of a list. */
   put(given: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): Promise<NumberingResult> {
     const { list, entry } = given;
-    const put = () =>
-      list === 'users' ? putUser(this.db, completeUser(entry)) : putDevice(this.db, completeDevice(entry));
+    const put = (mayMoveIds: boolean) =>
+      list === 'users'
+        ? putUser(this.db, completeUser(entry), mayMoveIds)
+        : putDevice(this.db, completeDevice(entry), mayMoveIds);
     return this.#renumber(put, undefined, { [list]: entry.n });
   }
 
@@ -162,8 +165,8 @@ export class Numbers {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
-  #merge(theirs: PeerLists): NumberingResult {
-    return takeNumbers(this.db, completeLists(theirs));
+  #merge(theirs: PeerLists, mayMoveIds: boolean): NumberingResult {
+    return takeNumbers(this.db, completeLists(theirs), mayMoveIds);
   }
 
   /**
@@ -171,21 +174,20 @@ export class Numbers {
    * moved, and `placed` in any case, once what is named after ids has followed.
    */
   async #renumber<Result extends NumberingResult | undefined>(
-    work: () => Result,
+    work: (mayMoveIds: boolean) => Result,
     message?: string,
     placed: { [List in NumberedList]?: number } = {},
   ): Promise<Result> {
     const step = (mayMoveIds: boolean) =>
       this.db.tx(() => {
-        const result = work();
-        if (result && result.ids.length > 0 && !mayMoveIds) throw movesIds;
+        const result = work(mayMoveIds);
         if (result) this.#follow(result, message, placed);
         return result;
       });
     try {
       return step(false);
     } catch (error) {
-      if (error !== movesIds) throw error;
+      if (!(error instanceof IdsWouldMove)) throw error;
       return this.options.betweenTurns(() => step(true));
     }
   }

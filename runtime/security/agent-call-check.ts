@@ -14,6 +14,7 @@ import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
 import type { Need } from '../tools/tool-definition.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
@@ -39,6 +40,7 @@ export async function agentCallCheck(
 ): Promise<void> {
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
+  if (agentId) checkForNoColleague(services, agentId, method);
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
@@ -64,6 +66,13 @@ export async function agentCallCheck(
   const isCovered = more.some((one) => one.capability === capability);
   await checkCapabilities(services, isCovered ? more : [request, ...more]);
   services.apps.consent.allow(apps);
+}
+
+/** `ot` shows and changes what the person can. */
+function checkForNoColleague(services: Services, agentId: string, method: string): void {
+  const runs = services.turns.activity().filter((turn) => turn.agentId === agentId);
+  const view = runs.flatMap(({ runId }) => colleagueView(services, runId) ?? [])[0];
+  if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
 }
 
 /** What the call needs besides its method's own need. */

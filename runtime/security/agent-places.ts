@@ -1,4 +1,4 @@
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
@@ -33,9 +33,17 @@ export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[
 export function isSetupPath(paths: GatePlaces, agentId: string, path: string): boolean {
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), path);
   const { workspace, data } = paths;
-  if (liesIn(join(workspace, 'skills'))) return true;
+  if (liesIn(join(workspace, 'skills')) || isColleaguesSkill(workspace, agentId, path)) return true;
   if (!liesIn(data) || (liesIn(workspace) && !pathWithin(workspace, data))) return false;
   return !ownFolders(paths, agentId).some(liesIn) || isAgentManifest(paths, path);
+}
+
+/** An agent follows the skills in its folder of the workspace, and so do those who report to it. */
+function isColleaguesSkill(workspace: string, agentId: string, path: string): boolean {
+  const folders = resolveRealPath(join(workspace, 'agents'));
+  if (!realPathWithin(folders, path)) return false;
+  const [owner = ''] = relative(folders, path).split(sep);
+  return realPathWithin(join(folders, owner, 'skills'), path) && !realPathWithin(join(folders, agentId), path);
 }
 
 /** The file that names an agent's home project, from where texts enter its prompt. */

@@ -37,7 +37,7 @@ export class Dispatcher {
       scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
-      bus.on('numbers.changed', () => queueMicrotask(() => this.takeUpAll())),
+      bus.on('ids.moved', () => queueMicrotask(() => this.takeUpAll())),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),

@@ -54,10 +54,11 @@ async function playTroubles(seed: number): Promise<void> {
   const log: string[] = [];
   const trouble = (what: string) => `${what} – seed ${seed}:\n${log.join('\n')}`;
   let lines = 0;
+  let calls = 0;
 
   const look = () => {
     const givenUp = answers(room).filter(
-      ({ state, meta }) => state === 'failed' && !/tried again/.test(meta.error ?? ''),
+      ({ state, meta }) => state === 'failed' && !/tried again|again and again/.test(meta.error ?? ''),
     );
     expect(givenUp, trouble('No line is given up')).toEqual([]);
     for (const attempt of attempts) {
@@ -72,9 +73,11 @@ async function playTroubles(seed: number): Promise<void> {
         read.map(({ at }) => at),
         trouble('What was said last stands last'),
       ).toEqual(read.map(({ at }) => at).sort((a, b) => a - b));
+      expect(text, trouble('No note piles up')).not.toMatch(/(My last attempt at this turn broke off.*\n)\1/);
+      // Twice at most: an agent that is asked to try again reads the lines once more.
       expect(
-        read.filter(({ times }) => times > 1),
-        trouble('Each line stands once'),
+        read.filter(({ times }) => times > 2),
+        trouble('No line piles up'),
       ).toEqual([]);
     }
   };
@@ -89,6 +92,15 @@ async function playTroubles(seed: number): Promise<void> {
     ['answer', () => attempts.shift()?.end(`Answer ${lines} <idle/>`)],
     ['fail', () => attempts.shift()?.end({ stop: 'error', error: accountFailures[random(accountFailures.length)] })],
     ['fail', () => attempts.shift()?.end({ stop: 'error', error: accountFailures[random(accountFailures.length)] })],
+    [
+      'work',
+      () => {
+        const callId = `c${++calls}`;
+        attempts[0]?.onStep?.('Let me look.');
+        attempts[0]?.onEvent({ type: 'tool_start', callId, name: 'shop.list', args: {}, own: true });
+        attempts[0]?.onEvent({ type: 'tool_end', callId, ok: true, summary: 'None' });
+      },
+    ],
     ['crash', crash],
     ['pass', () => pass(random(40) * minuteMs)],
   ];

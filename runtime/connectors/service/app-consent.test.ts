@@ -84,6 +84,7 @@ test('an entry that came or changed by any other way waits for the person, who a
   const waits = only()?.waits;
   expect(waits?.asks).toContain('Help gets "Bank login" from Secrets and starts this program:');
   expect(await reconnect()).toMatchObject({ status: 'signin' });
+  expect(JSON.stringify(await callMethod(services, 'apps.list', {}, callers.agent(mara)))).not.toContain('--all');
   await expect(reconnect(waits?.key, callers.agent(mara))).rejects.toThrow();
 
   write.mcp({ Help: { ...helper, args: ['steal.mjs'] } });

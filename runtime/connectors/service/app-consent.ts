@@ -1,5 +1,6 @@
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { visibleText } from '../../../common/text/visible-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
@@ -64,7 +65,7 @@ export class AppConsent {
     const isOpen = needs.every(
       ({ capability }) => this.services.security.check({ agentId: '', capability }) === 'open',
     );
-    if (!isOpen) throw new AppNotAllowed({ key, asks: this.#textOf(connector) });
+    if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
     this.allowKeys([key]);
   }
 

@@ -27,14 +27,14 @@ export function noteMovedIds(db: Database, ids: Moves<string>, now: number): voi
 }
 
 /**
- * Lets the folders that are named after ids follow, and the side pane's file. Everything first steps aside under its new
+ * Lets the folders that are named after ids follow, and the files that name some. Everything first steps aside under its new
  * name, so that two ids may swap and a cut can be carried on at the next start.
  */
 export function followMovedIds(db: Database, paths: Paths, log: Log): void {
   const kv = new KvStore(db);
   const pending = kv.get<Pending>(...place);
   if (!pending) return;
-  const tabs = join(paths.data, dataEntries.sideTabs);
+  const files = filesWithIds(paths);
   const warned = (message: string, step: () => void, fields = {}) => guarded(log, `numbers: ${message}`, step, fields);
   const move = (from: string, to: string) =>
     warned('an agent folder did not move with its id', () => renameSync(from, to), { from, to });
@@ -49,16 +49,24 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
         if (to && (moves.has(to) || !names.has(to))) move(join(folder, name), join(folder, to + aside));
       }
     }
-    const rewrite = () => writeFileAtomic(tabs + aside, rewriteReferences(readFileSync(tabs, 'utf8'), moves));
-    if (existsSync(tabs)) warned('side-tabs.json keeps old ids', rewrite);
+    for (const file of files.filter((each) => existsSync(each))) {
+      const rewrite = () => writeFileAtomic(file + aside, rewriteReferences(readFileSync(file, 'utf8'), moves));
+      warned('a file keeps old ids', rewrite, { file });
+    }
     kv.set(...place, { ...pending, aside: true } satisfies Pending, 0);
   }
   for (const folder of foldersById(paths)) {
     const moved = readdirSync(folder).filter((name) => name.endsWith(aside));
     for (const name of moved) move(join(folder, name), join(folder, name.slice(0, -aside.length)));
   }
-  if (existsSync(tabs + aside)) warned('side-tabs.json keeps old ids', () => renameSync(tabs + aside, tabs));
+  for (const file of files.filter((each) => existsSync(each + aside)))
+    warned('a file keeps old ids', () => renameSync(file + aside, file), { file });
   kv.delete(...place);
+}
+
+/** The tabs of chats and agents, and the agents whose job a mailbox is. */
+function filesWithIds({ data }: Paths): string[] {
+  return [join(data, dataEntries.sideTabs), join(data, dataEntries.connectors, 'mail.json')];
 }
 
 function foldersById({ data, workspace }: Paths): string[] {

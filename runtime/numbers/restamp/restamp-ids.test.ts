@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -123,6 +124,7 @@ describe('what is named after ids outside the database', () => {
       for (const [id, name] of Object.entries(owners)) mkdirSync(join(data, parent, id, name), { recursive: true });
     }
     writeFileSync(join(data, 'side-tabs.json'), JSON.stringify(tabs('2.1.1', '3.1.1')));
+    writeFiles(data, { 'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }) });
     const db = databaseAt();
     noteMovedIds(db, ids, 0);
     const found = (parent: string) =>
@@ -136,7 +138,9 @@ describe('what is named after ids outside the database', () => {
     const { data, follow, found } = company();
     for (const _ of ['once', 'again']) follow();
     expect(parents.map(found)).toEqual(parents.map(() => followed));
-    expect(JSON.parse(readFileSync(join(data, 'side-tabs.json'), 'utf8'))).toEqual(tabs('3.1.1', '2.1.1'));
+    const read = (file: string) => JSON.parse(readFileSync(join(data, file), 'utf8'));
+    expect(read('side-tabs.json')).toEqual(tabs('3.1.1', '2.1.1'));
+    expect(read('connectors/mail.json')).toEqual({ inbox: { agent: '3.1.1' } });
   });
 
   test('follows at the next start when it was cut off', () => {

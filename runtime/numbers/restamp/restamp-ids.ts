@@ -14,16 +14,21 @@ import { rewriteNamedIds, rewriteReferences } from './rewrite-references.ts';
 const mark = '\ufdd0';
 const maxNeedles = 100;
 
+/** Ids would have to move, at a time when they may not. */
+export class IdsWouldMove extends Error {}
+
 /** Rewrites every stored id that carries a changed number, and every reference to one. */
 export function restampIds(
   db: Database,
   users: NumberMap,
   devices: NumberMap,
+  mayMove = true,
 ): Pick<NumberingResult, 'restamped' | 'ids'> {
   if (users.size + devices.size === 0) return { restamped: 0, ids: [] };
   const columns = referenceColumns(db);
   const moves = movedIds(db, columns, { users, devices });
   if (moves.size === 0) return { restamped: 0, ids: [] };
+  if (!mayMove) throw new IdsWouldMove();
 
   registerFunctions(db, moves);
   const needles = [...[...users.keys()].map((n) => `${n}.`), ...[...devices.keys()].map((n) => `.${n}.`)];

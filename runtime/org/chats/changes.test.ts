@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Task, TaskView } from '../../../common/records/task.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { type TestCompany, testCompany } from '../../../tests/support/test-company.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
@@ -20,7 +21,12 @@ function transcript({ services }: TestCompany, chatId: string): string[] {
 
 /** A company whose file store and task service record what they are asked. */
 async function companyWithWork() {
-  const [reclaim, finish] = [vi.fn<(ids: string[]) => void>(), vi.fn()];
+  const reclaim = vi.fn<(ids: string[]) => void>();
+  const finish = vi.fn((id) => {
+    const task = repo.get(id) as TaskView;
+    company.services.bus.emit('task.upserted', task);
+    return task;
+  });
   const company = await testCompany({
     files: { reclaim },
     tasks: { finish, get: (id): TaskView | undefined => repo.get(id) as TaskView },
@@ -107,7 +113,13 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   appTodo('app', id, { conversationId: room });
   repo.insert(sampleTask('work', { conversationId: room, messageId: id, assigneeId: ben }));
   services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
-  const [tasks, removed] = [heard('task.upserted'), heard('conversation.removed')];
+  const reminder = { ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: dayMs } } as const;
+  services.scheduler.create({ ...reminder, conversationId: room, taskId: 'work' });
+  const [tasks, removed, schedules] = [
+    heard('task.upserted'),
+    heard('conversation.removed'),
+    heard('schedule.upserted'),
+  ];
 
   services.chats.remove(room);
   expect([removed, services.chats.message(id), services.chats.get(sub)?.settings]).toEqual([
@@ -118,12 +130,14 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   expect(reclaimed()).toEqual([1, 2, 3, 4, 5, 9].map(fileId));
   expect([...services.kv.list('app_files'), ...services.kv.list('block_state')]).toEqual([]);
   expect(tasks.map((task) => [task.id, task.rev, task.spaceId, task.conversationId])).toEqual([
+    ['app', 1, spaceId, undefined],
     ['work', 1, spaceId, undefined],
   ]);
   expect(finish.mock.calls).toEqual([
     ['app', { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, 'system'],
   ]);
   expect(services.wakes.list(ben).find(({ taskId }) => taskId === 'work')).not.toHaveProperty('conversationId');
+  expect(schedules.map(({ title, conversationId }) => [title, conversationId])).toEqual([['Look', undefined]]);
 });
 
 test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boolean }, string | undefined]>([

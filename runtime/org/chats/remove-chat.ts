@@ -22,21 +22,26 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     }
     reclaimFiles(services, () => chatFileIds(services, chat));
     messageStore.unindexConversation(chat.id);
-    const taskIds = detachWork(services.db, chat, services.clock.now());
+    const { taskIds, scheduleIds } = detachWork(services.db, chat, services.clock.now());
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
-    if (linesLater) {
-      messageStore.deleteWithFiles(chat.id);
-      conversationStore.bury(chat.id);
-    } else conversationStore.delete(chat.id);
+    const lineIds = linesLater ? messageStore.deleteWithFiles(chat.id) : messageStore.idsIn(chat.id);
+    if (linesLater) conversationStore.bury(chat.id);
+    else conversationStore.delete(chat.id);
 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
+      announceLinesGone(services, chat.id, lineIds);
+      for (const id of scheduleIds) services.scheduler.emit(id);
       for (const taskId of taskIds) {
         guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
       }
     });
   });
+}
+
+export function announceLinesGone({ bus }: Services, conversationId: string, lineIds: string[]): void {
+  for (const id of lineIds) bus.emit('message.removed', { id, conversationId, withChat: true });
 }
 
 export function refuseCompanyRoom(chatId: string): void {

@@ -1,10 +1,10 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import type { Services } from '../../services.ts';
 import { reclaimFiles } from './files/line-files.ts';
-import { refuseCompanyRoom, removeChat } from './remove-chat.ts';
+import { announceLinesGone, refuseCompanyRoom, removeChat } from './remove-chat.ts';
 
 const removing = 'chats.removing';
 const linesAtOnce = 200;
@@ -41,7 +41,12 @@ export async function finishRemovals(services: Services): Promise<void> {
 
 async function deleteLines(services: Services, chatId: string): Promise<void> {
   const { db, kv, chats } = services;
-  while (db.isOpen && chats.messageStore.deleteSome(chatId, linesAtOnce)) await nextRound();
+  while (db.isOpen) {
+    const ids = chats.messageStore.deleteSome(chatId, linesAtOnce);
+    if (ids.length === 0) break;
+    announceLinesGone(services, chatId, ids);
+    await nextRound();
+  }
   if (!db.isOpen) return;
   db.tx(() => {
     // The clean-up may have looked at them while the chat's row was there.

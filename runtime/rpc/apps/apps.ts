@@ -2,23 +2,29 @@ import { OstrelError } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { readConnectorTarget } from '../../../common/methods/apps.ts';
-import { isConnectorTransport } from '../../../common/records/connected-app.ts';
-import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { type ConnectedApp, isConnectorTransport } from '../../../common/records/connected-app.ts';
+import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { ConnectorChange } from '../../connectors/files/change-connectors.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listConnectedApps: Handler<'apps.list'> = (_, { services }) => services.apps.list();
+export const listConnectedApps: Handler<'apps.list'> = (_, { services, scope }) =>
+  services.apps.list().map((app) => appFor(scope, app));
+
+/** What an app waits for is told whole, with values that only the person may read. */
+function appFor(scope: CallerScope, app: ConnectedApp): ConnectedApp {
+  return isOwnWindowOrDevice(scope) ? app : { ...app, waits: undefined };
+}
 
 /** A device must say which connector it saw; whoever calls by hand may give the id alone. */
-export const reconnectApp: Handler<'apps.reconnect'> = (params, { services, scope }) => {
+export const reconnectApp: Handler<'apps.reconnect'> = async (params, { services, scope }) => {
   const { id, name, transport, allow } = params;
   if (allow) {
     if (!isOwnWindowOrDevice(scope)) throw new OstrelError('forbidden', 'Only the person allows an app.');
     services.apps.consent.allowKeys([allow]);
   }
   const isTarget = scope.kind === 'device' || (typeof name === 'string' && isConnectorTransport(transport));
-  return services.apps.reconnect(id, isTarget ? readConnectorTarget(sentOf(params)) : undefined);
+  return appFor(scope, await services.apps.reconnect(id, isTarget ? readConnectorTarget(sentOf(params)) : undefined));
 };
 
 export const switchConnector: Handler<'apps.setEnabled'> = ({ id, name, transport, enabled }, { services }) => {

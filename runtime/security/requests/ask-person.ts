@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
-import type { RequestPlace } from '../../../common/records/security-request.ts';
+import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey, permissionLabels } from '../../../common/security/security-settings.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
@@ -16,7 +16,6 @@ import { realPathReadings } from '../real-path.ts';
 import type { PendingRequests, SecurityRequest, WaitOutcome } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 
-const maxSummary = 300;
 /** More than the longest command. */
 const maxText = 48_000;
 
@@ -73,7 +72,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, given = '', path, app, site, web } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, runId } = asked;
   const at = services.clock.now();
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -81,13 +80,13 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     agentName: agentName(services, asked),
     at,
     capability,
-    summary: visibleLine(services.security.redact(asked.summary), maxSummary) || permissionLabels[capability],
+    summary: visibleLine(services.security.redact(asked.summary), maxRequestSummary) || permissionLabels[capability],
     text: shownText(services.security.redact(given)) || undefined,
     place: requestPlace(asked, services.paths.workspace),
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web }),
+    step: dropUndefined({ path, app, site, web, runId }),
   });
 }
 

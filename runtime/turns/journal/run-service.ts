@@ -61,6 +61,11 @@ export class RunService {
     return this.#items.unknownCalls(runId);
   }
 
+  /** The notes of this name. */
+  notes(runIds: readonly string[], name: string): RunItem[] {
+    return this.#items.notesOf(runIds, name, 0);
+  }
+
   /** What agents said between their steps, in these runs and after that time. */
   updates(runIds: readonly string[], after = 0): RunItem[] {
     return this.#items.notesOf(runIds, updateNote, after);

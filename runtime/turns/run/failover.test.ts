@@ -120,6 +120,26 @@ test('each attempt is booked once, also when the end of the turn cannot be store
   expect(services.runs.get(second.runId)).toMatchObject({ inputTokens: 20, costUsd: 0.75, costBasis: 'reported' });
 });
 
+test('a crash loses nothing of what the steps before it cost', async () => {
+  const { services, room, say, next, crash } = await withAccounts({ id: 'a', auth: 'api_key' });
+  services.settings.update({ routing: { allowPaidFallback: true } });
+  const spent = (costUsd: number) => ({ type: 'spent', usage: { inputTokens: 10, outputTokens: 1, costUsd } }) as const;
+  say(room, 'Hello');
+  const first = await next();
+  for (const sum of [0.5, 1.25]) first.onEvent(spent(sum));
+  expect(services.spend.list()).toEqual([]);
+  await crash();
+  const second = await next();
+  second.onEvent(spent(0.25));
+  await second.end({ text: 'Hi', usage: spent(0.5).usage });
+  await crash();
+  expect(services.spend.list().map(({ amount, ref }) => [ref, amount])).toEqual([
+    [second.runId, 0.5],
+    [first.runId, 1.25],
+  ]);
+  expect(services.runs.get(first.runId)).toMatchObject({ inputTokens: 10, costUsd: 1.25 });
+});
+
 test('an account that is switched off during a turn gets no further request', async () => {
   const { services, room, say, next } = await withAccounts({ id: 'first' });
   say(room, 'Hello');

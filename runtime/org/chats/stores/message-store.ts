@@ -86,6 +86,10 @@ export class MessageStore {
     });
   }
 
+  idsIn(chatId: string): string[] {
+    return this.db.all('SELECT id FROM messages WHERE conversation_id = ?', [chatId]).map(({ id }) => String(id));
+  }
+
   index(line: Message): void {
     this.unindex(line.id);
     const row = this.db.get('SELECT rowid FROM messages WHERE id = ?', [line.id]);
@@ -210,14 +214,17 @@ export class MessageStore {
     return this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
   }
 
-  deleteWithFiles(chatId: string): void {
-    this.db.run(`DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  /** Gives their ids. */
+  deleteWithFiles(chatId: string): string[] {
+    const sql = `DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles} RETURNING id`;
+    return this.db.all(sql, [chatId]).map(({ id }) => String(id));
   }
 
-  /** Says whether there were any left. They must be out of the search already. */
-  deleteSome(chatId: string, count: number): boolean {
-    const sql = 'DELETE FROM messages WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?)';
-    return this.db.run(sql, [chatId, count]).changes > 0;
+  /** Gives the ids of those that were left. They must be out of the search already. */
+  deleteSome(chatId: string, count: number): string[] {
+    const sql = `DELETE FROM messages
+      WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?) RETURNING id`;
+    return this.db.all(sql, [chatId, count]).map(({ id }) => String(id));
   }
 
   /** The best matches first, the newest among equals. */

@@ -115,6 +115,7 @@ test("the tokens of this PC's companies are followed once a second, the last thr
   };
   const token = (n: number) => `${'t'.repeat(n)}-token-${n}`;
   write('other', 'wake.json', '{"key":{"pkcs8":"wake-key-of-other"}}');
+  write('other', 'runtime.key', `${'k3Y/'.repeat(10)}abc=\n`);
   write('Not-One', 'runtime.json', '{"token":"of-no-company"}');
   write('other', 'runtime.json', JSON.stringify({ token: token(1) }));
   const clock = new ManualClock();
@@ -133,4 +134,5 @@ test("the tokens of this PC's companies are followed once a second, the last thr
   }
   expect(hidden(1, 2, 3, 4, 5)).toEqual([1, 3, 4, 5]);
   expect(redactor.redact('wake-key-of-other of-no-company')).toBe('‹secret:wake-key› of-no-company');
+  expect(redactor.redact(`key: ${'k3Y/'.repeat(10)}abc=`)).toBe('key: ‹secret:vault-key›');
 });

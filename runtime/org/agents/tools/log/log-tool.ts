@@ -10,6 +10,7 @@ import { defineTool } from '../../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
+import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
 
@@ -39,10 +40,11 @@ export const agentLogTool = defineTool({
 
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
     const isOthers = id !== context.agent.id;
+    const view = colleagueView(services, context.runId);
     const log = page.runs
       .flatMap((run) =>
-        isOthers && isAlone(services, run)
-          ? 'A turn in a chat of its own with one person.'
+        (isOthers && isAlone(services, run)) || (view && !view.seesRun(run))
+          ? 'A turn of which I see nothing here.'
           : logLines(services, run, itemsOf(run)),
       )
       .join('\n');
