@@ -68,6 +68,22 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   expect(await seriousProblems(page)).toEqual([]);
 });
 
+test('a press in one mini-app is no answer in another', async () => {
+  const { page, agentWrites } = await openScriptedChat();
+  await agentWrites(
+    fence('app title="Game"', '<button>Play</button>') + fence('app title="Order" todo', '<button>Order</button>'),
+  );
+  const frameOf = (title: string) => appFrame(page, `.mini-app:has-text("Mini-app · ${title}")`);
+  const [game, order] = [await frameOf('Game'), await frameOf('Order')];
+  await game.getByRole('button', { name: 'Play' }).click();
+  const answering = order.evaluate(
+    'focus(), parent.postMessage("pressed", "*"), ot.complete({ n: 4800 }).catch((error) => error.message)',
+  );
+  const sending = page.getByRole('dialog', { name: 'Send the answer of Order?' });
+  await sending.getByRole('button', { name: 'Cancel' }).click();
+  expect(await answering).toBe('The person did not send the answer.');
+});
+
 test('a permission waits for "Allow", and the large view stays shut once the person closed it', async () => {
   const { page, button, agentWrites } = await openScriptedChat();
   await agentWrites(fence('app title="Mic" expand permissions="microphone"', '<p>Hi</p>'));

@@ -10,6 +10,7 @@ import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
 import { openLink } from '../../foundation/addresses.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
 import { linkPlace } from '../blocks/link-place.ts';
 import type { AppCallResult } from './activity-log.ts';
 import { finishLogEntry, logAppMessage } from './activity-log.ts';
@@ -137,6 +138,7 @@ export function handleFrameMessages(
   const stopListening = listen(window, 'message', ({ source, data }) => {
     if (!source || source !== frame.contentWindow) return;
     watch.alive();
+    if (data === pressedInFrame) return answers.pressed();
     void receive(data);
   });
   return {
