@@ -20,6 +20,7 @@ import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
 import { providerAddresses } from './moves-keys.ts';
+import { checkOthersChats } from './others-chats.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
@@ -41,6 +42,7 @@ export async function agentCallCheck(
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   if (agentId) checkForNoColleague(services, agentId, method);
+  if (agentId) checkOthersChats(services, agentId, method, params);
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
