@@ -63,18 +63,18 @@ test('a kill during a write leaves a part and no blob', async () => {
   expect(again.withData((db) => db.all('SELECT id FROM files'))).toEqual([]);
 });
 
-test('a picture that comes while the agent works is shown in its next turn', async () => {
+test('an agent at work hears at once of a picture that comes, and how to look at it', async () => {
   const { runtime, model, say, runsAre } = await talkToModel('messages');
   const dataBase64 = sample('picture.png').toString('base64');
   const { id: fileId } = await runtime.call('files.upload', { name: 'a.png', dataBase64 });
   const rest = gate();
-  model.reply([rest, { tool: 'files.list', args: {} }], 'Done.', 'I see it.');
+  model.reply([rest, { tool: 'files.list', args: {} }], 'Done.');
   await say('Begin');
   await expect.poll(() => model.requests).toHaveLength(1);
   await say('And this', { attachments: [{ fileId }] });
   rest.open();
-  await runsAre('done', 'done');
-  expect(model.requests.at(-1)?.raw).toContain(dataBase64);
+  await runsAre('done');
+  expect(model.requests.at(-1)?.raw).toMatch(/And this.*media\.view/s);
 });
 
 test("a chosen picture becomes an agent's avatar, with a copy in its folder, and cannot be deleted", async () => {

@@ -133,10 +133,8 @@ test('a crash loses nothing of what the steps before it cost', async () => {
   second.onEvent(spent(0.25));
   await second.end({ text: 'Hi', usage: spent(0.5).usage });
   await crash();
-  expect(services.spend.list().map(({ amount, ref }) => [ref, amount])).toEqual([
-    [second.runId, 0.5],
-    [first.runId, 1.25],
-  ]);
+  const booked = services.spend.list().map(({ amount, ref }) => `${ref} ${amount}`);
+  expect(booked.sort()).toEqual([`${first.runId} 1.25`, `${second.runId} 0.5`].sort());
   expect(services.runs.get(first.runId)).toMatchObject({ inputTokens: 10, costUsd: 1.25 });
 });
 

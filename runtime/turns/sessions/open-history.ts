@@ -7,7 +7,7 @@ import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
 import { volatileChanges } from './prompt-changes.ts';
-import { unrecordedInput } from './repeated-input.ts';
+import { cutRunsOf, unrecordedInput } from './repeated-input.ts';
 import { historyKey, readVolatileSent, saveVolatileSent } from './session-records.ts';
 
 /**
@@ -31,7 +31,7 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
   const told = readVolatileSent(kv, key, entries.findLast(isLive)?.itemId);
   const { text: volatile, sections } = volatileChanges(prompt.sections, told?.sections);
   const live: Piece[] = volatile ? [{ kind: 'message', text: liveBlock(volatile), ref: liveRef }] : [];
-  const input = unrecordedInput(context);
+  const input = unrecordedInput(context, cutRunsOf(context.turn));
   const block = record.open([...live, ...input.flatMap(({ pieces }) => pieces)]).find(isLive);
   if (block) saveVolatileSent(kv, key, block.itemId, { sections }, clock.now());
 

@@ -8,7 +8,7 @@ import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
 import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';
-import { goOnNote, isTakenUpAgain, unrecordedInput } from './repeated-input.ts';
+import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
 import { markTurn } from './revert-session.ts';
 import { sessionPrompt } from './session-prompt.ts';
@@ -32,9 +32,10 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const missed = missedFrom === undefined ? undefined : missedText(services, key, missedFrom, historyRoom(context));
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
+  // The lines of a run that was cut off come again: its program may have died before it kept them.
   const unrecorded = unrecordedInput(context);
-  // A new session has all that is recorded, and an old one what an earlier turn worked on in it.
-  const hasRecord = !resumed || isTakenUpAgain(turn);
+  // A new session has all that is recorded.
+  const hasRecord = !resumed;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
     seed && `${seed}\n\n${rebuiltContextHeadings.news}`,

@@ -19,10 +19,9 @@ export function dropUnanswered(context: AttemptContext): void {
   if (repeated.length > 0) context.store.remove([...repeated, ...unanswered.filter(isLive)]);
 }
 
-/** The input without what an earlier attempt of this work has read and worked on. */
-export function unrecordedInput(context: AttemptContext): AttemptContext['input'] {
+/** The input without what an earlier attempt of this turn, or one of the cut runs, has read and worked on. */
+export function unrecordedInput(context: AttemptContext, cutRuns: readonly string[] = []): AttemptContext['input'] {
   const { store, turn } = context;
-  const cutRuns = isTakenUpAgain(turn) ? turn.earlier.map(({ id }) => id) : [];
   if (cutRuns.length === 0 && store.head().runId !== turn.runId) return context.input;
   const earlier = store.shown().filter(({ runId = '' }) => runId === turn.runId || cutRuns.includes(runId));
   if (!earlier.some(isOwnWork)) return context.input;
@@ -42,9 +41,9 @@ export function unrecordedInput(context: AttemptContext): AttemptContext['input'
   return [{ item: { type: 'text', text: goOnNote }, pieces: [goOn] }, ...fresh];
 }
 
-/** After a failure or the end of the app, which the wakes' notes tell of. */
-export function isTakenUpAgain({ work }: Turn): boolean {
-  return !work.split && isResumed(work);
+/** The runs that a failure or the end of the app cut off before this turn, which takes their work up again. */
+export function cutRunsOf({ work, earlier }: Turn): string[] {
+  return !work.split && isResumed(work) ? earlier.map(({ id }) => id) : [];
 }
 
 function isSame({ services, store }: AttemptContext, item: ContextItem, { ref, text }: Piece): boolean {

@@ -117,7 +117,7 @@ const work = (callId: string) =>
     { type: 'tool_end', callId, ok: true, summary: 'Ordered.' },
   ] as const;
 
-test('neither a failed turn nor a crash costs the session, and a line that was worked on is not told again', async () => {
+test('neither a failed turn nor a crash costs the session', async () => {
   const { ask, next, pass, crash } = await inSession();
   let attempt = await ask('Order milk');
   await attempt.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
@@ -129,8 +129,7 @@ test('neither a failed turn nor a crash costs the session, and a line that was w
     await crash();
     attempt = await next();
     expect(attempt.session?.ref).toBe('s1');
-    expect(attempt.text).toContain(goOnNote);
-    expect(attempt.text).not.toContain('Order milk');
+    expect(attempt.text).toContain('Order milk');
   }
   await attempt.end('Done <idle/>');
   expect(await ask('And now?')).toMatchObject({ session: { ref: 's1' }, text: expect.not.stringContaining(goOnNote) });
