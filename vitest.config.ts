@@ -3,7 +3,12 @@ import { defineConfig } from 'vitest/config';
 const moduleTests = '{common,machine,runtime,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 
+// Files share their imports, which cost more than most tests. So a test leaves no module's state changed, and one that
+// calls `vi.mock` is named `*.mocks.test.ts`.
+const shared = { isolate: false };
+
 const flow = {
+  ...shared,
   globalSetup: 'tests/support/build-first.ts',
   testTimeout: 90_000,
   hookTimeout: 90_000,
@@ -16,11 +21,10 @@ const slowPrograms = { testTimeout: 360_000, expect: { poll: { timeout: 60_000 }
 export default defineConfig({
   test: {
     reporters: 'minimal',
+    globalSetup: 'tests/support/memory-disk.ts',
     projects: [
-      // Files share their imports, which is most of a module test's time. So a test leaves no module's state changed,
-      // and one that calls `vi.mock` is named `*.mocks.test.ts`.
       {
-        test: { name: 'modules', include: [moduleTests], exclude: [mockingTests], isolate: false, testTimeout: 30_000 },
+        test: { ...shared, name: 'modules', include: [moduleTests], exclude: [mockingTests], testTimeout: 30_000 },
       },
       { test: { name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
       { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },

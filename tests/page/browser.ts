@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
-import { afterAll, expect, onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { launchChromium } from '../support/launch-chromium.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -18,9 +18,8 @@ export const screens = Object.entries({ desktop: desktopWindow, phone: phoneScre
 /** What Chromium says by itself while a runtime is away. It also says so when the maker's mailbox refuses a letter. */
 const runtimeAway = /net::ERR_|^WebSocket (connection to|is already in CLOS)/;
 
-/** One browser serves a whole test file. */
+/** One browser serves all files of a test worker, and ends with it. */
 let browser: Promise<Browser> | undefined;
-afterAll(async () => (await browser)?.close());
 
 /**
  * A browser profile of its own, closed when the test ends. The test fails when one of its pages throws, logs an
