@@ -30,6 +30,8 @@ export function launchChromium(executablePath = findChromium()): Promise<Browser
   const args = [
     `--disable-features=${[...offInPlaywright, ...ownPopups, spareProcess]}`,
     '--use-fake-device-for-media-stream',
+    // As everywhere but in the headless shell: a mini-app's frame gets a process of its own.
+    '--site-per-process',
   ];
   return chromium.launch({ executablePath, args });
 }
