@@ -30,8 +30,9 @@ export function launchChromium(executablePath = findChromium()): Promise<Browser
   const args = [
     `--disable-features=${[...offInPlaywright, ...ownPopups, spareProcess]}`,
     '--use-fake-device-for-media-stream',
-    // As everywhere but in the headless shell: a mini-app's frame gets a process of its own.
+    // The headless shell needs to be told: a mini-app's frame has a process of its own, and who may listen is not asked.
     '--site-per-process',
+    '--use-fake-ui-for-media-stream',
   ];
   return chromium.launch({ executablePath, args });
 }
