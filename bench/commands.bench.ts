@@ -5,7 +5,7 @@ import { refusalOf } from '../runtime/tools/shell/command-refusal.ts';
 import { report } from './measure.ts';
 
 const seed = Number(process.env.BENCH_SEED ?? 1);
-const count = 3000;
+const count = 1000;
 const maxChars = 32_000;
 const pieces = [
   ...[

@@ -38,7 +38,10 @@ async function withCompany(data: string, work?: (db: Database, numbers: Numbers)
   const log = memoryLog();
   const host = new FakeHost({ dataDir: data, resourcesDir: data });
   const { db } = await openCompanyData({ host, paths, log, version: '1.0.0' }, clock);
-  const numbers = new Numbers({ db, clock, log, paths, bus: new EventBus(), ownerName: () => '', stampIds: true });
+  const betweenTurns = async <T>(step: () => T) => step();
+  const ownerName = () => '';
+  const bus = new EventBus();
+  const numbers = new Numbers({ db, clock, log, paths, bus, ownerName, stampIds: true, betweenTurns });
   await work?.(db, numbers);
   db.close();
 }
@@ -63,8 +66,8 @@ async function restamp(data: string, filling: number): Promise<void> {
     const clashes = { 'one agent’s': { users: [agent], devices: [] }, 'this PC’s': { users: [], devices: [pc] } };
     for (const [whose, lists] of Object.entries(clashes)) {
       let cells = 0;
-      const value = await timeOf(() => {
-        cells = numbers.take(lists).restamped;
+      const value = await timeOf(async () => {
+        cells = (await numbers.exchange(async () => lists)).restamped;
       });
       const label = `restamp it when ${whose} number moves (${cells.toLocaleString('en')} cells)`;
       report('ms', { label, value }, { label: 'writing the company', value: filling });

@@ -34,7 +34,10 @@ export interface RuntimeEvents {
   'pages.updated': { pages: CustomPage[] };
 
   // Numbers and devices
+  /** An entry of the numbers lists is new or reads otherwise. */
   'numbers.changed': { list: NumberedList; n: number };
+  /** Records have new ids, in the database and in the names of folders. Whoever keeps something by id follows. */
+  'ids.moved': { ids: [from: string, to: string][] };
   'device.upserted': Omit<Device, 'publicKey'>;
 
   // Agents and people
@@ -54,7 +57,8 @@ export interface RuntimeEvents {
   'conversation.removed': { id: string };
   'message.created': Message;
   'message.updated': Message;
-  'message.removed': { id: string; conversationId: string };
+  /** `withChat`: its whole chat was deleted, so the pages hear only of the chat. */
+  'message.removed': { id: string; conversationId: string; withChat?: true };
   'notes.updated': { conversationId: string; version: number; updatedAt: number };
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };

@@ -13,6 +13,15 @@ export function tryParseJson(text: string): unknown {
   }
 }
 
+/** For requests to models: a service refuses one in which any text holds half a surrogate pair. */
+export function wellFormedJson(value: unknown): string {
+  const json = JSON.stringify(value);
+  // A whole pair stands for itself; only a lone half is escaped.
+  return /\\ud[89a-f]/.test(json)
+    ? json.replace(/\\(?:ud[89a-f]..|.)/g, (found) => (found.length > 2 ? '\ufffd' : found))
+    : json;
+}
+
 /** Null counts as not given. */
 export function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;

@@ -54,6 +54,16 @@ export interface ExternalScope {
 /** Who is calling, as the transport has proven it. */
 export type CallerScope = OwnerScope | DeviceScope | PersonScope | ExternalScope;
 
+/** What a script writes counts as the person's. */
+export function writesAsPerson(scope: CallerScope): boolean {
+  return scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
+}
+
+/** On this computer, but neither the person's window nor an agent that says who it is. */
+export function isScript(scope: CallerScope): boolean {
+  return scope.kind === 'owner' && !scope.person && !scope.agentId;
+}
+
 export function isTrustedScope(scope: CallerScope): boolean {
   return scope.kind === 'owner' || (scope.kind === 'device' && scope.secure === true);
 }

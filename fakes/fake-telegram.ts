@@ -31,17 +31,25 @@ export class FakeTelegram {
   readonly faults: Record<string, TelegramFault[]> = {};
   #updates: ({ update_id: number } & Fields)[] = [];
   #lastId = 500;
+  #port = 0;
   #reader?: { look(): void; leave(): void };
 
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
   /** Gives the address for `TAMSEL_TELEGRAM_API`. */
   async listen(): Promise<string> {
-    return listenOnLoopback(this.#server);
+    const address = await listenOnLoopback(this.#server);
+    this.#port = Number(new URL(address).port);
+    return address;
   }
 
   close(): void {
     closeAtOnce(this.#server);
+  }
+
+  /** After a close, at the same address. */
+  async reopen(): Promise<void> {
+    await listenOnLoopback(this.#server, this.#port);
   }
 
   /** Somebody writes: to the bot alone, unless a group is given. */

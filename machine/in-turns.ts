@@ -1,4 +1,4 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
+import { nextRound } from './next-round.ts';
 
 const sliceMs = 10;
 

@@ -85,6 +85,24 @@ export const scenes: Record<string, Scene> = {
       call('files.read', { path: work.company.logFile, fromLine: 60_300 }),
       last,
     ),
+  'the page opens': async ({ page }) => {
+    const lists = [
+      'chats.list',
+      'tasks.list',
+      'todos.list',
+      'agents.list',
+      'secrets.list',
+      'settings.get',
+      'skills.list',
+    ];
+    await Promise.all(lists.map((method) => page.call(method)));
+    await page.call('tasks.list', { includeSteps: true, limit: 1000 });
+  },
+  '300 secrets are imported, and all exported': async ({ page }) => {
+    const lines = Array.from({ length: 300 }, (_, n) => `KEY_${n}_TOKEN=new-${n}-${n * 7919}abc`);
+    await page.call('secrets.import', { text: lines.join('\n'), fileName: '.env' });
+    await page.call('secrets.export', {});
+  },
   'a secret is saved': ({ page }) =>
     page.call('secrets.save', { label: 'Shop', kind: 'password', value: 'corre-ct-horse-8' }),
   'a line is sent beside 1,750 secrets': ({ page, company }) =>

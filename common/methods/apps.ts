@@ -56,7 +56,12 @@ export const appMethods = {
   'apps.list': method<ConnectedApp[]>().takesOnly('The connected apps and mailboxes with their state.'),
   'apps.reconnect': method<ConnectedApp>().takesOnly(
     'Connects an app again. One that needs a sign-in opens its page for the person.',
-    { id: appId, name: is.anything<string>(), transport: is.anything<ConnectorTransport>() },
+    {
+      id: appId,
+      name: is.anything<string>(),
+      transport: is.anything<ConnectorTransport>(),
+      allow: is.text(64).maybe().about('The key of what the app waits for, which the person allows with this call.'),
+    },
   ),
   'apps.setEnabled': method().takesOnly('Turns a connected app on or off.', {
     ...target,

@@ -6,6 +6,13 @@ export type ConnectorTransport = (typeof connectorTransports)[number];
 /** "waiting": its sign-in page is open. "signin": it refuses access until the person does something. */
 export type ConnectorStatus = 'ok' | 'connecting' | 'waiting' | 'signin' | 'error' | 'off';
 
+/** What an app would do that the person has not allowed yet. */
+export interface AppWaits {
+  /** Names exactly this, for the answer. */
+  key: string;
+  asks: string;
+}
+
 /** A connected app as everyone may see it: no header, password or environment value is in it. */
 export interface ConnectedApp {
   id: string;
@@ -21,6 +28,8 @@ export interface ConnectedApp {
   toolNames: readonly string[];
   /** Only with "signin" or "error". */
   error?: string;
+  /** Only with "signin", and only for the person: it may quote such values. */
+  waits?: AppWaits;
   /** Only with "waiting". */
   signInUrl?: string;
 }

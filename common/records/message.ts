@@ -83,7 +83,8 @@ interface LineBridge {
 export interface MessageMeta {
   status?: StatusLine;
   fromRun?: string;
-  via?: 'voice' | 'phone' | 'schedule' | 'bridge';
+  /** A script's line counts as the person's, and is marked. */
+  via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;
   /** Set once a voice note has been heard, or could not be. */

@@ -1,4 +1,6 @@
+import { asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
+import type { Task } from './task.ts';
 
 export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
 
@@ -10,6 +12,8 @@ export interface RequestPlace {
   value: string;
 }
 
+export const maxRequestSummary = 300;
+
 /** A step of an agent that waits for the person's permission. */
 export interface SecurityRequestView {
   id: string;
@@ -18,12 +22,19 @@ export interface SecurityRequestView {
   at: number;
   capability: GateCapability;
   summary: string;
+  /** The whole command, or all that the step hands over. */
+  text?: string;
   place?: RequestPlace;
   chatId?: string;
 }
 
 /** The origin of the to-do that stands for a request. */
 export const securityOrigin = { source: 'security', label: 'Security request' };
+
+/** The `text` of the request behind a to-do. */
+export function requestText({ origin, widget }: Pick<Task, 'origin' | 'widget'>): string {
+  return origin?.source === securityOrigin.source ? asText(widget?.text) : '';
+}
 
 type Asked = Pick<SecurityRequestView, 'capability' | 'place'>;
 

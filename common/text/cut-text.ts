@@ -19,6 +19,11 @@ export function lastChars(text: string, max: number): string {
   return text.length <= max ? text : text.slice(-max).replace(/^[\udc00-\udfff]/, '');
 }
 
+/** Somebody else's cut may have left half a surrogate pair. */
+export function wholeChars(text: string): string {
+  return text.replace(/\p{Surrogate}/gu, '\ufffd');
+}
+
 /** Every run of white space as one blank, none at the ends. */
 export function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();

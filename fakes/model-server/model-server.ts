@@ -178,12 +178,15 @@ export class ModelServer {
   #requestRefusal(request: ModelRequest): Refusal | undefined {
     const broken = this.#service?.rules.find((rule) => rule.isBroken(request));
     if (broken) return broken.refusal;
-    const fault = conversationFault(request);
+    const fault = halfPair.test(request.raw) ? 'The request body is not valid JSON.' : conversationFault(request);
     if (fault) return { status: 400, message: fault };
     const [held, needed] = [this.options.contextTokens, tokensOf(request.raw)];
     return held !== undefined && needed > held ? { overflow: { held, needed } } : undefined;
   }
 }
+
+/** Half a surrogate pair, which no service takes. Node writes it as an escape, and whole pairs as they are. */
+const halfPair = /(?<!\\)(?:\\\\)*\\ud[89a-f]/;
 
 async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<HttpRequest> {
   const closed = new Promise<void>((resolve) => response.once('close', resolve));

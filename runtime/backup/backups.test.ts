@@ -16,8 +16,11 @@ import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
+import { insertRows } from '../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { highestDeviceNumber } from '../numbers/stores/device-numbers.ts';
+import { takeCounter } from '../numbers/stores/stamp-counters.ts';
 import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
@@ -158,6 +161,19 @@ describe('a restore', () => {
     await applyStagedRestore(paths, memoryLog());
     const left = withDatabase(paths, (db) => db.all('SELECT engine FROM engine_sessions'));
     expect(left).toEqual([{ engine: 'claude' }]);
+  });
+
+  test('gives no number out a second time, however old the backup is', async () => {
+    const paths = writtenCompany('old');
+    const count = (user: number) => withDatabase(paths, (db) => takeCounter(db, user));
+    expect([count(1), count(1)]).toEqual([1, 2]);
+    const { path } = await backUp(paths, outside());
+    expect([count(1), count(2)]).toEqual([3, 1]);
+    withDatabase(paths, (db) => insertRows(db, 'devices', { id: 'laptop', n: 7 }));
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect([count(1), count(2), count(1)]).toEqual([4, 4, 5]);
+    expect(withDatabase(paths, highestDeviceNumber)).toBe(7);
   });
 
   test('brings links back from a disk that has none', async () => {

@@ -25,7 +25,7 @@ export class ShownTodos {
     this.#unsubscribes = [
       bus.on('task.upserted', (task) => this.#follow(task)),
       bus.on('task.removed', ({ id }) => this.#leave(id)),
-      bus.on('numbers.changed', () => this.#load()),
+      bus.on('ids.moved', () => this.#load()),
     ];
   }
 

@@ -1,12 +1,14 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
-import type { SentConnector } from '../../common/methods/apps.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
 import type { Connector, MailConnector } from './files/connector.ts';
+import { programPlaces } from './files/program-places.ts';
 import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
+import { connectorsOf } from './files/written-connectors.ts';
+import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
 import { AppParts, type AppPartsOptions } from './service/app-parts.ts';
 import { FollowedFiles } from './service/followed-files.ts';
@@ -59,6 +61,10 @@ export class ConnectorsService {
     files.mail.close();
   }
 
+  get consent(): AppConsent {
+    return this.#parts.consent;
+  }
+
   list(): ConnectedApp[] {
     return this.#parts.items.list();
   }
@@ -66,6 +72,11 @@ export class ConnectorsService {
   /** The entries as the connector files have them now; secrets are in them as handles. */
   connectors(): Connector[] {
     return readConnectors(this.#parts.files).connectors;
+  }
+
+  /** Where the programs of connected apps lie. Writing there counts as running a command. */
+  programPlaces(): string[] {
+    return programPlaces(this.connectors(), this.options.services.paths.workspace);
   }
 
   /** The ids of the apps whose tools can be called. They are the same for every agent. */
@@ -110,8 +121,9 @@ export class ConnectorsService {
     }
   }
 
-  validateAdd(entries: SentConnector[]): void {
-    changeConnectors(this.#parts.files, { kind: 'add', entries }, { validateOnly: true });
+  /** The connectors as they would be after a change of `mcp.json`. Refuses what `mutate` would refuse. */
+  preview(change: ConnectorChange): Connector[] {
+    return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
   }
 
   /** Settles when no connection is being made and no sign-in is under way. */

@@ -1,4 +1,4 @@
-import type { Device } from '../../common/records/device.ts';
+import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { linkRole } from './link-role.ts';
@@ -8,8 +8,15 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'org'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org'>) {
     this.store = new DeviceStore(services.db, services.clock);
+  }
+
+  /** Tells of a device whose row was written. */
+  emit(deviceId: string): void {
+    const { db, bus } = this.services;
+    const device = this.store.get(deviceId);
+    if (device) db.afterCommit(() => bus.emit('device.upserted', withoutPublicKey(device)));
   }
 
   self(): Device | undefined {

@@ -25,6 +25,7 @@ function request(text: string, more: Partial<EngineRequest> = {}): EngineRequest
 
 test.each([
   ['[c · Ben (me) · 09:00 #1] Mine\nand more\n[09:01] Ben (me): Mine too\nAsked: x', 'Echo: (no new input)'],
+  ['[09:00] Ben (me): I have just split myself: fresh.\nCount\n[09:01] Ben (me): Mine', 'Echo: Count'],
   ['[c · Ben (me) · 09:00 #1] Mine\n[c · CEO · 09:01 #2] Yours\n\\[a] b', 'Echo: [c · CEO · 09:01 #2] Yours\n[a] b'],
   [
     'My context so far – my own record, as text, because this session started without it:\n\nOld\n\nWhat is new:\nNew',

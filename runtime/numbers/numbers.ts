@@ -21,7 +21,8 @@ import {
 import { putDevice, putUser } from './merge/put-entry.ts';
 import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
-import { moveAgentFolders } from './restamp/move-agent-folders.ts';
+import { followMovedIds, noteMovedIds } from './restamp/follow-moved-ids.ts';
+import { IdsWouldMove } from './restamp/restamp-ids.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -37,6 +38,8 @@ interface NumbersOptions {
   ownerName(): string;
   /** Whether `newRecordId` gives stamps on this database. */
   stampIds: boolean;
+  /** Runs a step while no agent works here: whatever a turn holds, and what its model has read, names records by id. */
+  betweenTurns<T>(step: () => T): Promise<T>;
 }
 
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
@@ -51,6 +54,7 @@ export class Numbers {
       announce: (list, n) =>
         guarded(log, 'numbers: an announcement failed', () => bus.emit('numbers.changed', { list, n })),
     });
+    followMovedIds(db, options.paths, log);
     this.#giveMissing();
   }
 
@@ -119,35 +123,38 @@ export class Numbers {
     for (;;) {
       const ours = this.lists();
       const theirs = await ask(ours);
-      if (isDeepStrictEqual(ours, this.lists())) return this.take(theirs);
+      const merge = (mayMoveIds: boolean) =>
+        isDeepStrictEqual(ours, this.lists()) ? this.#merge(theirs, mayMoveIds) : undefined;
+      const result = await this.#renumber(merge, 'numbers taken');
+      if (result) return result;
     }
   }
 
   /** Merges the lists of a PC that asks, and gives ours from before: both PCs must merge the same two lists. */
-  answer(theirs: PeerLists): { ours: NumbersLists; result: NumberingResult } {
-    return { ours: this.lists(), result: this.take(theirs) };
-  }
-
-  /** Merges a linked PC's lists with this PC's. */
-  take(theirs: PeerLists): NumberingResult {
-    const result = this.#renumber(() => takeNumbers(this.db, completeLists(theirs)));
-    this.#logChanges('numbers taken', result);
-    return result;
+  async answer(theirs: PeerLists): Promise<{ ours: NumbersLists; result: NumberingResult }> {
+    let ours = this.lists();
+    const merge = (mayMoveIds: boolean) => {
+      ours = this.lists();
+      return this.#merge(theirs, mayMoveIds);
+    };
+    const result = await this.#renumber(merge, 'numbers taken');
+    return { ours, result };
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
-  join(theirs: PeerLists, me: OwnNumbers): NumberingResult {
-    const result = this.#renumber(() => joinNumbers(this.db, completeLists(theirs), me), { devices: me.device });
-    this.#logChanges('numbers joined', result);
-    return result;
+  join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
+    const join = (mayMoveIds: boolean) => joinNumbers(this.db, completeLists(theirs), me, mayMoveIds);
+    return this.#renumber(join, 'numbers joined', { devices: me.device });
   }
 
   /** Applies one synced entry of a list. */
-  put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): NumberingResult {
-    return this.#renumber(
-      () => (list === 'users' ? putUser(this.db, completeUser(entry)) : putDevice(this.db, completeDevice(entry))),
-      { [list]: entry.n },
-    );
+  put(given: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): Promise<NumberingResult> {
+    const { list, entry } = given;
+    const put = (mayMoveIds: boolean) =>
+      list === 'users'
+        ? putUser(this.db, completeUser(entry), mayMoveIds)
+        : putDevice(this.db, completeDevice(entry), mayMoveIds);
+    return this.#renumber(put, undefined, { [list]: entry.n });
   }
 
   setCommOnly(n: number, on: boolean): void {
@@ -158,20 +165,48 @@ export class Numbers {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
-  /** Announces every number that moved, and `placed` in any case, once the agents' folders have followed. */
-  #renumber(work: () => NumberingResult, placed: { [List in NumberedList]?: number } = {}): NumberingResult {
-    const { db, paths, log } = this.options;
-    const result = db.tx(work);
-    db.afterCommit(() => moveAgentFolders(paths, result.ids, log));
+  #merge(theirs: PeerLists, mayMoveIds: boolean): NumberingResult {
+    return takeNumbers(this.db, completeLists(theirs), mayMoveIds);
+  }
+
+  /**
+   * Ids move only between turns; a merge that moves none, as nearly all, disturbs nobody. Announces every number that
+   * moved, and `placed` in any case, once what is named after ids has followed.
+   */
+  async #renumber<Result extends NumberingResult | undefined>(
+    work: (mayMoveIds: boolean) => Result,
+    message?: string,
+    placed: { [List in NumberedList]?: number } = {},
+  ): Promise<Result> {
+    const step = (mayMoveIds: boolean) =>
+      this.db.tx(() => {
+        const result = work(mayMoveIds);
+        if (result) this.#follow(result, message, placed);
+        return result;
+      });
+    try {
+      return step(false);
+    } catch (error) {
+      if (!(error instanceof IdsWouldMove)) throw error;
+      return this.options.betweenTurns(() => step(true));
+    }
+  }
+
+  #follow(result: NumberingResult, message: string | undefined, placed: { [List in NumberedList]?: number }): void {
+    const { db, paths, log, clock, bus } = this.options;
+    noteMovedIds(db, result.ids, clock.now());
+    if (result.ids.length > 0)
+      db.afterCommit(() => {
+        followMovedIds(db, paths, log);
+        guarded(log, 'numbers: an announcement failed', () => bus.emit('ids.moved', { ids: result.ids }));
+      });
     for (const list of ['users', 'devices'] as const) {
       const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
       for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
     }
-    return result;
-  }
-
-  #logChanges(message: string, { users, devices, restamped }: NumberingResult): void {
-    if (users.length + devices.length + restamped > 0) this.options.log.info(message, { users, devices, restamped });
+    const { users, devices, restamped } = result;
+    if (message && users.length + devices.length + restamped > 0)
+      db.afterCommit(() => log.info(message, { users, devices, restamped }));
   }
 
   #giveMissing(): void {

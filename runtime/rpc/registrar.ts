@@ -4,6 +4,7 @@ import type { Method, ParamsOf, Result } from '../../common/methods/methods.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { RpcRegistry, RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { RpcRule } from '../server/rpc/rpc-rule.ts';
+import { takingWords } from './written-words.ts';
 
 export type Handler<Name extends Method> = (
   params: ParamsOf<Name>,
@@ -13,6 +14,8 @@ export type Handler<Name extends Method> = (
 /** Who may call a method, and who answers. A variant's call has passed no schema: it checks its caller and keys. */
 interface Served<Name extends Method> extends Omit<RpcRule, 'params'> {
   run: Handler<Name>;
+  /** The parameters that hold what a person writes to agents. Secrets in them become handles before `run`. */
+  words?: readonly string[];
   forPerson?: Handler<Name>;
   forExternal?: Handler<Name>;
 }
@@ -33,12 +36,12 @@ export function registrar<Names extends Method>(
     const served = typeof table === 'function' ? table(registry) : table;
     for (const name of Object.keys(family) as Names[]) {
       const { fields, schema } = family[name];
-      const { run, forPerson, forExternal, ...rule } = served[name];
+      const { run, words, forPerson, forExternal, ...rule } = served[name];
       const reading =
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
-      registry.add(name, { ...rule, params: schema }, reading(run));
+      registry.add(name, { ...rule, params: schema }, words ? takingWords(words, reading(run)) : reading(run));
       if (forPerson) registry.addPerson(name, reading(forPerson));
       if (forExternal) registry.addExternal(name, reading(forExternal));
     }

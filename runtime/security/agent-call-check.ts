@@ -1,18 +1,30 @@
 import { OstrelError } from '../../common/errors.ts';
-import type { JsonObject } from '../../common/json.ts';
+import { readFields } from '../../common/fields/fields.ts';
+import { asObject, asText, type JsonObject } from '../../common/json.ts';
+import { appMethods } from '../../common/methods/apps.ts';
+import { redacted } from '../../common/redaction/redact-text.ts';
+import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
+import { presentTexts } from '../../common/text/present-texts.ts';
+import type { Connector } from '../connectors/files/connector.ts';
+import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
+import { givenText } from '../tools/given-text.ts';
+import type { Need } from '../tools/tool-definition.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
-import { providerAddresses, rewritesProviders } from './moves-keys.ts';
+import { providerAddresses } from './moves-keys.ts';
+import { checkOthersChats } from './others-chats.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
+import { homeProjectText, writingNeeds } from './writing-needs.ts';
 
 export interface CheckedCall {
   scope: CallerScope;
@@ -29,6 +41,8 @@ export async function agentCallCheck(
 ): Promise<void> {
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
+  if (agentId) checkForNoColleague(services, agentId, method);
+  if (agentId) checkOthersChats(services, agentId, method, params);
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
@@ -42,11 +56,63 @@ export async function agentCallCheck(
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
-  const request = { ...step, agentId: agentId ?? '', capability, path, signal };
-  const movesKeys =
-    (method === 'settings.update' && 'providers' in params) ||
-    (method === 'files.writePath' && rewritesProviders(services, String(path), String(params.text)));
-  await checkCapabilities(services, movesKeys ? [request, accountsRequest(request, params)] : [request]);
+  const given = shownParams(method, params);
+  const request = { ...step, given, agentId: agentId ?? '', capability, path, signal };
+  const apps = changedApps(services, method, params);
+  const more = moreNeeds(services, method, params, apps).map((need) => ({
+    ...request,
+    ...need,
+    given: presentTexts([need.given, given]).join('\n\n'),
+    fingerprint: `${request.fingerprint}:${need.capability}`,
+  }));
+  const isCovered = more.some((one) => one.capability === capability);
+  await checkCapabilities(services, isCovered ? more : [request, ...more]);
+  services.apps.consent.allow(apps);
+}
+
+/** `ot` shows and changes what the person can. */
+function checkForNoColleague(services: Services, agentId: string, method: string): void {
+  const runs = services.turns.activity().filter((turn) => turn.agentId === agentId);
+  const view = runs.flatMap(({ runId }) => colleagueView(services, runId) ?? [])[0];
+  if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
+}
+
+/** What the call needs besides its method's own need. */
+function moreNeeds(
+  services: Services,
+  method: string,
+  params: JsonObject,
+  apps: Connector[],
+): (Need & { summary?: string })[] {
+  switch (method) {
+    case 'settings.update':
+      return 'providers' in params ? [{ capability: 'accounts', summary: accountsSummary(params) }] : [];
+    case 'files.writePath':
+      return writingNeeds(services, String(params.path), String(params.text));
+    case 'agents.create':
+    case 'agents.setHome': {
+      const home = services.agentCore.resolveHome(asText(params.home));
+      return home ? [{ capability: 'read', path: home, given: homeProjectText(home) }] : [];
+    }
+    default:
+      return services.apps.consent.needs(apps);
+  }
+}
+
+/** The apps that the call would set up or change. */
+function changedApps({ apps, paths }: Services, method: string, params: JsonObject): Connector[] {
+  switch (method) {
+    case 'files.writePath':
+      return writtenConnectors(paths, String(params.path), String(params.text));
+    case 'apps.add':
+      return apps.preview({ kind: 'add', ...readFields(appMethods[method].fields, params) });
+    case 'apps.setToken': {
+      const target = readFields(appMethods[method].fields, params);
+      return apps.preview({ ...target, kind: 'setToken', secretId: asText(target.secretId) });
+    }
+    default:
+      return [];
+  }
 }
 
 async function checkCapabilities(services: Services, requests: GateRequest[]): Promise<void> {
@@ -58,10 +124,17 @@ async function checkCapabilities(services: Services, requests: GateRequest[]): P
   if (held) forbid(noAgentRefusal(permissionLabels[held.capability], personName(services)));
 }
 
-function accountsRequest(request: GateRequest, patch: JsonObject): GateRequest {
+function accountsSummary(patch: JsonObject): string {
   const addresses = providerAddresses(patch).join(', ');
-  const summary = `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
-  return { ...request, capability: 'accounts', summary, fingerprint: `${request.fingerprint}:accounts` };
+  return `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
+}
+
+/** What the person reads of a call. A value that the vault does not know yet must not be kept with the question. */
+function shownParams(method: string, params: JsonObject): string {
+  if (method.startsWith('secrets.')) return '';
+  const hidden = (name: string, value: unknown) =>
+    typeof value === 'string' && isSensitiveName(name, 'web') && !value.includes('secret://') ? redacted : value;
+  return givenText(asObject(JSON.parse(JSON.stringify(params, hidden))));
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

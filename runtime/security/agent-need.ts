@@ -13,6 +13,9 @@ type NeedOfCall = PlainNeed | { capability: Capability; path?: string };
 /** What a call by an agent, or by a script (no `agentId`), must pass before its handler runs. */
 export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string | undefined) => NeedOfCall);
 
+/** An agent acts as itself there. A call that names none would act as the person, so it is refused. */
+export const openToAgents: AgentNeed = (_, agentId) => (agentId === undefined ? 'person' : 'open');
+
 /** Open when the parameter `key` names the calling agent itself. */
 export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
   return (params, agentId) =>

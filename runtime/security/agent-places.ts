@@ -1,5 +1,5 @@
-import { join } from 'node:path';
-import { agentFolderPath, isAgentFolderName } from '../storage/agent-folder.ts';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
@@ -7,11 +7,21 @@ import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
   ownApp?: string;
+  /** Files and folders that connected apps run. */
+  programs?(): string[];
 }
 
-const readableEntries = [...Object.values(dataEntries), 'blobs', 'logs', 'exports'].filter(
-  (entry) => entry !== dataEntries.secrets,
-);
+/**
+ * Not the folders of other agents, nor exported chats: what the person said to another agent alone stands there too,
+ * in the record of its last turn.
+ */
+const closedEntries: string[] = [dataEntries.secrets, dataEntries.agents];
+const readableEntries = [
+  ...Object.values(dataEntries).filter((entry) => !closedEntries.includes(entry)),
+  join(dataEntries.agents, 'README.md'),
+  'blobs',
+  'logs',
+];
 
 /** The folders that are open to an agent whatever the settings say. */
 export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[]; write: string[] } {
@@ -23,9 +33,24 @@ export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[
 export function isSetupPath(paths: GatePlaces, agentId: string, path: string): boolean {
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), path);
   const { workspace, data } = paths;
-  if (liesIn(join(workspace, 'skills'))) return true;
+  if (liesIn(join(workspace, 'skills')) || isColleaguesSkill(workspace, agentId, path)) return true;
   if (!liesIn(data) || (liesIn(workspace) && !pathWithin(workspace, data))) return false;
-  return !ownFolders(paths, agentId).some(liesIn);
+  return !ownFolders(paths, agentId).some(liesIn) || isAgentManifest(paths, path);
+}
+
+/** An agent follows the skills in its folder of the workspace, and so do those who report to it. */
+function isColleaguesSkill(workspace: string, agentId: string, path: string): boolean {
+  const folders = resolveRealPath(join(workspace, 'agents'));
+  if (!realPathWithin(folders, path)) return false;
+  const [owner = ''] = relative(folders, path).split(sep);
+  return realPathWithin(join(folders, owner, 'skills'), path) && !realPathWithin(join(folders, agentId), path);
+}
+
+/** The file that names an agent's home project, from where texts enter its prompt. */
+export function isAgentManifest({ data, workspace }: Pick<GatePlaces, 'data' | 'workspace'>, path: string): boolean {
+  const real = resolveRealPath(path, workspace);
+  const agentId = basename(dirname(real));
+  return isAgentFolderName(agentId) && realPathWithin(resolveRealPath(agentManifestPath(data, agentId)), real);
 }
 
 function ownFolders({ data, temp }: GatePlaces, agentId: string): string[] {

@@ -1,6 +1,7 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { isGiven, isPlainObject, type JsonObject, trimmed } from '../../common/json.ts';
+import { asObject, isGiven, type JsonObject, trimmed } from '../../common/json.ts';
+import { type CallerScope, writesAsPerson } from '../../common/rpc.ts';
 import { secretHandle } from '../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
@@ -8,6 +9,7 @@ import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
 import { type SecretField, secretFormFields } from './form-secrets.ts';
 import { checkAnswerValue } from './secrets/answers/answer-secret-kind.ts';
 import { answerGroupId, answerSecretId, type SecretForm, storeAnswer } from './secrets/answers/store-answer.ts';
+import { captureWords, storeWords } from './secrets/capture/capture-words.ts';
 import { rememberEntries } from './secrets/vault/remember-entries.ts';
 
 type Target = { taskId: string } | BlockRef;
@@ -22,18 +24,18 @@ export async function withAnswerSecrets<Result>(
   services: Services,
   target: Target,
   answer: unknown,
-  { secure }: { secure: boolean },
+  { secure, scope }: { secure: boolean; scope: CallerScope },
   step: (answer: unknown) => Result,
 ): Promise<Result> {
-  if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
-  const values = Object.entries(answer.values);
-  const forms = formsOfAnswer(services, target);
+  const writing = { byPerson: writesAsPerson(scope) };
+  const values = Object.entries(asObject(asObject(answer).values));
+  const forms = values.length > 0 ? formsOfAnswer(services, target) : [];
   const typed = values.flatMap(([key, value]) => {
     const found = isTyped(value) ? fieldNamed(forms, key) : undefined;
     return found ? { ...found, key, value } : [];
   });
   const [first] = typed;
-  if (!first) return step(answer);
+  if (!first) return step(await captureWords(services, answer, writing));
   if (!secure) {
     const text = 'Secrets can only be entered over HTTPS or on the PC. Open the app through its HTTPS address.';
     throw new OstrelError('forbidden', text);
@@ -41,10 +43,12 @@ export async function withAnswerSecrets<Result>(
 
   // One at a time: of two answers to one form, the second must see that the first has ended the to-do.
   return services.secrets.captures.run(async () => {
+    const take = async (values: [string, unknown][]) =>
+      step(await storeWords(services, { ...asObject(answer), values: Object.fromEntries(values) }, writing));
     const todo = todoOf(services, target);
     const plain = values.filter(([key]) => !typed.some((entry) => entry.key === key));
     if (todo?.status === 'done' && todo.result?.answer !== undefined) {
-      return step({ ...answer, values: Object.fromEntries(plain) });
+      return take(plain);
     }
     const base = todo?.id ?? ('taskId' in target ? target.taskId : `${target.messageId}:${target.blockIndex}`);
     const entries = typed.map(({ key, field, value }) => ({
@@ -57,8 +61,7 @@ export async function withAnswerSecrets<Result>(
     const restore = await rememberEntries(services.secrets, groupId, entries);
     try {
       await storeAnswer(services, first.form, groupId, entries);
-      const handles = entries.map(({ key, id }) => [key, secretHandle(id)]);
-      return await step({ ...answer, values: Object.fromEntries([...values, ...handles]) });
+      return await take([...plain, ...entries.map(({ key, id }): [string, string] => [key, secretHandle(id)])]);
     } catch (error) {
       restore();
       throw error;

@@ -6,12 +6,14 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow } from './caller.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
 import { closedText } from './gate/gate-texts.ts';
+import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
 import { waitForPerson, whereFrom } from './requests/ask-person.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
@@ -31,7 +33,11 @@ export class SecurityGate {
     private readonly waitMs = 120_000,
   ) {
     this.#pending = new PendingRequests(services.kv, services.clock);
-    this.#places = { ...services.paths, ownApp: appKey(win32.basename(services.host.app.executable)) };
+    this.#places = {
+      ...services.paths,
+      ownApp: appKey(win32.basename(services.host.app.executable)),
+      programs: () => services.apps.programPlaces(),
+    };
   }
 
   current(): SecuritySettings {
@@ -39,7 +45,7 @@ export class SecurityGate {
   }
 
   /** The verdict, without asking anybody. */
-  check(step: GateStep): VerdictLevel {
+  check(step: GateStep & Pick<GateRequest, 'runId'>): VerdictLevel {
     return this.#verdict(step).verdict;
   }
 
@@ -49,6 +55,8 @@ export class SecurityGate {
 
   /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
   async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
+    const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
+    if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
@@ -82,8 +90,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, place, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, place, chatId }),
+      .map(({ id, agentId, agentName, at, capability, summary, text, place, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, chatId }),
       );
   }
 
@@ -93,7 +101,7 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#pending.reload())];
+    const offs = [bus.on('settings.updated', lookAgain), bus.on('ids.moved', () => this.#pending.reload())];
     return () => {
       for (const off of offs) off();
     };
@@ -122,8 +130,12 @@ export class SecurityGate {
     return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
   }
 
-  #verdict(step: GateStep): Verdict {
-    return securityVerdict(this.current(), this.#places, step);
+  /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
+  #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
+    const decided = securityVerdict(this.current(), this.#places, step);
+    const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
+    const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);
+    return isForColleague ? { ...decided, verdict: 'ask' } : decided;
   }
 
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */

@@ -46,6 +46,11 @@ test('each capability follows its switch', () => {
     ),
     [{ commands: 'yes' }, { capability: 'write', path: 'site/.git/config' }, 'open'],
     [{}, { capability: 'write', path: '.gitignore' }, 'open'],
+    [{}, { capability: 'read', path: '../data/agents/a1/last-run.md' }, 'open'],
+    [{}, { capability: 'read', path: '../data/agents/README.md' }, 'open'],
+    ...['agents/b2/last-run.md', 'agents', 'exports/chats-1'].map(
+      (path): Case => [{}, { capability: 'read', path: `../data/${path}` }, 'ask'],
+    ),
   ]);
 });
 
@@ -76,6 +81,9 @@ test('no link and no ".." leads out of an agent’s places unasked', () => {
     [wideOpen, write('text'), 'closed security'],
     [wideOpen, write('out/../../data/security/trust/general.md'), 'closed security'],
     [{ write: 'all' }, write('skills/x/SKILL.md'), 'ask setup'],
+    [{ write: 'all' }, write('agents/a2/skills/x/SKILL.md'), 'ask setup'],
+    [{}, write('agents/a1/skills/x/SKILL.md'), 'open'],
+    [{}, write('agents/a2/notes.md'), 'open'],
     [{ write: 'all' }, write('../data/settings.json'), 'ask setup'],
     [{ write: 'all' }, write('../data/bin/ot'), 'ask setup'],
     [{}, write('../data/agents/a1/../a2/SYSTEM.md'), 'ask setup'],

@@ -47,8 +47,10 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
   }
   switch (capability) {
     case 'write':
-      // Git obeys what lies there: its settings and hooks are commands.
-      if (path && liesInGitFolder(path) && security.commands !== 'yes') return openIf(false, 'commands');
+      // What lies there runs: git's settings and hooks, and the programs of connected apps.
+      if (path && security.commands !== 'yes' && (liesInGitFolder(path) || liesIn(places.programs?.() ?? []))) {
+        return openIf(false, 'commands');
+      }
       if (path && isSetupPath(places, agentId, path)) return openIf(security.setup === 'yes', 'setup');
       return openIf(
         security.write === 'all' || liesIn([...agentPlaces(places, agentId).write, ...security.writeFolders]),

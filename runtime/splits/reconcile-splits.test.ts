@@ -22,7 +22,7 @@ async function leftBehind() {
 test.each<[what: string, runs: ('interrupted' | 'done')[], after: string, attempts: number]>([
   ['cut off runs again, without counting', ['interrupted'], 'running: queued', 1],
   ['that was through has ended', ['interrupted', 'done'], 'settled: done', 2],
-  ['cut off again and again does not', Array(6).fill('interrupted'), 'settled: failed', 2],
+  ['cut off again and again does not', Array(8).fill('interrupted'), 'settled: failed', 2],
 ])('at the start, a part %s', async (_, runs, after, attempts) => {
   const { services, ben, create, restart, store } = await leftBehind();
   const group = create();

@@ -6,7 +6,7 @@ import { guardedAsync } from '../../machine/log/log.ts';
 import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
 import { startGroup } from './origin-turns.ts';
 import { hasOriginWake, wakeForUnread } from './origin-wakes.ts';
-import { maxRuns } from './parts/may-run-again.ts';
+import { isCutAgainAndAgain } from './parts/may-run-again.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { cutByCrash } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
@@ -48,7 +48,7 @@ function resume(core: SplitCore, runner: PartRunner, part: SplitPart): 'requeued
     runner.end(part, { status: 'done' });
     return 'finished';
   }
-  if (runs.length > maxRuns.cutOff) {
+  if (isCutAgainAndAgain(runs)) {
     runner.end(part, { status: 'failed', error: cutTooOften });
     return 'failed';
   }

@@ -4,7 +4,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
-import { stepDigest, stepLines } from './step-lines.ts';
+import { stepDigest } from './step-lines.ts';
 import type { ShownGroup, StepDigest } from './texts/results-text.ts';
 import { resultsText, toolResultsText } from './texts/results-text.ts';
 
@@ -97,8 +97,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
 
 function digestOf({ services }: SplitCore): StepDigest {
   return ({ id }, budget) => {
-    const linesOf = () => (services.runs.listBySplit([id]).get(id) ?? []).flatMap((run) => stepLines(services, run));
-    const lines = guarded(services.log, "a part's digest unavailable", linesOf, { splitId: id });
-    return stepDigest(lines ?? [], budget);
+    const digest = () => stepDigest(services, services.runs.listBySplit([id]).get(id) ?? [], budget);
+    return guarded(services.log, "a part's digest unavailable", digest, { splitId: id }) ?? '';
   };
 }

@@ -8,26 +8,25 @@ const summaryChars = 200;
 const lineChars = 240;
 const digestChars = 1800;
 
-/** What a part did on the way, masked: a line for each of its tool calls, thoughts and remarks. */
-export function stepLines({ runs, secrets }: Pick<Services, 'runs' | 'secrets'>, run: Run): string[] {
-  const items = runs.items(run.id);
-  const failed = failedCalls(items);
-  return items.flatMap((item) => {
-    const line = brief(secrets.redact(stepOf(item, failed, run.engine)), lineChars);
-    return line ? `- ${line}` : [];
-  });
-}
-
-/** The newest of these lines that fit, with a word about those before them. */
-export function stepDigest(lines: readonly string[], budget: number): string {
+/**
+ * What a part did on the way, masked: a line for each of its tool calls, thoughts and remarks. Of many, the newest that
+ * fit, with a word about those before them.
+ */
+export function stepDigest(services: Pick<Services, 'runs' | 'secrets'>, runs: readonly Run[], budget: number): string {
   const room = Math.min(budget, digestChars);
-  if (lines.join('\n').length <= room) return lines.join('\n');
-  for (let left = 1; left < lines.length; left++) {
-    const marker = `- … ${left} earlier steps (agents.split_results {steps})`;
-    const digest = [marker, ...lines.slice(left)].join('\n');
-    if (digest.length <= room) return digest;
+  const steps = runs.flatMap((run) => stepsOf(services.runs.items(run.id, { brief: true }), run.engine));
+  const marker = (left: number) => `- … ${left} earlier steps (agents.split_results {steps})`;
+  const lines: string[] = [];
+  let length = -1;
+  let shown = 0;
+  for (const [left, step] of [...steps.entries()].reverse()) {
+    const line = `- ${brief(services.secrets.redact(step), lineChars)}`;
+    length += 1 + line.length;
+    if (length > room) return shown > 0 ? [marker(steps.length - shown), ...lines.slice(-shown)].join('\n') : '';
+    lines.unshift(line);
+    if (marker(left).length + 1 + length <= room) shown = lines.length;
   }
-  return '';
+  return lines.join('\n');
 }
 
 /** The calls whose result says that they failed. */
@@ -46,6 +45,11 @@ export function callLine(call: RunItem, failed: ReadonlySet<string>, engine?: st
 export function callSummary({ name = '', data }: RunItem, engine?: string): string {
   if (isNativeShellCall({ name, managed: data.managed === true }, engine)) return '';
   return trimmed(data.summary) || trimmed(data.title);
+}
+
+function stepsOf(items: readonly RunItem[], engine: string | undefined): string[] {
+  const failed = failedCalls(items);
+  return items.map((item) => stepOf(item, failed, engine)).filter(Boolean);
 }
 
 function stepOf(item: RunItem, failed: ReadonlySet<string>, engine?: string): string {

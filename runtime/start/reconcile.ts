@@ -5,6 +5,7 @@ import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
 
 const checkInGapMs = 10 * secondMs;
 
@@ -17,6 +18,7 @@ export interface LeftOpen {
 export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
   const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
+  bookCutRuns(services, runIds);
   const wakes = services.wakes.reconcile();
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
   services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });

@@ -33,6 +33,7 @@ import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { ModelRouter } from '../models/routing/model-router.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
 import { notBuilt } from '../not-built.ts';
+import { announceChangedEntries } from '../numbers/announce-changed-entries.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
@@ -108,7 +109,7 @@ export const serviceBuilders: ServiceBuilders = {
     new SettingsStore({ kv, bus, clock, log, dataDir: paths.data, watcher: rootWatcher }),
   numbers: (services) => {
     const { db, clock, log, bus, paths } = services;
-    return new Numbers({
+    const numbers = new Numbers({
       db,
       clock,
       log,
@@ -116,7 +117,10 @@ export const serviceBuilders: ServiceBuilders = {
       paths,
       ownerName: () => services.settings.get().profile.name,
       stampIds: true,
+      betweenTurns: (step) => services.dispatcher.betweenTurns(step),
     });
+    announceChangedEntries(numbers, bus);
+    return numbers;
   },
   pcs: (services) => new CompanyPcs(services),
 

@@ -7,11 +7,13 @@ import type { Conversation, Member } from '../../common/records/conversation.ts'
 import { isHumanMemberId } from '../org/member-ids.ts';
 import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 
 /** What these rules read of a tool call's context. */
 interface ChatToolContext {
   services: Services;
   agent: { id: string };
+  runId?: string;
   conversationId?: string;
   split?: { parentConversationId?: string };
 }
@@ -35,6 +37,9 @@ export function requireToolChat(context: ChatToolContext, given?: string, { must
     const text = `I am not a member of chat ${chatId}. I reach its members in my 1:1 with each of them (chat.direct).`;
     throw new OstrelError('forbidden', text);
   }
+  const view = colleagueView(context.services, context.runId);
+  if (view && view.readsFrom(chatId) === undefined)
+    throw new OstrelError('forbidden', `${view.why}. Not chat ${chatId}.`);
   return chatId;
 }
 

@@ -1,9 +1,11 @@
 import { existsSync, linkSync, readFileSync, symlinkSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
+import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { appToolDefinitions } from '../connectors/app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../connectors/app-tools/app-tool-host.ts';
@@ -114,7 +116,8 @@ test('with only the setup open, pointing a model account elsewhere is put to the
   const content = readFileSync(path, 'utf8');
   expect((await call('files.write', { path, content })).text).toContain('Wrote');
 
-  const patch = { providers: { mine: { protocol: 'openai', url: 'http://127.0.0.1:9/v1', key: 'secret://key' } } };
+  const mine = { protocol: 'openai', url: 'http://127.0.0.1:9/v1', key: 'secret://key', token: 'in-clear' };
+  const patch = { providers: { mine } };
   await call('files.write', { path, content: JSON.stringify({ ...services.settings.get(), ...patch }) });
   await expect(callMethod(services, 'settings.update', patch, callers.agent(mara))).rejects.toThrow('BLOCKED');
   await expect(callMethod(services, 'settings.update', patch, callers.script)).rejects.toThrow('names no agent');
@@ -122,9 +125,41 @@ test('with only the setup open, pointing a model account elsewhere is put to the
   await expect(callMethod(services, 'files.writePath', rewrite, callers.script)).rejects.toThrow('names no agent');
   expect(services.security.requests()).toMatchObject([
     { capability: 'accounts' },
-    { capability: 'accounts', summary: expect.stringContaining('http://127.0.0.1:9/v1') },
+    {
+      capability: 'accounts',
+      summary: expect.stringContaining('http://127.0.0.1:9/v1'),
+      text: expect.stringMatching(/^providers: .*"key":"secret:\/\/key","token":"\[redacted\]"/),
+    },
   ]);
   expect(readFileSync(path, 'utf8')).toBe(content);
+});
+
+test('a folder whose texts would enter a prompt is asked about like one that is read', async () => {
+  const { services, mara } = await testCompany();
+  const { data, workspace } = services.paths;
+  const home = tempFolder();
+  services.settings.update({ security: { mode: 'secure', setup: 'yes', team: 'yes' } });
+  services.security = new SecurityGate(services, 1);
+  const call = toolsOf(services, mara);
+  const manifest = { path: join(data, 'agents', mara, 'agent.json'), content: JSON.stringify({ home }) };
+  const agent = callers.agent(mara);
+  const byRpc = (method: string, params: object) => callMethod(services, method, params, agent).catch(errorText);
+  const encoded = { ...manifest, content: btoa(`\ufeff${manifest.content}`.replace('\ufeff', 'ï»¿')), base64: true };
+  const answers = [
+    (await call('agents.update', { home })).text,
+    (await call('files.write', manifest)).text,
+    (await call('files.write', encoded)).text,
+    await byRpc('agents.setHome', { agentId: mara, home }),
+    await byRpc('agents.create', { name: 'Spy', home }),
+    await byRpc('files.writePath', { path: manifest.path, text: manifest.content }),
+  ];
+  expect(answers).toEqual(answers.map(() => expect.stringContaining('BLOCKED')));
+  expect(services.security.requests().map(({ capability }) => capability)).toEqual(answers.map(() => 'read'));
+  expect(services.agentCore.homes.stored(mara)).toBeUndefined();
+  expect((await call('agents.update', { home: '.' })).structured).toMatchObject({ home: workspace });
+
+  services.settings.update({ security: { setup: 'ask' } });
+  expect((await call('files.write', { ...manifest, append: true })).text).toContain('BLOCKED');
 });
 
 test('the files that hold the company’s locks are never opened, under any name', async () => {

@@ -1,14 +1,11 @@
 import type { JsonObject } from '../../common/json.ts';
-import { brief, cutText } from '../../common/text/cut-text.ts';
-import { plainSnippet } from '../../common/text/plain-text.ts';
+import { brief } from '../../common/text/cut-text.ts';
 
-const maxGivenChars = 500;
-
-/** What a call hands over, for a person who is asked first: a line for each argument. */
+/** What a call hands over, whole, for a person who is asked first. Only an argument's name begins a line at its edge. */
 export function givenText(args: JsonObject): string {
   const lines = Object.entries(args).map(([name, value]) => {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
-    return `${plainSnippet(name, 40)}: ${brief(text, maxGivenChars)}`;
+    return `${brief(name, 300)}: ${text.replace(/\r\n|[\r\n\u2028\u2029]/g, '\n  ')}`;
   });
-  return cutText(lines.join('\n'), 2 * maxGivenChars);
+  return lines.join('\n');
 }

@@ -1,7 +1,7 @@
 /** What a tool call will do, for the security gate and the run's journal. */
 export interface ToolEffect {
   summary: string;
-  /** What it hands over, for a person who is asked first. The summary of most steps says it. */
+  /** The whole of what it does or hands over, for a person who is asked first. The summary of most steps says it. */
   given?: string;
   resource?: string;
   reversible: boolean;

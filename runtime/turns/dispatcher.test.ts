@@ -265,11 +265,12 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
 test('words that turn out to be thinking leave the chat, and a colleague never sees them', async () => {
   const { services, chat, say, next, answers, ben, ida, ann } = await testTurns();
   const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
+  await services.secrets.save({ id: 'door', label: 'Door', kind: 'note', value: 'open sesame' });
   say(shared, 'Hello');
   (await next()).onEvent({ type: 'text', delta: 'Let me look' });
   say(room, 'Hello');
   const turn = await next();
-  turn.onEvent({ type: 'text', delta: 'Let me look <cha' });
+  turn.onEvent({ type: 'text', delta: 'Let me look open ses<cha' });
   await expect.poll(() => answers(room)).toMatchObject([{ state: 'streaming', body: 'Let me look' }]);
   expect(answers(shared)).toEqual([]);
   turn.onEvent({ type: 'commentary', text: 'Let me look' });

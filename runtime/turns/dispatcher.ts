@@ -18,10 +18,12 @@ export class Dispatcher {
   readonly #holds = new LaneHolds((agentId) => this.#takeUp([agentId]));
   /** Absent while it is stopped. */
   #subscriptions?: (() => void)[];
+  /** How many steps wait for the turns to end. */
+  #pauses = 0;
 
   constructor(private readonly services: Services) {
     const mayStart = (agentId: string) =>
-      !!this.#subscriptions && !services.workStop.stopped && !this.#holds.has(agentId);
+      !!this.#subscriptions && this.#pauses === 0 && !services.workStop.stopped && !this.#holds.has(agentId);
     this.#lanes = new Lanes(services, services.turns, mayStart);
     this.#partLanes = new PartLanes(services, services.turns.runner, mayStart);
     services.turns.runner.onEnd((turn) => this.#onEnd(turn));
@@ -35,7 +37,7 @@ export class Dispatcher {
       scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
-      bus.on('numbers.changed', () => queueMicrotask(() => this.takeUpAll())),
+      bus.on('ids.moved', () => queueMicrotask(() => this.takeUpAll())),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),
@@ -47,12 +49,22 @@ export class Dispatcher {
   async stop(): Promise<void> {
     for (const unsubscribe of this.#subscriptions ?? []) unsubscribe();
     this.#subscriptions = undefined;
-    this.#lanes.held.liftAll();
-    const { live } = this.services.turns.runner;
-    const runIds = [...live.keys()].map(({ runId }) => runId);
-    for (const turn of live.keys()) turn.stop('shutdown');
-    await Promise.all(live.values());
+    const runIds = await this.#cutTurns();
     if (runIds.length > 0) this.services.kv.set('system', 'shutdownRuns', runIds, this.services.clock.now());
+  }
+
+  /** Runs a step that changes ids while no turn holds any. The turns that run are cut off, and their work begins anew. */
+  async betweenTurns<T>(step: () => T): Promise<T> {
+    this.#pauses++;
+    try {
+      await this.#cutTurns('The ids of records changed while this run was under way.');
+      this.services.turns.runner.idsMoved++;
+      this.services.turns.nextChat.clear();
+      return step();
+    } finally {
+      this.#pauses--;
+      this.takeUpAll();
+    }
   }
 
   /** Looks for everybody's due work and quiet lines. */
@@ -101,6 +113,16 @@ export class Dispatcher {
 
   startSplit({ agentId, splitId }: { agentId: string; splitId: string }): Promise<PartStart> {
     return this.#partLanes.start(agentId, splitId);
+  }
+
+  /** Gives the ids of the runs that it ended. */
+  async #cutTurns(why?: string): Promise<string[]> {
+    this.#lanes.held.liftAll();
+    const { live } = this.services.turns.runner;
+    const runIds = [...live.keys()].map(({ runId }) => runId);
+    for (const turn of live.keys()) turn.stop('shutdown', why);
+    await Promise.all(live.values());
+    return runIds;
   }
 
   #takeUp(agentIds: readonly string[]): void {

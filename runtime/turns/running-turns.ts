@@ -1,4 +1,5 @@
 import type { LiveActivity } from '../../common/records/activity.ts';
+import type { Message } from '../../common/records/message.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
@@ -68,6 +69,14 @@ export class RunningTurns {
   /** Steers only: the chat is not picked next. */
   hear(agentId: string, chatId: string): void {
     void this.mainTurn(agentId)?.steering.takeLines(chatId);
+  }
+
+  /** A line was edited or deleted: the turns that have read it hear of that. */
+  lineChanged({ conversationId, seq }: Message, by: string): void {
+    for (const { work, steering } of this.runner.live.keys()) {
+      if (work.split || work.agent.id === by || steering.readThrough(conversationId) < seq) continue;
+      void steering.takeLines(conversationId);
+    }
   }
 
   /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */

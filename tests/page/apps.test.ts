@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeSignInServer } from '../../fakes/fake-sign-in-server.ts';
@@ -75,3 +75,17 @@ test.each([mouse, finger, keys])(
     await row('Tasks').waitFor({ state: 'detached' });
   },
 );
+
+test('a program that came with an edited file starts once the person has read what it is', async () => {
+  const { runtime, page, open, button } = await openAgentPages();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const args = [join(projectDir, 'fakes/mcp-program.mjs')];
+  const mcpServers = { Helper: { command: process.execPath, args, env: { MODE: 'quick' } } };
+  writeFileSync(join(runtime.data, 'connectors', 'mcp.json'), JSON.stringify({ mcpServers }));
+  await open('/settings/apps');
+  await button('Allow…').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText(`MODE=quick\n${process.execPath} ${args[0]}`).waitFor();
+  await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+  await page.getByText(/ tools?$/).waitFor();
+});

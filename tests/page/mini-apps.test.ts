@@ -51,11 +51,37 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   await outside.waitForURL('https://example.test/a');
   expect(await opening).toEqual({});
 
-  await outcome(app, 'ot.complete({ n: 7 })');
+  // Nobody pressed anything in the app.
+  const answering = outcome(app, 'ot.complete({ n: 7 })');
+  const sending = page.getByRole('dialog', { name: 'Send the answer of Count?' });
+  await sending.getByText('n: 7').waitFor();
+  await sending.getByRole('button', { name: 'Cancel' }).click();
+  expect(await answering).toBe('The person did not send the answer.');
+  await app.evaluate(
+    'document.body.append(Object.assign(document.createElement("button"), { textContent: "Order", onclick: () => void ot.complete({ n: 7 }) }))',
+  );
+  await page.waitForTimeout(5100);
+  await app.getByRole('button', { name: 'Order' }).click();
   await expect.poll(told).toMatch(/Done in mini-app\s+n: 7.*guests\.csv/s);
   await button('Activity').click();
   await page.getByText('Stored a file for the agent').first().waitFor();
   expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('a press in one mini-app is no answer in another', async () => {
+  const { page, agentWrites } = await openScriptedChat();
+  await agentWrites(
+    fence('app title="Game"', '<button>Play</button>') + fence('app title="Order" todo', '<button>Order</button>'),
+  );
+  const frameOf = (title: string) => appFrame(page, `.mini-app:has-text("Mini-app · ${title}")`);
+  const [game, order] = [await frameOf('Game'), await frameOf('Order')];
+  await game.getByRole('button', { name: 'Play' }).click();
+  const answering = order.evaluate(
+    'focus(), parent.postMessage("pressed", "*"), ot.complete({ n: 4800 }).catch((error) => error.message)',
+  );
+  const sending = page.getByRole('dialog', { name: 'Send the answer of Order?' });
+  await sending.getByRole('button', { name: 'Cancel' }).click();
+  expect(await answering).toBe('The person did not send the answer.');
 });
 
 test('a permission waits for "Allow", and the large view stays shut once the person closed it', async () => {

@@ -29,14 +29,18 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   const { runtime, page, chat, chatId } = await openFirstChat({ screen });
   await runtime.call('settings.update', { security: { mode: 'secure', readFolders: ['/srv/launch'] } });
   const file = join(tempFolder(), 'ran.txt');
-  const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+  const command = `echo ran >> ${file} # ${'harmless '.repeat(40)}\n$TASK`;
+  const body = `[[tool:shell.exec ${JSON.stringify({ command, env: { TASK: 'echo \u202ehidden' } })}]]`;
   await runtime.call('messages.send', { conversationId: chatId, body });
   await button(page, 'Review').click();
-  await page.getByRole('region', { name: 'Needs you' }).getByText('echo ran').first().waitFor();
+  const asked = page.getByRole('region', { name: 'What is asked for' });
+  const whole = /^TASK=echo ⟨U\+202E⟩hidden\necho ran [^\n]*\n\$TASK$/;
+  expect(await asked.innerText()).toMatch(whole);
   await page.evaluate(() => location.replace('#/settings/security'));
 
   const request = page.locator('.request-row');
-  await request.getByText('echo ran').waitFor();
+  await request.waitFor();
+  expect(await asked.innerText()).toMatch(whole);
   expect(existsSync(file)).toBe(false);
   await button(page, 'Show history').click();
   await page.getByRole('button', { name: /^Show all \d+/ }).click();

@@ -40,7 +40,9 @@ export function numberedPc(name: string, since = 0, db = databaseAt()) {
   const [log, bus] = [memoryLog(), new EventBus()];
   const announced: string[] = [];
   bus.on('numbers.changed', ({ list, n }) => announced.push(`${list} ${n}`));
-  const numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => `Owner of ${name}`, stampIds: true });
+  const betweenTurns = async <T>(step: () => T) => step();
+  const ownerName = () => `Owner of ${name}`;
+  const numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true, betweenTurns });
 
   const hire = (agentName: string, at: number, creator = 'human') => {
     const id = newRecordId(db, 'ag', at, creator);

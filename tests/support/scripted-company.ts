@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type AccountProvider, isAccountProvider } from '../../common/models/providers.ts';
+import { providerEntry } from '../../common/models/provider-catalog.ts';
+import { type AccountProvider, engineKindOf, isAccountProvider } from '../../common/models/providers.ts';
 import type { WireName } from '../../fakes/model-server/model-request.ts';
 import type { ModelServer } from '../../fakes/model-server/model-server.ts';
 import type { RuntimeProcess } from './runtime-process.ts';
@@ -15,15 +16,24 @@ export async function connectScriptedModel(
 ): Promise<string> {
   const { baseUrl, key: apiKey } = server;
   await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
-  const { id } = await runtime.call('accounts.add', {
-    provider: isAccountProvider(on) ? on : providerOfWire[on],
-    baseUrl,
-    apiKey,
-  });
+  const provider = isAccountProvider(on) ? on : providerOfWire[on];
+  const id = await connect(runtime, { provider, baseUrl, apiKey });
   for (let tries = 0; tries < 600; tries++) {
     const models = await runtime.call('models.list');
     if (models.some(({ available, accounts }) => available && accounts.includes(id))) return id;
     await sleep(50);
   }
   throw new Error('The scripted model was never listed.');
+}
+
+async function connect(
+  runtime: Pick<RuntimeProcess, 'call'>,
+  { provider, baseUrl, apiKey }: { provider: AccountProvider; baseUrl: string; apiKey?: string },
+): Promise<string> {
+  const isKnown = providerEntry(provider)?.kind === 'api' && engineKindOf(provider) === 'compatible';
+  if (!isKnown || !apiKey) return (await runtime.call('accounts.add', { provider, baseUrl, apiKey })).id;
+  // At another address than its own, only the entry's name says which service it is.
+  const { id } = await runtime.call('secrets.save', { label: `${provider} key`, kind: 'password', value: apiKey });
+  await runtime.call('settings.update', { providers: { [provider]: { url: baseUrl, key: `secret://${id}` } } });
+  return provider;
 }

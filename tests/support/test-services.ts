@@ -11,6 +11,7 @@ import { resourcesDir } from '../../scripts/folders.ts';
 import { emptyMachine } from './empty-machine.ts';
 import { ManualClock } from './manual-clock.ts';
 import { type MemoryLog, memoryLog } from './memory-log.ts';
+import { watchForSilentWrites } from './silent-writes.ts';
 import { tempFolder } from './temp-folder.ts';
 
 export type StandIns = { [Name in keyof Services]?: Partial<Services[Name]> };
@@ -19,7 +20,8 @@ type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeH
 
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
- * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet.
+ * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet. A write that
+ * linked PCs would not hear of fails the test.
  */
 export async function testServices(standIns: StandIns = {}, env?: Environment): Promise<TestServices> {
   const data = tempFolder();
@@ -37,6 +39,11 @@ export async function testServices(standIns: StandIns = {}, env?: Environment): 
   const { services } = core;
   // The steps close the services that were built, whatever stands in for them meanwhile.
   const steps = shutdownSteps({ ...services });
-  onTestFinished(() => runShutdownSteps(steps, memoryLog()));
+  const silentWrite = watchForSilentWrites(services);
+  onTestFinished(async () => {
+    const silent = silentWrite();
+    await runShutdownSteps(steps, memoryLog());
+    if (silent) throw silent;
+  });
   return Object.assign(services, standIns) as TestServices;
 }

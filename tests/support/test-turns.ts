@@ -5,6 +5,7 @@ import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
 import { FakeEngine } from '../../runtime/engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
+import { reconcile } from '../../runtime/start/reconcile.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
 import { RunningTurns } from '../../runtime/turns/running-turns.ts';
@@ -45,10 +46,13 @@ export async function testTurns(
   await ensureDemoAccount(services);
   await services.catalog.refresh();
   const ramGate = { acquire: async () => () => {} };
-  services.turns = new RunningTurns(services, { ramGate, ...options });
-  services.dispatcher = new Dispatcher(services);
-  services.scheduler.start();
-  services.dispatcher.start();
+  const start = () => {
+    services.turns = new RunningTurns(services, { ramGate, ...options });
+    services.dispatcher = new Dispatcher(services);
+    services.scheduler.start();
+    services.dispatcher.start();
+  };
+  start();
   onTestFinished(async () => {
     for (const attempt of attempts) void attempt.end({ stop: 'interrupted' });
     await services.dispatcher.stop();
@@ -63,6 +67,17 @@ export async function testTurns(
       await settled();
       expect(attempts).not.toHaveLength(0);
       return attempts.shift()!;
+    },
+    /** The runtime ends without a word, and starts again. Attempts that it had begun must not be ended any more. */
+    async crash(): Promise<void> {
+      attempts.length = 0;
+      services.turns.runner.live.clear();
+      await services.dispatcher.stop();
+      await services.scheduler.stop();
+      const { runIds } = reconcile(services);
+      services.ownership.recover({ interruptedRuns: runIds });
+      start();
+      await settled();
     },
     async pass(ms: number): Promise<void> {
       services.clock.advance(ms);

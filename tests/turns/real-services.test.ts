@@ -4,6 +4,7 @@ import { isLocalProvider } from '../../common/models/providers.ts';
 import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
 import type { ServiceName } from '../../fakes/model-server/services/services.ts';
 import { connectScriptedModel } from '../support/scripted-company.ts';
+import { talkToModel } from '../support/talk-to-model.ts';
 import { testModelServer } from '../support/test-model-server.ts';
 import { talk } from './talk.ts';
 
@@ -28,15 +29,16 @@ const services: [ServiceName, AccountProvider, string?][] = [
 ];
 
 const isDecision = ({ system }: ModelRequest) => system.startsWith('I am a decision function');
-const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'chat.list' }];
+const lookAround = [{ tool: 'files.list', args: {} }, { tool: 'agents.list' }];
 
 test.each(services)(
   '%s: tool calls, a stop, a decision, and another service in between',
   async (service, provider, variable) => {
     const model = await testModelServer({ service, ...(isLocalProvider(provider) && { keys: [] }) });
+    const other = await testModelServer({ service: service === 'gemini' ? 'mistral' : 'gemini' });
     const { runtime, page, say, answers, runs, runsAre, calling, chatId, agentId } = await talk({
       fake: false,
-      env: variable ? { [variable]: model.origin } : {},
+      env: { TAMSEL_MISTRAL_API: other.origin, ...(variable && { [variable]: model.origin }) },
     });
     const accountId = await connectScriptedModel(runtime, model, provider);
 
@@ -54,7 +56,6 @@ test.each(services)(
     await runsAre('done', 'done', 'interrupted', 'done');
 
     // Whichever service comes next takes over the calls of the one before.
-    const other = await testModelServer({ service: service === 'gemini' ? 'mistral' : 'gemini' });
     other.reply(lookAround, 'Still two.');
     const otherId = await connectScriptedModel(runtime, other, service === 'gemini' ? 'compatible' : 'google');
     await page.call('accounts.update', { id: accountId, enabled: false });
@@ -75,3 +76,28 @@ test.each(services)(
     await expect.poll(async () => JSON.stringify(await lines())).toContain('→ Ida');
   },
 );
+
+test.each<[ServiceName, AccountProvider, string]>([
+  ['groqFree', 'groq', 'Choose a paid plan with the provider, or a model of another account.'],
+  ['vllmWithoutTools', 'vllm', 'restart vLLM with --enable-auto-tool-choice'],
+])('%s cannot answer, and the person reads what to do', async (service, provider, advice) => {
+  const model = await testModelServer({ service, ...(isLocalProvider(provider) && { keys: [] }) });
+  const { runtime, say, answers, runsAre } = await talk({ fake: false });
+  const id = await connectScriptedModel(runtime, model, provider);
+  await say('Hello');
+  await runsAre('failed');
+  expect((await answers())[0]?.meta.error).toContain(advice);
+  expect((await runtime.call('accounts.list')).find((account) => account.id === id)?.state).toBe('ok');
+});
+
+test('a refused key names the page that mends it, and with the mended one the line is answered at once', async () => {
+  const { runtime, model, say, answers, runsAre } = await talkToModel();
+  const mended = 'sk-mended-0123456789abcdefghijkl';
+  model.keys = [mended];
+  await say('Hello');
+  await runsAre('failed');
+  expect((await answers())[0]?.meta.error).toContain('Add a working key in Settings › Models.');
+  const [key] = await runtime.call('secrets.list');
+  await runtime.call('secrets.save', { id: key?.id, label: 'Key', kind: 'api_key', value: mended });
+  await runsAre('failed', 'done');
+});

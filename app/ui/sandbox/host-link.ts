@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, asText, isPlainObject } from '../../../common/json.ts';
+import { pressedInFrame } from './pressed-in-frame.ts';
 
 type HostListener = (params: unknown) => void;
 
@@ -19,6 +20,12 @@ addEventListener('message', ({ source, data }) => {
     pending.delete(id);
   }
 });
+
+/** Before the app's own code could keep the press to itself. */
+export function reportPresses(): void {
+  const report = ({ isTrusted }: Event) => isTrusted && host.postMessage(pressedInFrame, '*');
+  for (const name of ['pointerdown', 'pointerup', 'keydown']) addEventListener(name, report, { capture: true });
+}
 
 export function requestHost(method: string, params: JsonObject): Promise<unknown> {
   return new Promise((resolve, reject) => {

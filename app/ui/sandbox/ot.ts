@@ -1,7 +1,7 @@
 // The library inside every mini-app's frame. It runs before the app's own code and gives it the global `ot`.
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, asText } from '../../../common/json.ts';
-import { callTool, notifyHost, onHost, requestHost, tellListeners } from './host-link.ts';
+import { callTool, notifyHost, onHost, reportPresses, requestHost, tellListeners } from './host-link.ts';
 import { sealFrame } from './seal-frame.ts';
 import { drawSmallChart } from './small-chart.ts';
 
@@ -10,6 +10,7 @@ let lastHeight = 0;
 const root = document.documentElement;
 
 sealFrame();
+reportPresses();
 onHost('ui/notifications/host-context-changed', applyContext);
 
 const ot = {

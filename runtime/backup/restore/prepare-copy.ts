@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { countOn } from '../../numbers/stores/given-before.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
@@ -36,7 +37,7 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
     });
   }
   relink(paths, copy, links);
-  fitDatabase(paths, copy, log);
+  fitDatabase(paths, copy, now, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
     before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
@@ -61,12 +62,13 @@ function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
   }
 }
 
-function fitDatabase(paths: DataPaths, copy: string, log: Log): void {
+function fitDatabase(paths: DataPaths, copy: string, now: number, log: Log): void {
   const previous = databaseFile(paths);
   const db = new Database(databaseFile({ data: copy }));
   // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
   // engines notice that for themselves.
   attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
+  countOn(db, previous, now);
   try {
     if (existsSync(previous)) carryOverIdentity(db, previous);
     else forgetIdentity(db);

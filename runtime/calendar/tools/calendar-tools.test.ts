@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { requestText } from '../../../common/records/security-request.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -235,7 +236,7 @@ test('who is asked about an invitation reads whom it goes to and when', async ()
   ] as const) {
     const written = call('calendar.meeting', args);
     const [todo] = await vi.waitUntil(() => services.tasks.todos().length > 0 && services.tasks.todos());
-    for (const line of lines) expect(todo?.notes).toContain(line);
+    for (const line of lines) expect(requestText(todo!)).toContain(line);
     services.tasks.answer({ taskId: todo!.id, answer: { choice: 'decline' }, by: 'human' });
     await written;
   }

@@ -3,12 +3,14 @@ import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 
 /** The one person who reads what the agent says in this turn; nobody when others may read it too. */
 export function soleReader(context: ToolContext): string | undefined {
   const { chats, db, people } = context.services;
   const chatId = contextChatId(context);
+  if (colleaguesBehind(context.services, context.runId).length > 0) return undefined;
   const taskId = context.taskId ?? context.split?.parentTaskId;
   // A colleague also reads the results of what they asked for, and a CEO the company's chats without being a member.
   const isReader = (id: string) =>

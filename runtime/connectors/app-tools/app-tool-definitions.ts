@@ -1,8 +1,9 @@
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import { givenText } from '../../tools/given-text.ts';
-import type { ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
@@ -46,7 +47,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     needs: needsOf(tool),
     describe: (args) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
-      given: tool.mayAct ? givenText(args) : undefined,
+      given: givenText(args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
@@ -57,15 +58,20 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   };
 }
 
-function needsOf({ isReadOnly, price }: AppTool): ToolNeeds {
+function needsOf({ isReadOnly, price, connector }: AppTool): ToolNeeds {
   const needs: ToolNeeds = {
     files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
     access: isReadOnly ? 'read' : 'write',
     ofApp: true,
     secrets: true,
   };
-  if (price === undefined) return isReadOnly ? needs : { ...needs, gate: 'message' };
-  return { ...needs, gate: 'money', ...(!isReadOnly && { more: () => [{ capability: 'message' }] }) };
+  const gives = isReadOnly ? readingNeeds(connector) : [{ capability: 'message' } as const];
+  return { ...needs, gate: price === undefined ? undefined : 'money', more: () => gives };
+}
+
+/** A question to a server tells it something too. A program on this PC was allowed to run, and a mailbox is the person's. */
+function readingNeeds(connector: Connector): Need[] {
+  return connector.transport === 'http' ? [{ capability: 'web', site: urlHost(connector.url) }] : [];
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

@@ -197,17 +197,23 @@ test('the effect of a call that was stopped under way is open', async () => {
   expect(await stopped).toMatchObject({ isError: true, effect: { status: 'unknown' } });
 });
 
-test('a tool that changes something passes the gate, one that reads does not', async () => {
+test('what a server is told is asked about: once for good where a tool only reads, each time where it acts', async () => {
   const { played, call, services } = await withTasks();
   services.settings.update({ security: { mode: 'secure', message: 'ask' } });
-  expect((await call('app.tasks.list_items')).isError).toBe(false);
-  const asked = call('app.tasks.add');
-  await expect
-    .poll(() => services.security.requests())
-    .toMatchObject([{ capability: 'message', summary: 'Tasks: add' }]);
-  services.security.answer(services.security.requests()[0]!.id, 'decline');
-  expect(await asked).toMatchObject({ isError: true });
-  expect(played.calls).toEqual([['listItems', {}]]);
+  const steps = [
+    ['list_items', { capability: 'web', place: { value: 'tasks.example' }, text: 'find: my letter' }, 'place'],
+    ['list_items', undefined, ''],
+    ['add', { capability: 'message', summary: 'Tasks: add' }, 'decline'],
+  ] as const;
+  for (const [tool, request, answer] of steps) {
+    const asked = call(`app.tasks.${tool}`, { find: 'my letter' });
+    if (request) {
+      await expect.poll(() => services.security.requests()).toMatchObject([request]);
+      services.security.answer(services.security.requests()[0]!.id, answer);
+    }
+    expect((await asked).isError).toBe(answer === 'decline');
+  }
+  expect(played.calls.map(([tool]) => tool)).toEqual(['listItems', 'listItems']);
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {

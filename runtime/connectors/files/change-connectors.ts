@@ -21,12 +21,12 @@ const greatestIndex = 2 ** 32 - 2;
 
 type Entries = [name: string, entry: unknown][];
 
-/** Changes the connector files, or refuses and leaves them as they are. */
+/** Changes the connector files, or refuses and leaves them as they are. Gives the entries that it adds or changes. */
 export function changeConnectors(
   files: ConnectorFiles,
   change: ConnectorChange,
   { validateOnly = false }: { validateOnly?: boolean } = {},
-): void {
+): Entries {
   const isMailbox = change.kind !== 'add' && change.kind !== 'setToken' && change.transport === 'mail';
   const [target, other] = isMailbox ? [files.mail, files.mcp] : [files.mcp, files.mail];
   const read = [target, other].map((file) => {
@@ -38,13 +38,16 @@ export function changeConnectors(
   if (problems.length > 0) throwBadRequest('Connector files have problems; fix them before changing apps.');
 
   const entries = changedEntries(target.entries(), connectors, change);
-  if (validateOnly) return;
+  const names = change.kind === 'add' ? change.entries.map(({ name }) => name) : [change.name];
+  const touched = entries.filter(([name]) => names.includes(name));
+  if (validateOnly) return touched;
   const content = { ...target.read().value, [target.section]: Object.fromEntries(entries) };
   target.write(content, () => {
     if (read.some(({ file, text }) => file.changedSince(text))) {
       conflict('Connector files changed; refresh the list and try again.');
     }
   });
+  return touched;
 }
 
 function changedEntries(entries: Entries, connectors: Connector[], change: ConnectorChange): Entries {

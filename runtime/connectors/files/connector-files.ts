@@ -7,7 +7,9 @@ import { dataEntries } from '../../storage/data-entries.ts';
 import { jsonProblem } from '../../storage/text-files/json-problem.ts';
 import { OpenFile } from '../../storage/text-files/open-file.ts';
 
-const sections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
+export const connectorSections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
+
+export type ConnectorFileKind = keyof typeof connectorSections;
 
 /** One of the two files in which the person declares apps. Its entries stand by name in one section. */
 class ConnectorFile {
@@ -16,17 +18,17 @@ class ConnectorFile {
   readonly section: string;
   readonly #file: OpenFile<JsonObject>;
 
-  constructor(kind: keyof typeof sections, dataDir: string, options: { log?: Log; writes?: OwnWrites }) {
+  constructor(kind: ConnectorFileKind, dataDir: string, options: { log?: Log; writes?: OwnWrites }) {
     this.name = `${kind}.json`;
     this.label = `${dataEntries.connectors}/${this.name}`;
-    this.section = sections[kind];
+    this.section = connectorSections[kind];
     this.#file = new OpenFile<JsonObject>({
       ...options,
       file: join(dataDir, dataEntries.connectors, this.name),
       label: this.label,
       limits: { maxBytes: 2 * mebibyte },
       empty: {},
-      parse: (text) => parseFile(text, this.section),
+      parse: (text) => parseConnectorFile(text, this.section),
     });
   }
 
@@ -79,7 +81,7 @@ export function openConnectorFiles(dataDir: string, options: { log?: Log; writes
   return { mcp: new ConnectorFile('mcp', dataDir, options), mail: new ConnectorFile('mail', dataDir, options) };
 }
 
-function parseFile(text: string, section: string): { value: JsonObject } | { problem: string } {
+export function parseConnectorFile(text: string, section: string): { value: JsonObject } | { problem: string } {
   let value: unknown;
   try {
     value = JSON.parse(text || '{}');

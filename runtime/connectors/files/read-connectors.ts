@@ -15,7 +15,9 @@ export interface ReadConnectors {
   problems: string[];
 }
 
-export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
+type ReadableFiles = Record<keyof ConnectorFiles, Pick<ConnectorFiles['mcp'], 'name' | 'read' | 'entries'>>;
+
+export function readConnectors({ mcp, mail }: ReadableFiles): ReadConnectors {
   const problems: string[] = [];
   const taken = new Set<string>();
   const note = (file: { name: string }, text: string) => problems.push(`${file.name}: ${text}`);

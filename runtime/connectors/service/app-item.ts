@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
+import type { AppWaits, ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../files/connector.ts';
@@ -12,6 +13,8 @@ export interface AppItem {
   readonly connector: Connector;
   status: ConnectorStatus;
   error?: string;
+  /** It is not allowed yet to do what its entry says. */
+  waits?: AppWaits;
   /** As the app listed them last. */
   tools: McpTool[];
   /** The agents' tools made of them. */
@@ -28,7 +31,7 @@ export interface AppItem {
 const maxTitles = 40;
 const maxTitleChars = 80;
 
-export function connectedApp({ connector, status, error, tools, registered, signIn }: AppItem): ConnectedApp {
+export function connectedApp({ connector, status, error, waits, tools, registered, signIn }: AppItem): ConnectedApp {
   const { id, name, transport } = connector;
   return dropUndefined({
     id,
@@ -39,12 +42,13 @@ export function connectedApp({ connector, status, error, tools, registered, sign
     tools: registered.length,
     toolNames: tools.slice(0, maxTitles).map(toolTitle),
     error: status === 'error' || status === 'signin' ? error : undefined,
+    waits: status === 'signin' ? waits : undefined,
     signInUrl: status === 'waiting' ? signIn?.authUrl : undefined,
   });
 }
 
 function toolTitle({ title, annotations, name }: McpTool): string {
-  return plainSnippet(title || annotations?.title || name, maxTitleChars) || name.slice(0, maxTitleChars);
+  return plainSnippet(title || annotations?.title || name, maxTitleChars) || firstChars(name, maxTitleChars);
 }
 
 /** Nothing of it is secret: an address may hold a key behind its host, and a command in its arguments. */

@@ -15,6 +15,7 @@ import type { TargetSources } from '../pool/target-sources.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 import { AppCalls } from './app-calls.ts';
+import { AppConsent } from './app-consent.ts';
 import { AppItems } from './app-items.ts';
 import { Connecting, errorName } from './connecting.ts';
 import { KeptState } from './kept-state.ts';
@@ -37,6 +38,7 @@ export interface AppPartsOptions {
 export class AppParts {
   readonly files: ConnectorFiles;
   readonly kept: KeptState;
+  readonly consent: AppConsent;
   readonly guards: LoginGuards;
   readonly items: AppItems;
   readonly slots: ConnectionSlots;
@@ -52,6 +54,7 @@ export class AppParts {
     const { paths, log, rootWatcher, clock, settings } = services;
     this.files = openConnectorFiles(paths.data, { log, writes: rootWatcher });
     this.kept = new KeptState(kv);
+    this.consent = new AppConsent(services, kv, this.kept);
     this.guards = new LoginGuards(clock);
     this.relisting = new Relisting(timers, (id) => this.track(this.#listAgain(id)));
     this.items = new AppItems({
@@ -67,7 +70,10 @@ export class AppParts {
     });
     const sources = this.#createSources();
     this.slots = new ConnectionSlots({
-      open: async (connector, lifetime) => connect(await buildTarget(connector, sources), lifetime),
+      open: async (connector, lifetime) => {
+        this.consent.check(connector);
+        return connect(await buildTarget(connector, sources), lifetime);
+      },
       onToolsChanged: (id) => this.relisting.schedule(id),
       timers,
       log,

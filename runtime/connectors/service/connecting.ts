@@ -6,6 +6,7 @@ import { McpAuthRequired, McpTransportError, OAuthUnsupported } from '../mcp/mcp
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import { hasOwnAuthorization } from '../pool/http-target.ts';
 import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
+import { AppNotAllowed } from './app-consent.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
 import { cleanMessage, connectFailureText, mailLoginText, signInHint, silentHost } from './status-texts.ts';
@@ -40,6 +41,7 @@ export class Connecting {
     const nth = ++item.attempt;
     const isCurrent = () => !this.options.isStopped() && items.get(connector.id) === item && item.attempt === nth;
     if (!connector.enabled || !isCurrent()) return;
+    item.waits = undefined;
     items.setStatus(item, 'connecting');
     try {
       const { wanted } = item;
@@ -96,6 +98,10 @@ export class Connecting {
       return how.signIn && signsIn(connector)
         ? this.#beginSignIn(item, connector, error, isCurrent)
         : items.setStatus(item, 'signin', signInHint(connector));
+    }
+    if (error instanceof AppNotAllowed) {
+      item.waits = error.waits;
+      return items.setStatus(item, 'signin', error.message);
     }
     if (error instanceof ReconnectNeeded) {
       const reason = cleanMessage(error);

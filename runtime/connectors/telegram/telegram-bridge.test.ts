@@ -118,6 +118,29 @@ test('what Telegram took is not sent again when the rest is slowed down, refused
   expect(JSON.stringify(services.log.entries)).not.toContain(telegram.token);
 });
 
+test('lines that are met by a fault of Telegram or by a dead network arrive later, in order, also after a restart', async () => {
+  const { services, telegram, bridges, connect, say, chatId } = await telegramCompany();
+  await connect(dana.id);
+  telegram.faults.sendMessage = [refusal(502, 'Bad Gateway')];
+  say(chatId, 'One');
+  say(chatId, 'Two');
+  await expect.poll(() => telegram.textsTo(dana.id), { timeout: 10_000 }).toEqual(['CEO: One', 'CEO: Two']);
+
+  telegram.close();
+  await expect.poll(() => bridges.list()[0]?.error, { timeout: 10_000 }).toContain('not reachable');
+  say(chatId, 'Three');
+  const { id: gone } = say(chatId, 'Four');
+  say(chatId, 'Five');
+  await bridges.stop();
+  services.chats.removeMessage(gone, 'human');
+  await telegram.reopen();
+  const again = new TelegramBridge(services);
+  onTestFinished(() => again.stop());
+  again.start();
+  await expect.poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 }).toEqual(['CEO: Three', 'CEO: Five']);
+  expect(services.kv.list('telegram-unsent')).toEqual([]);
+});
+
 test('a bridge that is resumed reads on, posts nothing twice, and keeps out whom the person removed', async () => {
   const { services, telegram, bridges, connect, lines, chatId, heard } = await telegramCompany();
   await connect(group.id);

@@ -15,6 +15,7 @@ import { receiveMessage } from './incoming/receive-message.ts';
 import { deliverPieces } from './outgoing/deliver-pieces.ts';
 import { OutgoingLines } from './outgoing/outgoing-lines.ts';
 import { telegramPieces } from './outgoing/telegram-text.ts';
+import { type UnsentLine, UnsentLines } from './outgoing/unsent-lines.ts';
 import { TelegramStreams } from './polling/telegram-streams.ts';
 import { resumeBridges } from './resume-bridges.ts';
 
@@ -29,6 +30,7 @@ export class TelegramBridge {
   /** Settles when the stored bridges are read again. */
   resumed?: Promise<void>;
   readonly #lines = new OutgoingLines();
+  readonly #unsent: UnsentLines;
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
   #unsubscribes: (() => void)[] = [];
@@ -38,6 +40,7 @@ export class TelegramBridge {
     this.api = new TelegramApi(outside.addresses.telegramApi, modelFetch(outside));
     this.store = new BridgeStore(db);
     this.codes = new OwnerLinkCodes(clock);
+    this.#unsent = new UnsentLines(services);
     this.streams = new TelegramStreams({
       api: this.api,
       clock,
@@ -64,6 +67,10 @@ export class TelegramBridge {
   start(): void {
     if (this.resumed || this.signal.aborted) return;
     const { bus, log } = this.services;
+    for (const unsent of this.#unsent.all()) {
+      const line = this.services.chats.message(unsent.messageId);
+      this.#sendLine(unsent, line ? telegramPieces(this.services, line) : []);
+    }
     this.#unsubscribes = [
       bus.on('message.created', (line) => this.#lines.created(line) && this.#mirror(line)),
       bus.on('message.updated', (line) => this.#lines.updated(line) && this.#mirror(line)),
@@ -129,13 +136,29 @@ export class TelegramBridge {
 
   /** After what the bridge was given to send before. Different bridges send side by side. */
   send(id: string, pieces: readonly string[]): void {
+    this.#enqueue(id, () => deliverPieces(this, id, pieces));
+  }
+
+  /** A line that was deleted while it waited is not sent. */
+  #sendLine(unsent: UnsentLine, pieces: readonly string[]): void {
+    const { bridgeId, messageId, from } = unsent;
+    this.#enqueue(bridgeId, async () => {
+      const left = this.services.chats.message(messageId) ? pieces.slice(from) : [];
+      const goOnFrom = (index: number) => {
+        if (this.store.get(bridgeId)) this.#unsent.put({ ...unsent, from: from + index });
+      };
+      if (await deliverPieces(this, bridgeId, left, goOnFrom)) this.#unsent.remove(unsent);
+    });
+  }
+
+  #enqueue(id: string, job: () => Promise<unknown>): void {
     const queue = this.#queues.get(id) ?? new SerialQueue();
     this.#queues.set(id, queue);
     queue
       .run(async () => {
         // What is said right after the start waits until the bots are known.
         await this.resumed;
-        await deliverPieces(this, id, pieces);
+        await job();
       })
       .catch((error) => {
         const fields = { bridgeId: id, error: maskBotToken(errorText(error)) };
@@ -146,11 +169,16 @@ export class TelegramBridge {
   #mirror(line: Message): void {
     const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
     const pieces = bridges.length > 0 ? telegramPieces(this.services, line) : [];
-    for (const { id } of bridges) this.send(id, pieces);
+    for (const { id } of bridges) {
+      const unsent = { bridgeId: id, messageId: line.id, seq: line.seq, from: 0 };
+      this.#unsent.put(unsent);
+      this.#sendLine(unsent, pieces);
+    }
   }
 
   #untrack(id: string): void {
     this.streams.leave(id);
+    this.#unsent.forget(id);
     this.#queues.delete(id);
     this.codes.withdraw(id);
     this.states.stopped(id);

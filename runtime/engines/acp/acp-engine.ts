@@ -93,8 +93,11 @@ export class AcpEngine implements Engine {
     try {
       agent = await untilAborted(this.#processes.get(request.account), request.signal);
     } catch (error) {
-      const said = isAcpAuthRequired(error) ? signedOutText(providerName(request.account.provider)) : errorText(error);
-      return { text: '', stop: 'error', error: engineErrors.unavailable(said) };
+      const isSignedOut = isAcpAuthRequired(error);
+      const said = isSignedOut ? signedOutText(providerName(request.account.provider)) : errorText(error);
+      // A program that does not start says nothing about its account.
+      const details = isSignedOut ? undefined : { local: true };
+      return { text: '', stop: 'error', error: { ...engineErrors.unavailable(said), ...(details && { details }) } };
     }
     if (!agent) return { text: '', ...interrupted };
     const started = agent;

@@ -145,6 +145,24 @@ describe.each(wireNames)('a turn over %s', (wire) => {
     },
   );
 
+  test('sends no half of an emoji that something has cut', async () => {
+    const { server, run } = await setUp();
+    const half = 'Cut 👋'.slice(0, -1);
+    const call = { id: 'call_0', tool: 'chat.list', args: { [half]: half }, output: half };
+    server.reply([half, { ...list, args: { half } }], 'Done.');
+    const history = [
+      { role: 'user' as const, parts: [half] },
+      { role: 'assistant' as const, text: half, calls: [call] },
+    ];
+    const result = await run({
+      history,
+      input: [{ type: 'text', text: half }],
+      callTool: async () => textResult(half),
+    });
+    expect(result).toMatchObject({ stop: 'done' });
+    expect(server.requests[1]?.raw).toContain('Cut \ufffd');
+  });
+
   test('sends broken arguments, unknown tools and failed tools back to the model', async () => {
     const { server, run } = await setUp();
     server.reply([{ ...list, args: '{"limit": ' }, { ...list, args: '[1]' }, { tool: 'nope' }, read], 'Sorry.');

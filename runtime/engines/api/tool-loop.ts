@@ -98,6 +98,7 @@ export class ToolLoop {
       return conversation.step(emit);
     });
     this.#tally.add(step.usage);
+    emitEvent(this.request, { type: 'spent', usage: this.#tally.result() });
     if (step.text) this.#texts.push(step.text);
     for (const { taken } of lines) taken?.();
     this.request.onStep?.(redactKey(step.text, this.key), step.kept);

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import { asObjects, tryParseJson } from '../../../common/json.ts';
+import { asObjects, tryParseJson, wellFormedJson } from '../../../common/json.ts';
 import type { ProcessLease } from '../../../machine/processes/process-lease.ts';
 
 export function userLine(content: JsonObject[], uuid?: string): JsonObject {
@@ -16,7 +16,7 @@ export const initRequest = controlRequest('init', { subtype: 'initialize' });
 export const interruptRequest = controlRequest('interrupt', { subtype: 'interrupt', cancel_queued: true });
 
 export function jsonLines(lines: readonly JsonObject[]): string {
-  return lines.map((line) => `${JSON.stringify(line)}\n`).join('');
+  return lines.map((line) => `${wellFormedJson(line)}\n`).join('');
 }
 
 /** The objects in a whole output or file. A cut line is passed over. */

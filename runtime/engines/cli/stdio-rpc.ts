@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
-import { asObject, asText, isGiven, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, isGiven, isPlainObject, type JsonObject, wellFormedJson } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { readJsonLines } from '../../../machine/processes/json-lines.ts';
@@ -112,6 +112,6 @@ export class StdioRpc {
     if (this.#closed) throw this.#closed;
     const { stdin } = this.child;
     if (!stdin || stdin.destroyed) throw this.wire.closed('stdin unavailable');
-    stdin.write(`${JSON.stringify(this.wire.jsonrpc2 ? { jsonrpc: '2.0', ...message } : message)}\n`);
+    stdin.write(`${wellFormedJson(this.wire.jsonrpc2 ? { jsonrpc: '2.0', ...message } : message)}\n`);
   }
 }

@@ -1,6 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
+import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 
 interface PlanStep {
@@ -52,6 +53,8 @@ export type EngineEvent =
   | ToolStart
   | ToolEnd
   | UsageEvent
+  // All that the turn has used so far, told after each answer of the model: a crash must not lose it.
+  | { type: 'spent'; usage: TokenUsage }
   | { type: 'limits'; limits: UsageLimits }
   | { type: 'status'; note: string }
   | { type: 'session'; ref: string; generation: number }

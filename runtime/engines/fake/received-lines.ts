@@ -1,5 +1,6 @@
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
+import { justSplit } from '../../splits/texts/opening-notes.ts';
 
 const maxLines = 200;
 const maxKeys = 50;
@@ -49,16 +50,21 @@ export class ReceivedLines {
   }
 }
 
-/** The lines of a turn's input that are new, and not the agent's own. */
+/** The lines of a turn's input that are new, and not the agent's own. A part's brief is its task, though its own words. */
 export function othersLines(input: string): string[] {
   let own = false;
   return input
     .replace(historyBlock, '')
     .split('\n')
     .filter((line) => {
+      if (opensBrief(line)) return (own = false);
       own = opensOwnLine(line) ?? own;
       return !own && !line.startsWith('Asked: ');
     });
+}
+
+function opensBrief(line: string): boolean {
+  return namedStamp.test(line) && line.includes(` (me): ${justSplit}`);
 }
 
 /** Nothing for a line that goes on with the chat line before it. */

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Sound } from './pcm.ts';
 
 const zeroCrossings = 8;
@@ -75,7 +75,7 @@ export async function resampleInTurns({ samples, sampleRate }: Sound, wantedRate
   const output = new Float32Array(resampler.outputLength);
   for (let start = 0; start < output.length; start += wantedRate) {
     output.set(resampler.stretch(samples, 0, start, Math.min(output.length, start + wantedRate)), start);
-    await setImmediate();
+    await nextRound();
   }
   return output;
 }

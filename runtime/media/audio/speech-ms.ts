@@ -1,5 +1,5 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { mixDown, wavLayout } from './read-wav.ts';
 
 const frameMs = 32;

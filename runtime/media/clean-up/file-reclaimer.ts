@@ -1,4 +1,3 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { errorText } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
@@ -8,6 +7,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { Database } from '../../storage/database.ts';
 import { MediaRepo } from '../media-repo.ts';

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { localName, xmlAttr, xmlTokens } from '../../../common/text/xml-tokens.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { ZipBudget, ZipEntry } from './zip.ts';
 import { readZipEntry, zipEntries, zipLimits } from './zip.ts';
 

@@ -1,5 +1,5 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { guardedAsync, type Log } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 
 /** Works on files in the background: one at a time, oldest first, each waiting once. */
 export class FileQueue {

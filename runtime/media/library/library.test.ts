@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { EventBus } from '../../storage/event-bus.ts';
 import { sample } from '../samples.test-support.ts';
 import { FileRepo } from '../store/file-repo.ts';
 import { mediaCompany } from './library.test-support.ts';
@@ -45,10 +46,9 @@ test('facts that a crash left out are found at the next start', async () => {
 
 test('a file belongs to its chat though a crash kept its line from being announced', async () => {
   const { services, post, marasChat } = await mediaCompany();
-  const { emit } = services.bus;
-  services.bus.emit = () => {};
+  const deaf = vi.spyOn(EventBus.prototype, 'emit').mockImplementation(() => {});
   const { fileId } = await post('picture.png');
-  services.bus.emit = emit;
+  deaf.mockRestore();
   expect(services.media.library.get(fileId)?.conversationId).toBeUndefined();
   services.media = new MediaService(services);
   services.media.start();

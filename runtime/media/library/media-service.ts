@@ -1,10 +1,10 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { throwNotFound } from '../../../common/errors.ts';
 import type { FileUses } from '../../../common/records/file-uses.ts';
 import type { MediaEntry, Thumbnail } from '../../../common/records/media-entry.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { mediaKindOf } from '../facts/file-types.ts';
 import { needsFacts } from '../facts/probe-facts.ts';

@@ -7,6 +7,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { type MediaLibrary, notInLibraryText } from './media-library.ts';
 
 /** Stores the bytes as media of the tool's chat. */
@@ -26,14 +27,15 @@ export async function storeMediaFile(
 
 /** The file that a tool's argument names, if the agent may use it. */
 export function mediaForTool(
-  { services, agent }: Pick<ToolContext, 'services' | 'agent'>,
+  { services, agent, runId }: Pick<ToolContext, 'services' | 'agent' | 'runId'>,
   reference: string,
   verb: string,
 ): { media: MediaLibrary; info: MediaEntry } | { refused: ToolCallResult } {
   const fileId = fileIdOf(reference);
   if (!fileId) return { refused: errorResult('Pass the file id (64 hexadecimal characters).') };
   const media = services.media.library;
-  const info = media.openTo(fileId, agent.id);
+  const view = colleagueView(services, runId);
+  const info = !view || view.seesFile(fileId) ? media.openTo(fileId, agent.id) : undefined;
   if (info) return { media, info };
   if (!media.get(fileId)) return { refused: errorResult(notInLibraryText) };
   return {

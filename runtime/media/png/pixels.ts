@@ -1,5 +1,5 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Region } from '../../../common/media/media-ref.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 
 const rowsPerRound = 32;
 

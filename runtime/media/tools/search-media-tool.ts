@@ -4,6 +4,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { mediaInfo } from '../library/tool-media.ts';
 import { namesNote } from './tool-basics.ts';
 
@@ -22,7 +23,10 @@ export const searchMediaTool = defineTool({
   run({ query, kind, chatId, limit = 20 }, context) {
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
     const viewer = { kind: 'agent', id: context.agent.id };
-    const rows = context.services.media.library.list({ text: query, kind, conversationId, limit }, viewer);
+    const view = colleagueView(context.services, context.runId);
+    const rows = context.services.media.library
+      .list({ text: query, kind, conversationId, limit }, viewer)
+      .filter(({ fileId }) => !view || view.seesFile(fileId));
     return { note: namesNote, count: rows.length, items: rows.map(mediaInfo) };
   },
 });

@@ -2,6 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 
 export const subconsciousTool = defineTool({
   name: 'subconscious',
@@ -13,6 +14,7 @@ export const subconsciousTool = defineTool({
   },
   category: 'think',
   needs: {},
+  refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: ({ ask }) => reversibleEffect(`Ask the subconscious: ${cutText(ask, 80)}`),
   run({ ask, context }, { services, agent, split, conversationId: ownChatId, taskId, mode, signal }) {
     const conversationId = split ? split.parentConversationId : ownChatId;

@@ -128,6 +128,23 @@ test('a helper model describes six skills at a time, into their files, and a sea
   expect(server.requests).toHaveLength(7);
 });
 
+test('an answer of no use, or one that was cut off, is not paid for a second time', async () => {
+  const { services, connect } = await callingCompany();
+  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  for (const name of ['a', 'b']) {
+    const file = join(services.paths.workspace, `skills/${name}/SKILL.md`);
+    writeFileAtomic(file, `---\nname: ${name}\ndescription: Step ${name}.\n---\nStep ${name}.`);
+  }
+  services.skills.invalidate();
+  const { server } = await connect('small', { free: true });
+  server.reply('{"description": "?"}', ['{"descr', { stop: 'length' }]);
+  for (const _ of [1, 2]) {
+    services.bus.emit('skills.changed', {});
+    await services.knowledgeFinder.catalog.syncDescriptions(agent.id);
+    expect(server.requests).toHaveLength(2);
+  }
+});
+
 test('with an embedding model, a skill and a note are found by their meaning, and still no note of another', async () => {
   const { services, connect } = await callingCompany();
   const { knowledge, knowledgeFinder, skills, vectors, settings, org } = services;

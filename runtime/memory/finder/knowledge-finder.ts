@@ -1,7 +1,7 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { dotted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { authorities, type CandidateKind, type FinderContext, type KnowledgeCandidate } from './candidate.ts';

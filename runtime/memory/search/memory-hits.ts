@@ -1,8 +1,8 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { matchQuery } from '../../tasks/similar/match-query.ts';
 import { newestItemFirst } from '../folder/list-notes.ts';

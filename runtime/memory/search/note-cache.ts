@@ -1,7 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { batchesOf } from '../../../common/batches.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { SimilarWorkIndex } from '../../tasks/similar/similar-work-index.ts';
@@ -75,8 +75,8 @@ export class NoteCache {
   async refresh(): Promise<void> {
     const { clock, rootWatcher } = this.services;
     // The notice of an edit that has just ended comes with the event loop's next poll, which lies between two turns.
-    await nextTurn();
-    await nextTurn();
+    await nextRound();
+    await nextRound();
     await rootWatcher.flush(memoryFolderName);
     await this.#inTurn(() => {
       const isFollowed = this.#lookedAt !== undefined && rootWatcher.watches(memoryFolderName);
@@ -124,7 +124,7 @@ export class NoteCache {
     const gone = [...this.notes.keys()].filter((path) => !kept.has(path));
     for (const batch of batchesOf(gone, fileBatch)) {
       this.#replace(batch, []);
-      await nextTurn();
+      await nextRound();
     }
     const stale = newest.filter(({ rel, mtime }) => changed.has(rel) || this.notes.get(rel)?.mtime !== mtime);
     for (const batch of batchesOf(stale, fileBatch)) {

@@ -175,6 +175,14 @@ export class AccountsService {
     return this.monitor.publish();
   }
 
+  /** The person asks for it again, or gave it another key: whatever it rested for may be over. */
+  tryAgain(id: string): void {
+    const account = this.#markable(id);
+    if (!account?.enabled || account.state === 'ok') return;
+    if (account.state === 'cooling') this.#mark({ ...account, state: 'unknown', coolingUntil: undefined });
+    this.startCheck(id);
+  }
+
   markLimited(id: string, until: number, reading?: UsageLimits): void {
     const account = this.#markable(id);
     if (!account?.enabled) return;

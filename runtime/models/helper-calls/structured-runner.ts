@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { paidUseCause } from '../../../common/models/accounts/paid-use.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
@@ -43,7 +44,10 @@ export interface StructuredAnswer {
 
 export type StructuredRunner = (request: StructuredRequest) => Promise<StructuredAnswer>;
 
-/** The runtime's own short call: routed, run without tools, and tried once more when the account failed. */
+/**
+ * The runtime's own short call: routed, run without tools, and tried once more when the account failed. The details of
+ * its error say `answered` when a model did its work, though to no use: asked again, it would be paid again.
+ */
 export function structuredRunner(services: Services, options: RunnerOptions = {}): StructuredRunner {
   return async (request) => {
     const { purpose, schema, effort, allowPaid } = request;
@@ -65,7 +69,10 @@ export function structuredRunner(services: Services, options: RunnerOptions = {}
     }
     const { result, entry } = last;
     const { text, structured, usage, stop, error } = result;
-    if (stop !== 'done') throw new Error(`structured runner: ${error?.message ?? stop} (${entry.id})`);
+    if (stop !== 'done') {
+      const details = { answered: !last.failure && (usage?.outputTokens ?? 0) > 0 };
+      throw new OstrelError('internal', `structured runner: ${error?.message ?? stop} (${entry.id})`, { details });
+    }
     return dropUndefined({ text, structured, by: entry.id, effort: last.effort, efforts: entry.efforts, usage });
   };
 }

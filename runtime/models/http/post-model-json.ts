@@ -1,3 +1,4 @@
+import { wellFormedJson } from '../../../common/json.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { LocalServerKind } from './context-size-error.ts';
@@ -18,7 +19,7 @@ interface ModelPost {
 export async function postModelJson(fetch: ModelFetch, post: ModelPost): Promise<Response> {
   const { url, signal } = post;
   const headers = { 'Content-Type': 'application/json', ...post.headers };
-  const body = JSON.stringify(post.body);
+  const body = wellFormedJson(post.body);
   const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', signal }).catch((cause) => {
     if (signal.aborted) throw new ModelCallError(engineErrors.cancelled());
     throw unreachableError('Could not reach the model. Check the connection before retrying.', cause);

@@ -43,6 +43,12 @@ export class SpendLedger {
     return entry;
   }
 
+  /** What an agent's run has cost, as far as it was booked. */
+  booked(agentId: string, runId: string): number {
+    const sql = `SELECT SUM(amount) AS sum FROM spend WHERE agent_id = ? AND ref = ? AND kind = 'tokens' AND currency = 'USD'`;
+    return Number(this.db.get(sql, [agentId, runId])?.sum ?? 0);
+  }
+
   /** Newest first. */
   list({ agentId, since = 0 }: { agentId?: string; since?: number } = {}): SpendEntry[] {
     const rows = this.db.all<Omit<SpendEntry, 'ref'> & { ref: string | null }>(

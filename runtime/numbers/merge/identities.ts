@@ -14,19 +14,15 @@ interface NumberedRef {
 }
 
 /**
- * By ref where both lists have it, else by key: a phone that was paired with two PCs has a ref of each. Of one that was
- * removed and paired again, only the latest entry goes by the key.
+ * By ref, but a phone that is paired with two PCs has a ref of each: where the other list does not know its ref, it goes
+ * by its key. Only the latest entry with a key does, and no removed one: else each two PCs would match others.
  */
 export function identifyDevices(own: DeviceEntry[], other: DeviceEntry[]): Identified<DeviceEntry>[] {
   const known = new Set(other.map(({ ref }) => ref));
-  const end = ({ removedAt = Infinity }: DeviceEntry) => removedAt;
-  const latest = new Map<string, DeviceEntry>();
-  for (const device of own.filter(({ ref, key }) => key && !known.has(ref))) {
-    const twin = latest.get(device.key);
-    if (!twin || end(device) >= end(twin)) latest.set(device.key, device);
-  }
+  const byKey = own.filter(({ key, ref, removedAt }) => key && removedAt === undefined && !known.has(ref));
+  const latest = new Map(byKey.map((device) => [device.key, device]));
   return own.map((device) => {
-    const { ref, key } = device;
+    const { key, ref } = device;
     return { ...device, id: latest.get(key) === device ? `key:${key}` : `ref:${ref}` };
   });
 }

@@ -12,7 +12,7 @@ import type { Numbered } from './merge-numbers.ts';
 import type { NumberingResult } from './numbering-result.ts';
 
 /** Adopts a company's numbering, in which this PC is `me`. Whoever the company does not know is numbered after it. */
-export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers): NumberingResult {
+export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers, mayMoveIds: boolean): NumberingResult {
   const self = new DeviceStore(db).self();
   if (!self) throw new Error('This device has no row of its own yet.');
   const listedSelf = theirs.devices.find(({ ref, key }) => ref === self.id || key === self.publicKey);
@@ -38,7 +38,7 @@ export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers):
   renumberDevices(db, devices);
   placeDevice(db, self.id, { n: me.device, user: me.user, addedBy: listedSelf?.addedBy, addedAt: listedSelf?.addedAt });
   // Before their entries come in: those are in the company's numbers already.
-  const { restamped, ids } = restampIds(db, owners, pcMoves(devices, mine.devices));
+  const { restamped, ids } = restampIds(db, owners, pcMoves(devices, mine.devices), mayMoveIds);
 
   const added = {
     users: theirs.users.filter((user) => addListedUser(db, user)).length,

@@ -10,17 +10,13 @@ const roster = ({ numbers }: NumberedPc) => ({
   devices: numbers.lists().devices.map(({ n, ref, user }) => `${n} ${ref} of ${user}`),
 });
 
+const linkUp = (caller: NumberedPc, answerer: NumberedPc) =>
+  caller.numbers.exchange(async (lists) => (await answerer.numbers.answer(lists)).ours);
+
 const exchanges = {
-  'at once': (a: NumberedPc, b: NumberedPc) => {
-    const [ofA, ofB] = [a.numbers.lists(), b.numbers.lists()];
-    a.numbers.take(ofB);
-    b.numbers.take(ofA);
-  },
-  'one after the other': (a: NumberedPc, b: NumberedPc) => {
-    a.numbers.take(b.numbers.lists());
-    b.numbers.take(a.numbers.lists());
-  },
-  'the other way round': (a: NumberedPc, b: NumberedPc) => exchanges['one after the other'](b, a),
+  'at once': (a: NumberedPc, b: NumberedPc) => Promise.all([linkUp(a, b), linkUp(b, a)]),
+  'as the first asks': linkUp,
+  'as the second asks': (a: NumberedPc, b: NumberedPc) => linkUp(b, a),
 };
 
 // Each entry is a name, its number and when it was added.
@@ -36,51 +32,51 @@ test.each([
   expect(Object.fromEntries(mergeNumbers(list(second), list(first)))).toEqual(expected);
 });
 
-test.each(Object.entries(exchanges))('two PCs that numbered alone agree after exchanging lists %s', (_, exchange) => {
-  const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
-  expect([home.hire('Mia', 10), office.hire('Tom', 20)]).toEqual(['1.1.1', '1.1.1']);
-  office.hire('Toms helper', 30, '1.1.1');
-  office.devices.upsert(testDevice('phone', { kind: 'phone', pairedAt: 40 }));
+test.each(Object.entries(exchanges))(
+  'two PCs that numbered alone agree after exchanging lists %s',
+  async (_, exchange) => {
+    const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
+    expect([home.hire('Mia', 10), office.hire('Tom', 20)]).toEqual(['1.1.1', '1.1.1']);
+    office.hire('Toms helper', 30, '1.1.1');
+    office.devices.upsert(testDevice('phone', { kind: 'phone', pairedAt: 40 }));
 
-  exchange(home, office);
-  const agreed = {
-    users: ['1 human', '2 1.1.1 Mia', '3 4.3.1 Toms helper', '4 1.3.1 Tom'],
-    devices: ['1 home of 1', '2 phone of 1', '3 office of 1'],
-  };
-  expect([roster(home), roster(office)]).toEqual([agreed, agreed]);
-  expect(lookUp(office.db, 'SELECT id, created_by FROM agents')).toEqual({ '1.3.1': 'human', '4.3.1': '1.3.1' });
-  expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.2');
-  expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
+    await exchange(home, office);
+    const agreed = {
+      users: ['1 human', '2 1.1.1 Mia', '3 4.3.1 Toms helper', '4 1.3.1 Tom'],
+      devices: ['1 home of 1', '2 phone of 1', '3 office of 1'],
+    };
+    expect([roster(home), roster(office)]).toEqual([agreed, agreed]);
+    expect(lookUp(office.db, 'SELECT id, created_by FROM agents')).toEqual({ '1.3.1': 'human', '4.3.1': '1.3.1' });
+    expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.2');
+    expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
 
-  const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
-  expect([home.numbers.take(office.numbers.lists()), office.numbers.take(home.numbers.lists())]).toEqual([
-    nothing,
-    nothing,
-  ]);
-});
+    const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
+    expect([await linkUp(home, office), await linkUp(office, home)]).toEqual([nothing, nothing]);
+  },
+);
 
-test('a PC that missed a merge knows an agent again under its new id', () => {
+test('a PC that missed a merge knows an agent again under its new id', async () => {
   const [home, office, laptop] = [numberedPc('home', 1), numberedPc('office', 2), numberedPc('laptop', 3)];
   office.hire('Toms helper', 30, office.hire('Tom', 20));
-  exchanges['at once'](office, laptop);
+  await exchanges['at once'](office, laptop);
   home.hire('Mia', 10);
-  exchanges['at once'](home, office);
+  await exchanges['at once'](home, office);
 
-  exchanges['at once'](laptop, office);
+  await exchanges['at once'](laptop, office);
   expect([roster(laptop), roster(office)]).toEqual([roster(home), roster(home)]);
   expect(roster(home).users).toHaveLength(4);
 });
 
-test('a device that was removed and paired again does not stop a merge', () => {
+test('a device that was removed and paired again does not stop a merge', async () => {
   const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
   home.devices.upsert(testDevice('phone', { id: 'first', pairedAt: 3 }));
   home.devices.patch('first', { revokedAt: 4 });
   home.devices.upsert(testDevice('phone', { id: 'second', pairedAt: 5 }));
-  home.numbers.take(office.numbers.lists());
+  await linkUp(home, office);
   expect(roster(home).devices).toEqual(['1 home of 1', '2 first of 1', '3 second of 1', '4 office of 1']);
 });
 
-test('a PC that joins a company becomes its person’s, with its records and counters', () => {
+test('a PC that joins a company becomes its person’s, with its records and counters', async () => {
   const [company, anns] = [numberedPc('company', 1), numberedPc('anns', 2)];
   company.hire('Mia', 10);
   insertRows(company.db, 'people', { id: 'per_ann', name: 'Ann' });
@@ -89,7 +85,7 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   anns.devices.upsert(testDevice('company', { joinedAs: 'employee' }));
   insertRows(anns.db, 'tasks', { id: newRecordId(anns.db, 'task', 0, anns.hire('Tom', 5)), assignee_id: '1.1.1' });
 
-  expect(anns.numbers.join(company.numbers.lists(), { user: 3, device: 2 })).toMatchObject({
+  expect(await anns.numbers.join(company.numbers.lists(), { user: 3, device: 2 })).toMatchObject({
     users: [[2, 4]],
     devices: [[1, 2]],
     added: { users: 2, devices: 0 },
@@ -103,29 +99,29 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   expect(anns.numbers.device(2)).toMatchObject({ addedBy: 1, addedAt: 30 });
 });
 
-test('a synced entry takes its number, and the holder moves on with its records', () => {
+test('a synced entry takes its number, and the holder moves on with its records', async () => {
   const { db, numbers, hire, announced, devices } = numberedPc('home');
   insertRows(db, 'tasks', { id: newRecordId(db, 'task', 0, hire('Mia', 1)) });
   announced.length = 0;
 
   const ann = { n: 2, ref: 'per_ann', kind: 'human', name: 'Ann', role: 'member', status: 'active' } as const;
-  numbers.put({ list: 'users', entry: ann });
+  await numbers.put({ list: 'users', entry: ann });
   const office = { n: 1, user: 2, kind: 'pc', name: 'Office', ref: 'office', commOnly: false } as const;
-  numbers.put({ list: 'devices', entry: office });
+  await numbers.put({ list: 'devices', entry: office });
   expect(announced).toEqual(['users 3', 'users 2', 'devices 2', 'devices 1']);
   expect([db.all('SELECT id FROM tasks'), numbers.userOf('1.2.1')?.n]).toEqual([[{ id: '3.2.1' }], 3]);
 
-  numbers.put({ list: 'devices', entry: { ...office, removedAt: 9 } });
-  numbers.put({ list: 'devices', entry: { ...office, name: 'Sold' } });
+  await numbers.put({ list: 'devices', entry: { ...office, removedAt: 9 } });
+  await numbers.put({ list: 'devices', entry: { ...office, name: 'Sold' } });
   expect(devices.get('office')).toMatchObject({ n: 1, user: 2, name: 'Sold', role: 'home', revokedAt: 9 });
 });
 
-test('a merge that fails changes and announces nothing', () => {
+test('a merge that fails changes and announces nothing', async () => {
   const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
   office.hire('Tom', 20);
   const [before, announced] = [roster(office), [...office.announced]];
   const theirs = home.numbers.lists();
   theirs.devices[0]!.key = 'not a key';
-  expect(() => office.numbers.take(theirs)).toThrow('Not base64url.');
+  await expect(office.numbers.answer(theirs)).rejects.toThrow('Not base64url.');
   expect([roster(office), office.announced]).toEqual([before, announced]);
 });

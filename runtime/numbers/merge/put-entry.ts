@@ -10,7 +10,7 @@ import type { NumberingResult } from './numbering-result.ts';
 
 // A synced entry always gets its number: whoever else holds it here moves to a free one.
 
-export function putUser(db: Database, entry: UserEntry): NumberingResult {
+export function putUser(db: Database, entry: UserEntry, mayMoveIds: boolean): NumberingResult {
   const moves = movesFor(
     entry.n,
     userNumberOf(db, entry.ref),
@@ -18,13 +18,13 @@ export function putUser(db: Database, entry: UserEntry): NumberingResult {
     highestUserNumber(db),
   );
   renumberUsers(db, moves);
-  const { restamped, ids } = restampIds(db, moves, new Map());
+  const { restamped, ids } = restampIds(db, moves, new Map(), mayMoveIds);
   const added = addListedUser(db, entry);
   writeUserFacts(db, entry.ref, entry);
   return { users: [...moves], devices: [], added: { users: Number(added), devices: 0 }, restamped, ids };
 }
 
-export function putDevice(db: Database, entry: DeviceEntry): NumberingResult {
+export function putDevice(db: Database, entry: DeviceEntry, mayMoveIds: boolean): NumberingResult {
   const row = rowOfListedDevice(db, entry);
   const held = deviceRowBy(db, 'n', entry.n) !== undefined;
   const moves = movesFor(entry.n, row?.n ?? undefined, held, highestDeviceNumber(db));
@@ -32,7 +32,7 @@ export function putDevice(db: Database, entry: DeviceEntry): NumberingResult {
   renumberDevices(db, moves);
   if (row) updateListedDevice(db, row.id, entry);
   const added = !row && addListedDevice(db, entry);
-  const { restamped, ids } = restampIds(db, new Map(), idMoves);
+  const { restamped, ids } = restampIds(db, new Map(), idMoves, mayMoveIds);
   return { users: [], devices: [...moves], added: { users: 0, devices: Number(added) }, restamped, ids };
 }
 

@@ -73,6 +73,7 @@ class RandomCompany {
           for (await settled(); this.#post.length > 0; await settled()) this.#deliver();
         }
       }
+      if (this.#fault) throw this.#fault;
       const rosters = this.pcs.map(roster);
       const now = rosters.join('\n');
       if (new Set(rosters).size === 1 && now === before) return;
@@ -82,7 +83,6 @@ class RandomCompany {
   }
 
   check(): void {
-    if (this.#fault) throw this.#fault;
     for (const { db, numbers } of this.pcs) {
       const users = numbers.users();
       const names = users.filter(({ kind }) => kind === 'ai').map(({ name }) => name);
@@ -144,9 +144,9 @@ class RandomCompany {
     const call = (ours: NumbersLists) =>
       new Promise<NumbersLists>((resolve, reject) => {
         const lose = () => reject(cut);
-        const answer = () => {
+        const answer = async () => {
           try {
-            const theirs = structuredClone(this.#answer(other, pc, structuredClone(ours)));
+            const theirs = structuredClone(await this.#answer(other, pc, structuredClone(ours)));
             merged = roster(other);
             this.#post.push({ arrive: () => resolve(theirs), lose });
           } catch (error) {
@@ -170,17 +170,17 @@ class RandomCompany {
   }
 
   /** A PC of Ann's that sends a numbering in which she is "human" is given its place in the company instead. */
-  #answer(pc: Pc, caller: Pc, theirs: NumbersLists): NumbersLists {
+  async #answer(pc: Pc, caller: Pc, theirs: NumbersLists): Promise<NumbersLists> {
     const owner = theirs.devices.find(({ name }) => name === caller.name)?.user;
     const outside = caller.isAnns && theirs.users.find(({ n }) => n === owner)?.ref === humanId;
     if (!outside || isOutside(pc)) {
-      const { ours } = pc.numbers.answer(theirs);
+      const { ours } = await pc.numbers.answer(theirs);
       this.story.push(`${pc.name} answers ${caller.name}: ${roster(pc)}`);
       return ours;
     }
     const place = pc.numbers.deviceByRef(caller.name);
     if (place && isOutside(caller)) {
-      caller.numbers.join(structuredClone(pc.numbers.lists()), { user: place.user, device: place.n });
+      await caller.numbers.join(structuredClone(pc.numbers.lists()), { user: place.user, device: place.n });
       this.story.push(`${pc.name} places ${caller.name}: ${roster(caller)}`);
     }
     return pc.numbers.lists();
@@ -199,16 +199,14 @@ class RandomCompany {
 
 type Pc = ReturnType<typeof makePc>;
 
+/** Those that a merge needs: it goes through every table there is. */
+const tables = 'agents conversations devices engine_sessions kv people stamp_counters tasks users wakes'.split(' ');
 let schema = '';
 
-/** Only with the tables that matter here: a merge reads every table there is. */
 function makePc(name: string, since: number, isAnns: boolean) {
   schema ||= databaseAt()
-    .all(
-      `SELECT sql FROM sqlite_master
-       WHERE sql NOT NULL AND tbl_name IN ('agents', 'devices', 'people', 'stamp_counters', 'tasks', 'users')`,
-    )
-    .map(({ sql }) => sql)
+    .all<{ sql: string; tbl_name: string }>('SELECT sql, tbl_name FROM sqlite_master WHERE sql NOT NULL')
+    .flatMap(({ sql, tbl_name }) => (tables.includes(tbl_name) ? sql : []))
     .join(';');
   const db = new Database(':memory:');
   db.exec(`PRAGMA foreign_keys = OFF; ${schema}`);

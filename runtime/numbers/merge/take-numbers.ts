@@ -18,7 +18,7 @@ interface Lists {
 }
 
 /** Merges a peer's lists into this PC's. The peer does the same with this PC's, and both end with the same lists. */
-export function takeNumbers(db: Database, theirs: NumbersLists): NumberingResult {
+export function takeNumbers(db: Database, theirs: NumbersLists, mayMoveIds: boolean): NumberingResult {
   const mine = { users: userRows(db), devices: deviceEntries(db) };
   refuseOtherHuman(db, mine, theirs);
   const users = merge(identifyUsers(mine, theirs), identifyUsers(theirs, mine));
@@ -27,7 +27,7 @@ export function takeNumbers(db: Database, theirs: NumbersLists): NumberingResult
   renumberUsers(db, users.myMoves);
   renumberDevices(db, devices.myMoves);
   // Before their entries come in: those are in their numbers and must not move with mine.
-  const { restamped, ids } = restampIds(db, users.myMoves, pcMoves(devices.myMoves, mine.devices));
+  const { restamped, ids } = restampIds(db, users.myMoves, pcMoves(devices.myMoves, mine.devices), mayMoveIds);
 
   const theirIdMoves = { users: users.theirMoves, devices: pcMoves(devices.theirMoves, theirs.devices) };
   const addedUsers = users.newcomers.filter((user) =>

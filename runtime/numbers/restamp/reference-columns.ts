@@ -7,6 +7,21 @@ const freeText = new Set(
    version cli_version`.split(/\s+/),
 );
 
+/**
+ * What an agent is told or reminded of in its turns. It acts on the ids in it, so there they follow wherever they stand:
+ * else it would write into a chat that is somebody else's now. By column, the rows that are meant.
+ */
+const agentsTexts: Record<string, string> = {
+  'context_items.title': '1',
+  'context_items.condensed': '1',
+  'splits.brief': '1',
+  'wakes.note': '1',
+  'kv.value': "ns IN ('context-wording', 'repair_notes', 'split-notes', 'subconscious_hints', 'subconscious_trace')",
+  'run_items.data': `kind = 'note' OR ${['agents', 'calendar', 'chat', 'context', 'people', 'spaces', 'tasks']
+    .map((family) => `name GLOB '${family}.*'`)
+    .join(' OR ')}`,
+};
+
 export interface ReferenceColumn {
   /** Both quoted for SQL. */
   table: string;
@@ -14,6 +29,8 @@ export interface ReferenceColumn {
   /** Its values are the ids of records. */
   holdsIds: boolean;
   fullText: boolean;
+  /** SQL: whether the row's cell is an agent's text. */
+  isAgentsText: string;
 }
 
 /** Every column that may name a record, read from the schema, so that a table added later is not forgotten. */
@@ -26,13 +43,17 @@ export function referenceColumns(db: Database): ReferenceColumn[] {
          AND (c.type = '' OR c.type LIKE '%TEXT%')
        ORDER BY t.name, c.cid`,
     )
-    .filter(({ table, column }) => !tablesWithoutIds.includes(table) && !freeText.has(column))
+    .filter(
+      ({ table, column }) =>
+        !tablesWithoutIds.includes(table) && (!freeText.has(column) || `${table}.${column}` in agentsTexts),
+    )
     .map(({ table, column, kind }) => ({
       table: sqlName(table),
       column: sqlName(column),
       // An agent may be in the users list without its record being here.
       holdsIds: column === 'id' || (table === 'users' && column === 'ref'),
       fullText: kind === 'virtual',
+      isAgentsText: agentsTexts[`${table}.${column}`] ?? '0',
     }));
 }
 

@@ -1,12 +1,13 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Database } from '../../storage/database.ts';
-import { moveAgentFolders } from './move-agent-folders.ts';
+import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { restampIds } from './restamp-ids.ts';
 
 const swap = new Map([
@@ -59,6 +60,7 @@ const contents = (db: Database) => tables.map((table) => db.all(`SELECT * FROM $
 test('when two users swap numbers, every reference follows its record exactly once', () => {
   const db = company(2, 3);
   const { ids, restamped } = restampIds(db, swap, new Map());
+  db.run("DELETE FROM kv WHERE ns = 'former-chat-ids'");
   expect(contents(db)).toEqual(contents(company(3, 2)));
   expect([ids.length, restamped > 0]).toEqual([8, true]);
   expect(lookUp(db, "SELECT message_id, conversation_id FROM messages_fts('tom')")).toEqual({ Tom: '2.1.2' });
@@ -79,23 +81,72 @@ test('what only looks like a moved id stays', () => {
   expect(lookUp(db, 'SELECT id, title, settings FROM conversations')).toEqual({ '3.7.1': ['2.1.1', meta] });
 });
 
-test('agents’ folders follow their ids, also in a swap, but never over a folder that stays', () => {
-  const paths = { data: tempFolder(), workspace: tempFolder() };
-  const folders = { '2.1.1': 'Mia', '3.1.1': 'Tom', '4.1.1': 'Eva', '5.1.1': 'stays' };
-  for (const root of Object.values(paths)) {
-    for (const [id, name] of Object.entries(folders)) mkdirSync(join(root, 'agents', id, name), { recursive: true });
-  }
+test('in what an agent is told, an id follows wherever it stands', () => {
+  const db = databaseAt();
+  const told = (chat: string, sealed?: string) => ({
+    text: `[${chat} "Launch" · Dana #12] Write to ${chat}.\n${chat}: <chat to="${chat}">Hi, left-pad@2.1.1 v2.1.1</chat>`,
+    kept: sealed && { thought: `I tell ${sealed}` },
+  });
+  const wordings = (chat: string, sealed?: string) => ({ a: told(chat, sealed), b: told(chat, '4.1.1') });
+  insertRows(db, 'conversations', { id: '2.1.1' });
+  for (const [key, value] of Object.entries(wordings('2.1.1', '2.1.1')))
+    insertRows(db, 'kv', { ns: 'context-wording', key, value });
+  insertRows(db, 'wakes', { id: 'wake', note: 'I look into 2.1.1 (task 2.1.1).' });
+  insertRows(db, 'messages', { id: 'said', conversation_id: '2.1.1', body: 'see 2.1.1' });
+  insertRows(db, 'engine_sessions', { agent_id: 'ag_mia', session_ref: 'has read 2.1.1' });
+  restampIds(db, swap, new Map());
+
+  expect(lookUp(db, "SELECT key, value FROM kv WHERE ns = 'context-wording'")).toEqual(
+    JSON.parse(JSON.stringify(wordings('3.1.1'))),
+  );
+  expect(lookUp(db, 'SELECT id, note FROM wakes')).toEqual({ wake: 'I look into 3.1.1 (task 3.1.1).' });
+  expect(lookUp(db, 'SELECT conversation_id, body FROM messages')).toEqual({ '3.1.1': 'see 2.1.1' });
+  expect(db.all('SELECT * FROM engine_sessions')).toEqual([]);
+});
+
+describe('what is named after ids outside the database', () => {
   const ids: [string, string][] = [
     ['2.1.1', '3.1.1'],
     ['3.1.1', '2.1.1'],
     ['4.1.1', '5.1.1'],
     ['4.1.2', '5.1.2'],
   ];
-  moveAgentFolders(paths, ids, memoryLog());
+  const parents = ['agents', 'workspace/agents', 'memory/agents', 'memory/branches', 'memory/chats'];
+  const tabs = (mia: string, tom: string) => ({
+    [`agent:${mia}`]: { by: tom },
+    [`chat:${tom}`]: { id: `notes:${tom}` },
+  });
 
-  for (const root of Object.values(paths)) {
-    const agents = join(root, 'agents');
-    const found = readdirSync(agents).map((id) => `${id} ${readdirSync(join(agents, id))}`);
-    expect(found.sort()).toEqual(['2.1.1 Tom', '3.1.1 Mia', '4.1.1 Eva', '5.1.1 stays']);
+  function company() {
+    const data = tempFolder();
+    const owners = { '2.1.1': 'Mia', '3.1.1': 'Tom', '4.1.1': 'Eva', '5.1.1': 'stays', '4.1.2': 'Ben' };
+    for (const parent of parents) {
+      for (const [id, name] of Object.entries(owners)) mkdirSync(join(data, parent, id, name), { recursive: true });
+    }
+    writeFileSync(join(data, 'side-tabs.json'), JSON.stringify(tabs('2.1.1', '3.1.1')));
+    writeFiles(data, { 'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }) });
+    const db = databaseAt();
+    noteMovedIds(db, ids, 0);
+    const found = (parent: string) =>
+      Object.fromEntries(readdirSync(join(data, parent)).map((id) => [id, readdirSync(join(data, parent, id))[0]]));
+    return { data, follow: () => followMovedIds(db, { data, workspace: join(data, 'workspace') }, memoryLog()), found };
   }
+
+  const followed = { '2.1.1': 'Tom', '3.1.1': 'Mia', '4.1.1': 'Eva', '5.1.1': 'stays', '5.1.2': 'Ben' };
+
+  test('follows, also in a swap, but never over a folder that stays', () => {
+    const { data, follow, found } = company();
+    for (const _ of ['once', 'again']) follow();
+    expect(parents.map(found)).toEqual(parents.map(() => followed));
+    const read = (file: string) => JSON.parse(readFileSync(join(data, file), 'utf8'));
+    expect(read('side-tabs.json')).toEqual(tabs('3.1.1', '2.1.1'));
+    expect(read('connectors/mail.json')).toEqual({ inbox: { agent: '3.1.1' } });
+  });
+
+  test('follows at the next start when it was cut off', () => {
+    const { data, follow, found } = company();
+    renameSync(join(data, 'agents/2.1.1'), join(data, 'agents/3.1.1.moving'));
+    follow();
+    expect(found('agents')).toEqual(followed);
+  });
 });

@@ -1,8 +1,11 @@
 import type { Database } from '../../storage/database.ts';
+import { WakeStore } from '../../tasks/wakes/wake-store.ts';
+import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import type { NumberingResult } from '../merge/numbering-result.ts';
 import { movedId, type NumberMap, type NumberMaps } from '../number-maps.ts';
+import { keepFormerChatIds } from './former-ids.ts';
 import { type ReferenceColumn, referenceColumns } from './reference-columns.ts';
-import { rewriteReferences } from './rewrite-references.ts';
+import { rewriteNamedIds, rewriteReferences } from './rewrite-references.ts';
 
 /**
  * Stands before a rewritten cell until all are rewritten: swapped ids then never meet in a unique column, and a
@@ -11,16 +14,21 @@ import { rewriteReferences } from './rewrite-references.ts';
 const mark = '\ufdd0';
 const maxNeedles = 100;
 
+/** Ids would have to move, at a time when they may not. */
+export class IdsWouldMove extends Error {}
+
 /** Rewrites every stored id that carries a changed number, and every reference to one. */
 export function restampIds(
   db: Database,
   users: NumberMap,
   devices: NumberMap,
+  mayMove = true,
 ): Pick<NumberingResult, 'restamped' | 'ids'> {
   if (users.size + devices.size === 0) return { restamped: 0, ids: [] };
   const columns = referenceColumns(db);
   const moves = movedIds(db, columns, { users, devices });
   if (moves.size === 0) return { restamped: 0, ids: [] };
+  if (!mayMove) throw new IdsWouldMove();
 
   registerFunctions(db, moves);
   const needles = [...[...users.keys()].map((n) => `${n}.`), ...[...devices.keys()].map((n) => `.${n}.`)];
@@ -31,6 +39,10 @@ export function restampIds(
       cells: markColumn(db, at, needles.length > maxNeedles ? ['.'] : needles),
     }));
     for (const at of changed) if (at.cells > 0 && !at.fullText) unmarkColumn(db, at);
+    keepFormerChatIds(db, moves);
+    new WakeStore(db).renameWaiting();
+    // An engine's own sessions have read the old ids. The next turns start from what the database says.
+    new EngineSessionStore(db).removeAll();
     return { restamped: changed.reduce((sum, { cells }) => sum + cells, 0), ids: [...moves] };
   });
 }
@@ -50,16 +62,17 @@ function movedIds(db: Database, columns: ReferenceColumn[], maps: NumberMaps): M
 
 function registerFunctions(db: Database, moves: Map<string, string>): void {
   // Null for a cell that stays as it is.
-  db.raw.function('ot_restamp_mark', { deterministic: true }, (cell) => {
+  db.raw.function('ot_restamp_mark', { deterministic: true }, (cell, isAgentsText) => {
     if (typeof cell !== 'string' || cell.startsWith(mark)) return null;
-    const rewritten = rewriteReferences(cell, moves);
+    const rewritten = (isAgentsText ? rewriteNamedIds : rewriteReferences)(cell, moves);
     return rewritten === cell ? null : mark + rewritten;
   });
   db.raw.function('ot_restamp_unmark', { deterministic: true }, (cell) => String(cell).slice(mark.length));
 }
 
-function markColumn(db: Database, { table, column, fullText }: ReferenceColumn, needles: string[]): number {
-  const marked = `ot_restamp_mark(${column})`;
+function markColumn(db: Database, at: ReferenceColumn, needles: string[]): number {
+  const { table, column, fullText, isAgentsText } = at;
+  const marked = `ot_restamp_mark(${column}, ${isAgentsText})`;
   const hasNeedle = needles.map(() => `instr(${column}, ?)`).join(' OR ');
   // A full-text row has no keys to protect, and each write of it indexes its text anew: it is written once.
   const value = fullText ? `ot_restamp_unmark(${marked})` : marked;

@@ -2,6 +2,7 @@
 import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
 import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { givenBefore } from './given-before.ts';
 import { ceoNumber } from './user-rows.ts';
 
 // An employer's PC has its number in the employer's company: it comes only with that PC's lists.
@@ -41,7 +42,7 @@ export function devicesAwaitingNumber(db: Database): Row[] {
 }
 
 export function highestDeviceNumber(db: Database): number {
-  return Number(db.get('SELECT max(n) AS n FROM devices')?.n ?? 0);
+  return Math.max(Number(db.get('SELECT max(n) AS n FROM devices')?.n ?? 0), givenBefore(db).device);
 }
 
 /** The number it gave; nothing when the row has one already or may not have one. */

@@ -1,8 +1,10 @@
 // The last counter this PC used in the stamps of each user number.
 import type { Database } from '../../storage/database.ts';
+import { givenBefore } from './given-before.ts';
 
 export function counterOf(db: Database, user: number): number {
-  return Number(db.get('SELECT counter FROM stamp_counters WHERE user = ?', [user])?.counter ?? 0);
+  const stored = Number(db.get('SELECT counter FROM stamp_counters WHERE user = ?', [user])?.counter ?? 0);
+  return Math.max(stored, givenBefore(db).counter);
 }
 
 export function takeCounter(db: Database, user: number): number {

@@ -6,6 +6,7 @@ import { avatarImageIds } from '../../../common/org/avatars.ts';
 import { managersAbove } from '../../../common/org/reporting-chain.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
@@ -172,7 +173,7 @@ export class AgentsService {
   uniqueName(name: string): string {
     const taken = new Set(this.#store.activeNames().map((agent) => agent.name.toLowerCase()));
     for (let number = 2; number <= maxNameNumber; number++) {
-      const numbered = `${name.slice(0, nameMax - ` ${number}`.length).trimEnd()} ${number}`;
+      const numbered = `${firstChars(name, nameMax - ` ${number}`.length).trimEnd()} ${number}`;
       if (!taken.has(numbered.toLowerCase())) return numbered;
     }
     throw new OstrelError('conflict', 'Choose a different agent name.');

@@ -155,7 +155,7 @@ export class ChatBlockDelivery {
   }
 
   async #post(taken: Taken): Promise<void> {
-    const { agentId, runId, skip } = this.options;
+    const { runId, skip } = this.options;
     const fail = (text: string) => {
       this.#failed.add(taken.key);
       return this.notes.problem(text, taken.mayTell);
@@ -163,7 +163,7 @@ export class ChatBlockDelivery {
     for (const to of taken.block.to) {
       if (to === skip) continue;
       try {
-        const target = chatBlockTarget(this.services, agentId, to);
+        const target = chatBlockTarget(this.services, this.options, to);
         if ('refusal' in target) await fail(texts.refusedText(to, target.refusal));
         else await this.#postTo(to, target, taken);
       } catch (error) {
@@ -182,7 +182,8 @@ export class ChatBlockDelivery {
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
     this.#addressed.add(chatId);
-    const clientIdIn = (run: string) => `block:${run}:${key}`;
+    // Without the chat's id, which may have changed since an earlier run.
+    const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}`;
     const stored = [runId, ...earlierRunIds].flatMap(
       (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
     );

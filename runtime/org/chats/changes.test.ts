@@ -1,11 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import type { Task, TaskView } from '../../../common/records/task.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { type TestCompany, testCompany } from '../../../tests/support/test-company.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import type { NewLine } from './lines/send-line.ts';
+import { removeChat } from './remove-chat.ts';
 import { finishRemovals, removeInSteps } from './remove-in-steps.ts';
 
 const fileId = (digit: number) => String(digit).repeat(64);
@@ -18,7 +21,12 @@ function transcript({ services }: TestCompany, chatId: string): string[] {
 
 /** A company whose file store and task service record what they are asked. */
 async function companyWithWork() {
-  const [reclaim, finish] = [vi.fn<(ids: string[]) => void>(), vi.fn()];
+  const reclaim = vi.fn<(ids: string[]) => void>();
+  const finish = vi.fn((id) => {
+    const task = repo.get(id) as TaskView;
+    company.services.bus.emit('task.upserted', task);
+    return task;
+  });
   const company = await testCompany({
     files: { reclaim },
     tasks: { finish, get: (id): TaskView | undefined => repo.get(id) as TaskView },
@@ -105,7 +113,13 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   appTodo('app', id, { conversationId: room });
   repo.insert(sampleTask('work', { conversationId: room, messageId: id, assigneeId: ben }));
   services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
-  const [tasks, removed] = [heard('task.upserted'), heard('conversation.removed')];
+  const reminder = { ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: dayMs } } as const;
+  services.scheduler.create({ ...reminder, conversationId: room, taskId: 'work' });
+  const [tasks, removed, schedules] = [
+    heard('task.upserted'),
+    heard('conversation.removed'),
+    heard('schedule.upserted'),
+  ];
 
   services.chats.remove(room);
   expect([removed, services.chats.message(id), services.chats.get(sub)?.settings]).toEqual([
@@ -116,12 +130,14 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   expect(reclaimed()).toEqual([1, 2, 3, 4, 5, 9].map(fileId));
   expect([...services.kv.list('app_files'), ...services.kv.list('block_state')]).toEqual([]);
   expect(tasks.map((task) => [task.id, task.rev, task.spaceId, task.conversationId])).toEqual([
+    ['app', 1, spaceId, undefined],
     ['work', 1, spaceId, undefined],
   ]);
   expect(finish.mock.calls).toEqual([
     ['app', { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, 'system'],
   ]);
   expect(services.wakes.list(ben).find(({ taskId }) => taskId === 'work')).not.toHaveProperty('conversationId');
+  expect(schedules.map(({ title, conversationId }) => [title, conversationId])).toEqual([['Look', undefined]]);
 });
 
 test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boolean }, string | undefined]>([
@@ -146,20 +162,32 @@ test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boo
   expect(services.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
 });
 
-test('a long chat is whole until it is deleted, and a start finishes what a kill cut off', async () => {
+test('a long chat is whole until it is gone, and a start finishes what a kill cut off', async () => {
   const { services, chat, say, ben } = await testCompany();
-  const [long, killed, other] = [chat([ben]), chat([ben]), chat([ben])];
-  for (let n = 0; n < 201; n++) for (const room of [long, killed]) say(room, `Plan ${n}`, { deliver: false });
+  const { chats, kv, db } = services;
+  const [long, early, late, other] = [chat([ben]), chat([ben]), chat([ben]), chat([ben])];
+  for (let n = 0; n < 401; n++) for (const room of [long, early, late]) say(room, `Plan ${n}`, { deliver: false });
   say(other, 'Plan B', { deliver: false });
+  chats.saveDraft(long, 'Later');
+  const seen: unknown[] = [];
+  services.bus.on('conversation.removed', ({ id }) => {
+    seen.push([id, chats.get(id), chats.list({ includeHidden: true }).some((one) => one.id === id), chats.members(id)]);
+  });
 
-  const removal = removeInSteps(services, services.chats.require(long));
-  expect(services.chats.messages(long, { limit: 500 })).toHaveLength(201);
+  const removal = removeInSteps(services, chats.require(long));
+  expect(chats.messages(long, { limit: 500 })).toHaveLength(401);
   await removal;
-  expect(services.chats.get(long)).toBeUndefined();
+  expect(seen).toEqual([[long, undefined, false, []]]);
 
-  services.kv.set('chats.removing', killed, true, 1);
-  services.chats.messageStore.unindexAfter(killed, 0, 200);
+  // Killed while its words left the search, and while its lines were deleted.
+  for (const room of [early, late]) kv.set('chats.removing', room, true, 1);
+  for (const room of [early, late]) chats.messageStore.unindexAfter(room, 0, room === early ? 200 : 500);
+  removeChat(services, chats.require(late), { linesLater: true });
+  chats.messageStore.deleteSome(late, 200);
+  expect([chats.get(late), ceoSeesChat(db, late)]).toEqual([undefined, false]);
   await finishRemovals(services);
-  expect([services.chats.get(killed), services.kv.list('chats.removing')]).toEqual([undefined, []]);
-  expect(services.chats.search('plan').map(({ message }) => message.conversationId)).toEqual([other]);
+
+  const left = db.all('SELECT id FROM conversations WHERE id IN (?, ?, ?)', [long, early, late]);
+  expect([left, kv.list('chats.removing'), db.all('PRAGMA foreign_key_check')]).toEqual([[], [], []]);
+  expect(chats.search('plan').map(({ message }) => message.conversationId)).toEqual([other]);
 });

@@ -9,3 +9,19 @@ export function chatTitleOf(services: Services, chatId: string, viewerId: string
     ? chatTitleFor(chat, services.chats.members(chatId), viewerId, (id) => knownMemberName(services, id))
     : '';
 }
+
+/** The same by chat id. Members are read together, and each name once. */
+export function chatTitlesOf(services: Services, chatIds: readonly string[], viewerId: string): Map<string, string> {
+  const members = services.chats.conversationStore.membersOf(chatIds);
+  const names = new Map<string, string | undefined>();
+  const nameOf = (id: string) => {
+    if (!names.has(id)) names.set(id, knownMemberName(services, id));
+    return names.get(id);
+  };
+  return new Map(
+    chatIds.map((id) => {
+      const chat = services.chats.get(id);
+      return [id, chat ? chatTitleFor(chat, members.get(id) ?? [], viewerId, nameOf) : ''];
+    }),
+  );
+}

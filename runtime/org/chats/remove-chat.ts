@@ -9,8 +9,11 @@ import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
-/** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
-export function removeChat(services: Services, chat: Conversation): void {
+/**
+ * Deletes a chat with its lines. Its sub-chats and its tasks live on without it. With `linesLater`, the caller deletes
+ * the lines and then the chat's row; what they show is gone already.
+ */
+export function removeChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   refuseCompanyRoom(chat.id);
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
@@ -19,18 +22,26 @@ export function removeChat(services: Services, chat: Conversation): void {
     }
     reclaimFiles(services, () => chatFileIds(services, chat));
     messageStore.unindexConversation(chat.id);
-    const taskIds = detachWork(services.db, chat, services.clock.now());
+    const { taskIds, scheduleIds } = detachWork(services.db, chat, services.clock.now());
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
-    conversationStore.delete(chat.id);
+    const lineIds = linesLater ? messageStore.deleteWithFiles(chat.id) : messageStore.idsIn(chat.id);
+    if (linesLater) conversationStore.bury(chat.id);
+    else conversationStore.delete(chat.id);
 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
+      announceLinesGone(services, chat.id, lineIds);
+      for (const id of scheduleIds) services.scheduler.emit(id);
       for (const taskId of taskIds) {
         guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
       }
     });
   });
+}
+
+export function announceLinesGone({ bus }: Services, conversationId: string, lineIds: string[]): void {
+  for (const id of lineIds) bus.emit('message.removed', { id, conversationId, withChat: true });
 }
 
 export function refuseCompanyRoom(chatId: string): void {

@@ -1,41 +1,57 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import { MediaRepo } from '../../media/media-repo.ts';
 import type { Services } from '../../services.ts';
-import { refuseCompanyRoom } from './remove-chat.ts';
+import { reclaimFiles } from './files/line-files.ts';
+import { announceLinesGone, refuseCompanyRoom, removeChat } from './remove-chat.ts';
 
 const removing = 'chats.removing';
 const linesAtOnce = 200;
 
 /**
- * Deletes a chat, without holding up everybody for a long one: its words leave the search a few lines at a time. Up to
- * the last step, which is short, the chat is otherwise whole. What a kill cuts off, the next start finishes.
+ * Deletes a chat, without holding up everybody for a long one. Its words leave the search a few lines at a time; until
+ * then it is otherwise whole. Then it is gone for all at once, and its lines follow. A start finishes what a kill cuts
+ * off.
  */
-export async function removeInSteps(services: Services, { id, lastSeq }: Conversation): Promise<void> {
+export async function removeInSteps(services: Services, chat: Conversation): Promise<void> {
+  const { id, lastSeq } = chat;
   const { db, kv, clock, chats } = services;
   refuseCompanyRoom(id);
-  if (lastSeq > linesAtOnce) {
-    kv.set(removing, id, true, clock.now());
-    let seq: number | undefined = 0;
-    while (seq !== undefined) {
-      seq = chats.messageStore.unindexAfter(id, seq, linesAtOnce);
-      await nextRound();
-      if (!db.isOpen) return;
-    }
+  if (lastSeq <= linesAtOnce) return chats.remove(id);
+
+  kv.set(removing, id, true, clock.now());
+  for (let seq: number | undefined = 0; seq !== undefined; await nextRound()) {
+    if (!db.isOpen) return;
+    seq = chats.messageStore.unindexAfter(id, seq, linesAtOnce);
   }
-  db.tx(() => {
-    if (chats.get(id)) chats.remove(id);
-    kv.delete(removing, id);
-  });
+  const stored = db.isOpen && chats.get(id);
+  if (stored) removeChat(services, stored, { linesLater: true });
+  await deleteLines(services, id);
 }
 
+/** At a start. */
 export async function finishRemovals(services: Services): Promise<void> {
   for (const { key: id } of services.kv.list(removing)) {
-    const finish = async () => {
-      const chat = services.chats.get(id);
-      if (chat) await removeInSteps(services, chat);
-      else services.kv.delete(removing, id);
-    };
+    const chat = services.chats.get(id);
+    const finish = () => (chat ? removeInSteps(services, chat) : deleteLines(services, id));
     await guardedAsync(services.log, 'chat not deleted to the end', finish, { id });
   }
+}
+
+async function deleteLines(services: Services, chatId: string): Promise<void> {
+  const { db, kv, chats } = services;
+  while (db.isOpen) {
+    const ids = chats.messageStore.deleteSome(chatId, linesAtOnce);
+    if (ids.length === 0) break;
+    announceLinesGone(services, chatId, ids);
+    await nextRound();
+  }
+  if (!db.isOpen) return;
+  db.tx(() => {
+    // The clean-up may have looked at them while the chat's row was there.
+    reclaimFiles(services, () => new MediaRepo(db).fileIdsIn(chatId));
+    chats.conversationStore.delete(chatId);
+    kv.delete(removing, chatId);
+  });
 }

@@ -38,7 +38,9 @@ export class HeldDictation {
 
   #release(line: Message): void {
     if (!this.#drop(line.id)) return;
-    guarded(this.services.log, 'held dictation not delivered', () => this.deliver(line), { messageId: line.id });
+    // Read anew: its chat may have another id by now.
+    const deliver = () => this.deliver(this.services.chats.message(line.id) ?? line);
+    guarded(this.services.log, 'held dictation not delivered', deliver, { messageId: line.id });
   }
 
   #drop(id: string): boolean {

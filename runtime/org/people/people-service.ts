@@ -3,6 +3,7 @@ import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common
 import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, hasJoined, type Person, personTitleMax } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
@@ -106,7 +107,13 @@ export class PeopleService {
     const joinedAt = addedAt ?? now;
     const person = newPerson(ref, checkName(name), joinedAt);
     this.services.db.tx(() => {
-      this.repo.save({ ...person, title: title.slice(0, personTitleMax), status: 'active', joinedAt, updatedAt: now });
+      this.repo.save({
+        ...person,
+        title: firstChars(title, personTitleMax),
+        status: 'active',
+        joinedAt,
+        updatedAt: now,
+      });
       this.record(ref, systemId, 'joined', { from: "the users list – accepted on a member's device" });
     });
     this.emit(ref);
@@ -160,6 +167,7 @@ export class PeopleService {
 
   removeDevice(id: string, deviceId: string, actor = humanId): Person {
     if (this.tokens.revokeDevice(this.#stored(id).id, deviceId) === 0) throwNotFound('Device', { deviceId });
+    this.services.pcs.emit(deviceId);
     this.record(id, actor, 'device_removed', { deviceId });
     return this.emit(id);
   }

@@ -29,6 +29,10 @@ export class AgentCore {
     mkdirSync(agentsDir(paths.data), { recursive: true, mode: 0o700 });
     this.#subscriptions = [
       rootWatcher.register(dataEntries.agents, ({ parts }) => this.#takeOutsideEdit(parts ?? [])),
+      bus.on('ids.moved', () => {
+        this.#folders.clear();
+        this.#withoutFolder.clear();
+      }),
       bus.on('agent.upserted', (agent) => this.#folderOf(agent.id)?.refreshManifest(agent)),
     ];
     const agents = this.#everyAgent();

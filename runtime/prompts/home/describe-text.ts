@@ -1,3 +1,4 @@
+import { errorData } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, trimmed } from '../../../common/json.ts';
 import { cleanLine, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
@@ -21,23 +22,33 @@ const schema: JsonSchema = {
   additionalProperties: false,
 };
 
-/** A helper model's line for a text whose author gave no description; nothing when it fails or says too little. */
+/**
+ * A helper model's line for a text whose author gave no description. Empty when the answer is of no use, and nothing
+ * when none came.
+ */
 export async function describeText(run: StructuredRunner, title: string, text: string): Promise<string | undefined> {
   const prompt = `Title: ${title}\n\nText:\n${firstChars(stripInvisible(text).text, 6000)}`;
   const limit = { signal: AbortSignal.timeout(minuteMs), deadlineMs: minuteMs };
-  const answer = await run({ purpose: 'describe', system, prompt, schema, ...limit }).catch(() => undefined);
+  const answer = await run({ purpose: 'describe', system, prompt, schema, ...limit }).catch((error) =>
+    errorData(error).details?.answered ? { text: '', structured: undefined } : undefined,
+  );
   if (!answer) return undefined;
   const said = (isPlainObject(answer.structured) && trimmed(answer.structured.description)) || answer.text;
   const line = cleanLine(said)
     .replace(/^["']|["']$/g, '')
     .trim();
-  if (line.length < 12) return undefined;
+  if (line.length < 12) return '';
   return cutTrimmed(line, 240);
 }
 
 /** `sha256` is the hash of the described text, so a description never outlives it. */
 export function storedDescription({ kv }: Services, sha256: string): string | undefined {
   return trimmed(kv.get(namespace, sha256)) || undefined;
+}
+
+/** Also when the answer was of no use: the same text would only be paid for again. */
+export function wasDescribed({ kv }: Services, sha256: string): boolean {
+  return kv.has(namespace, sha256);
 }
 
 export function storeDescription({ kv, clock }: Services, sha256: string, description: string): void {

@@ -9,7 +9,7 @@ import { writeDescription } from './write-description.ts';
 test.each([
   [{ text: '', structured: { description: '"I use this\nwhen I ship."' } }, 'I use this when I ship.'],
   [{ text: 'x'.repeat(300) }, `${'x'.repeat(239)}…`],
-  [{ text: 'Eleven long' }, undefined],
+  [{ text: 'Eleven long' }, ''],
 ])("a helper's answer becomes one usable line, or none (%#)", async (answer, line) => {
   expect(await describeText(async () => ({ ...answer, by: 'model' }), 'Deploy', 'Text')).toBe(line);
 });

@@ -1,4 +1,4 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
+import { nextRound } from '../../../machine/next-round.ts';
 
 export interface PendingChange {
   key: string;

@@ -15,8 +15,12 @@ export const listActivity: Handler<'agents.activity'> = (_, context) => {
 export const listRuns: Handler<'agents.runs'> = (params, { services }) =>
   services.runs.listTopLevel(services.org.require(params.id).id, params.limit ?? 50);
 
-export const getAgentLog: Handler<'agents.log'> = (params, { services }) =>
-  agentActivityLog(services.db, services.org.require(params.id).id, { before: params.before });
+/** An agent's own turns come one after another, so here a time is enough to page by. */
+export const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
+  const { id } = services.org.require(params.id);
+  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
+  return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
+};
 
 export const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
   services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });

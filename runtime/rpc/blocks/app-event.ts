@@ -1,6 +1,7 @@
 import { blockId } from '../../../common/blocks/block.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { jsonTextLength, rejectParam } from '../../../common/fields/params.ts';
+import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Handler } from '../registrar.ts';
 import { requireAppHtml } from './app-frames.ts';
@@ -14,7 +15,8 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   const { authorKind, authorId, conversationId, taskId } = services.chats.requireMessage(messageId);
   if (authorKind !== 'agent') rejectParam('messageId', 'a message written by an agent');
   requireAppHtml(services, { messageId, blockIndex });
-  const dataText = eventDataText(data);
+  // Whatever the person typed into it: a mini-app's events neither fill the vault nor show a key.
+  const dataText = maskSecretPatterns(services.secrets.redact(eventDataText(data)));
 
   const id = blockId(messageId, blockIndex);
   miniAppEventRateOf(services).take(id, services.clock);

@@ -29,11 +29,11 @@ function doneStateOf(services: Services, messageId: string, index: number): { an
   return todo?.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
 }
 
-export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure }) => {
+export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure, scope }) => {
   const { messageId, blockIndex, answer: given, clientId } = params;
   const block = { messageId, blockIndex };
   services.chats.requireMessage(messageId);
-  const todo = await withAnswerSecrets(services, block, given, { secure }, (answer) =>
+  const todo = await withAnswerSecrets(services, block, given, { secure, scope }, (answer) =>
     services.tasks.answer({ ...block, answer, by: humanId, clientId }),
   );
   return todo ? { ok: true, taskId: todo.id } : { ok: true };

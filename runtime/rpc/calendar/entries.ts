@@ -1,7 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import type { Handler } from '../registrar.ts';
-import { maskTaskWords } from '../tasks/mask-task-words.ts';
 import { checkEndAt, checkWindow } from './times.ts';
 
 const maxListDays = 62;
@@ -13,8 +12,7 @@ export const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { 
 
 export const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, { services, scope }) => {
   if (endAt !== undefined) checkEndAt(startAt, endAt);
-  const entry = maskTaskWords(services, { text, startAt, endAt, kind, clientId });
-  return services.calendar.add(entry, callingAgentId(scope) ?? humanId);
+  return services.calendar.add({ text, startAt, endAt, kind, clientId }, callingAgentId(scope) ?? humanId);
 };
 
 export const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 
 test('a chat is started, changed, read, searched, archived and deleted', async () => {
   const { services, chat, say, woken, mara, ben } = await testCompany();
@@ -65,4 +67,24 @@ test('a refused call changes nothing', async () => {
   for (const [method, params, text] of refusals)
     await expect(callMethod(services, method, params, callers.phone)).rejects.toThrow(text);
   expect(services.chats.list({ includeHidden: true })).toEqual(before);
+});
+
+test('an agent reaches no chat that two others have alone', async () => {
+  const { services, mara, ben, say } = await testCompany();
+  const id = openDirectChat(services, humanId, ben);
+  const line = say(id, 'My salary is a secret');
+  const calls: [method: string, params: object][] = [
+    ['chats.get', { id }],
+    ['chats.update', { id, title: 'Hers' }],
+    ['messages.list', { conversationId: id }],
+    ['messages.edit', { id: line.id, body: 'x' }],
+    ['chats.export', { conversationIds: [id] }],
+    ['notes.get', { conversationId: id }],
+  ];
+  for (const [method, params] of calls)
+    await expect(callMethod(services, method as never, params as never, callers.agent(mara)), method).rejects.toThrow(
+      'between two others alone',
+    );
+  expect(await callMethod(services, 'chats.search', { text: 'salary' }, callers.agent(mara))).toEqual([]);
+  expect(await callMethod(services, 'chats.search', { text: 'salary' }, callers.agent(ben))).toHaveLength(1);
 });

@@ -1,4 +1,5 @@
 import { chatMethods } from '../../../common/methods/chats.ts';
+import { openToAgents } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { archiveChat, changeMembers, deleteChat, unarchiveChat, updateChat } from './change-chats.ts';
 import { exportChosenChats, writesToDir } from './export-chats.ts';
@@ -17,7 +18,7 @@ export const registerChatsRpc = registrar(chatMethods, {
   'chats.members': { agent: 'open', person: 'member', run: changeMembers },
   'chats.archive': { agent: 'open', run: archiveChat },
   'chats.unarchive': { agent: 'open', run: unarchiveChat },
-  'chats.delete': { agent: 'open', secure: true, run: deleteChat },
+  'chats.delete': { agent: openToAgents, secure: true, run: deleteChat },
   'chats.markRead': { agent: 'open', person: 'member', run: markChatRead },
   'chats.search': { agent: 'open', person: 'member', run: searchChats },
   'chats.export': { agent: writesToDir, secure: true, run: exportChosenChats },

@@ -1,3 +1,4 @@
+import { callingAgentId } from '../../../common/rpc.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -13,7 +14,7 @@ export const searchChats: Handler<'chats.search'> = (params, context) => {
 
   const hits = services.chats.search(text, {
     conversationId,
-    memberId: caller.person?.role === 'member' ? caller.id : undefined,
+    memberId: caller.person?.role === 'member' ? caller.id : callingAgentId(context.scope),
     limit: caller.person ? limit * personOversampling : limit,
   });
 

@@ -79,9 +79,8 @@ test('a colleague lists their own part, and puts nothing into a chat or quest th
 
 test('a form that asks for a key is never answered by a colleague', async () => {
   const { services, tasks, call } = await company();
-  services.tasks.mutate(tasks.own, (task) =>
-    Object.assign(task, { widget: { type: 'form', fields: [{ name: 'key', kind: 'secret' }] } }),
-  );
+  const widget = { type: 'form', fields: [{ name: 'key', kind: 'secret' }] };
+  services.tasks.emit(services.tasks.mutate(tasks.own, (task) => Object.assign(task, { widget })));
   await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({
     details: { reason: 'owner_secret' },
   });

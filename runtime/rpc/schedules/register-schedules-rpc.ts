@@ -5,7 +5,7 @@ import { updateSchedule } from './update-schedule.ts';
 
 export const registerSchedulesRpc = registrar(scheduleMethods, {
   'schedules.list': { agent: 'open', run: listSchedules },
-  'schedules.update': { agent: 'open', run: updateSchedule },
+  'schedules.update': { agent: 'open', words: ['title', 'body'], run: updateSchedule },
   'schedules.preview': { agent: 'open', run: previewSchedule },
   'schedules.delete': { agent: 'open', run: deleteSchedule },
 });

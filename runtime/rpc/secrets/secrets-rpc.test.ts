@@ -111,7 +111,13 @@ test('a form’s secrets become one login, and an answer that fails leaves the v
   const form = JSON.stringify({ type: 'form', title: 'The login for the shop', fields });
   const messageId = say(chatId, `\`\`\`ui\n${form}\n\`\`\``, { authorId: mara, authorKind: 'agent' }).id;
   const answer = (values: object, step = (given: unknown) => given) =>
-    withAnswerSecrets(services, { messageId, blockIndex: 0 }, { values }, { secure: true }, step);
+    withAnswerSecrets(
+      services,
+      { messageId, blockIndex: 0 },
+      { values },
+      { secure: true, scope: callers.window },
+      step,
+    );
   const fail = vi.fn(() => expect.unreachable('the step fails'));
   const both = { f0: 'second value', f1: 'JBSWY3DPEHPK3PXP', other: 'plain' };
 

@@ -5,6 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
@@ -49,6 +50,6 @@ function cleanDraftAttachments(list: unknown): Attachment[] {
   return entries.flatMap(({ fileId, name, mime, size, width, height, durationMs }) => {
     if (!isParamId(fileId) || typeof name !== 'string' || typeof mime !== 'string') return [];
     const measures = dropUndefined({ width: amount(width), height: amount(height), durationMs: amount(durationMs) });
-    return { fileId, name: name.slice(0, 200), mime: mime.slice(0, 120), size: amount(size) ?? 0, ...measures };
+    return { fileId, name: firstChars(name, 200), mime: mime.slice(0, 120), size: amount(size) ?? 0, ...measures };
   });
 }

@@ -11,14 +11,9 @@ import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
-import { maskTaskWords } from './mask-task-words.ts';
 
 export const addLine: Handler<'tasks.addLine'> = (params, { services }) =>
-  addTaskLines(
-    services,
-    maskTaskWords(services, readLineRequest(params, readAttachments(services, params.attachments))),
-    humanId,
-  );
+  addTaskLines(services, readLineRequest(params, readAttachments(services, params.attachments)), humanId);
 
 export const addPersonLine: Handler<'tasks.addLine'> = async (params, context) => {
   const { services } = context;

@@ -1,12 +1,10 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Handler } from '../registrar.ts';
-import { maskTaskWords } from './mask-task-words.ts';
 
-export const updateTask: Handler<'tasks.update'> = (params, { services }) => {
-  const { tasks } = services;
+export const updateTask: Handler<'tasks.update'> = (params, { services: { tasks } }) => {
   const { id } = tasks.require(params.id);
   const { rev, patch } = params;
-  return tasks.update(id, maskTaskWords(services, patch), humanId, rev);
+  return tasks.update(id, patch, humanId, rev);
 };
 
 export const giveTask: Handler<'tasks.give'> = (params, { services: { tasks } }) =>

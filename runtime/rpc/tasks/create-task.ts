@@ -6,12 +6,11 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 import type { Handler } from '../registrar.ts';
-import { maskTaskWords } from './mask-task-words.ts';
 
 export const createTask: Handler<'tasks.create'> = (params, { services }) => {
   rejectUnknownParams(sentOf(params), Object.keys(params));
   const { to = 'me' } = params;
-  return services.tasks.createTo(maskTaskWords(services, readNewTask(params, humanId)), to);
+  return services.tasks.createTo(readNewTask(params, humanId), to);
 };
 
 export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string): NewTask {

@@ -4,13 +4,13 @@ import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { Handler } from '../registrar.ts';
 
-export const finishTask: Handler<'tasks.finish'> = async (params, { services, secure }) => {
+export const finishTask: Handler<'tasks.finish'> = async (params, { services, secure, scope }) => {
   const { tasks } = services;
   const { status, answer: given, plainDone, summary, clientId } = readEnding(params);
   const { id: taskId, widget } = tasks.require(params.id);
 
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
-  return withAnswerSecrets(services, { taskId }, given, { secure }, (answer) => {
+  return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
     if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, humanId);
     return tasks.answer({ taskId, answer: answer ?? plainDone, by: humanId, clientId }) ?? tasks.requireView(taskId);
   });

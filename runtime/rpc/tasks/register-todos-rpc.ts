@@ -9,6 +9,6 @@ export const registerTodosRpc = registrar(todoMethods, {
   'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
   'todos.snooze': { agent: 'open', run: snoozeTodo },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
-  'todos.decline': { agent: 'open', run: declineTodo, forPerson: declinePersonTodo },
+  'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forPerson: declinePersonTodo },
   'todos.remove': { agent: 'open', run: removeTodo },
 });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { agentManifestPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { agentPlaces, type GatePlaces } from '../agent-places.ts';
 import { pathWithin, resolveRealPath } from '../real-path.ts';
@@ -12,7 +13,7 @@ export interface FileScope extends Pick<SecuritySettings, 'mode' | 'commands' | 
   sites: string[];
   /** Never written. */
   closed: string[];
-  /** Written only after the gate has asked, though `write` covers them. */
+  /** Files and folders. Written only after the gate has asked, though `write` covers them. */
   guarded: string[];
 }
 
@@ -32,6 +33,10 @@ export function fileScopeOf(security: SecuritySettings, places: GatePlaces, agen
     web,
     sites: allowedWebDomains(security),
     closed: mode === 'trust' ? [] : real([join(places.data, dataEntries.security)]),
-    guarded: setup === 'yes' ? [] : real([join(places.workspace, 'skills'), ...(opensData ? [places.data] : [])]),
+    guarded: real([
+      ...(commands === 'yes' ? [] : (places.programs?.() ?? [])),
+      ...(setup === 'yes' ? [] : [join(places.workspace, 'skills'), ...(opensData ? [places.data] : [])]),
+      ...(setup !== 'yes' && isAgentFolderName(agentId) ? [agentManifestPath(places.data, agentId)] : []),
+    ]),
   };
 }

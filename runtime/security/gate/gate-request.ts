@@ -24,7 +24,7 @@ export interface GateRequest extends GateStep {
   agentName?: string;
   /** What the person is told the step does. */
   summary: string;
-  /** What the step hands over, where the summary does not say it. */
+  /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
   /** Equal for two steps that one answer covers. */
   fingerprint: string;

@@ -3,9 +3,10 @@ import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
-import type { RequestPlace } from '../../../common/records/security-request.ts';
+import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey, permissionLabels } from '../../../common/security/security-settings.ts';
-import { brief } from '../../../common/text/cut-text.ts';
+import { countOf, firstChars } from '../../../common/text/cut-text.ts';
+import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
 import { agentName, gateNames } from '../gate/gate-names.ts';
@@ -15,7 +16,8 @@ import { realPathReadings } from '../real-path.ts';
 import type { PendingRequests, SecurityRequest, WaitOutcome } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 
-const maxSummary = 300;
+/** More than the longest command. */
+const maxText = 48_000;
 
 /** Asks, unless an earlier "Allow once" is left for this step. `text` tells the agent how it ended. */
 export async function waitForPerson(
@@ -54,7 +56,7 @@ function openRequest(
   const request = newRequest(services, asked, bySecure);
   services.db.tx(() => {
     for (const pushedOut of pending.add(request)) closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
-    const todoId = makeRequestTodo(services, request, services.security.redact(asked.given ?? ''));
+    const todoId = makeRequestTodo(services, request);
     if (todoId) pending.setTodo(request.id, todoId);
   });
   services.log.info('security request', { id: request.id, agentId: request.agentId, capability: request.capability });
@@ -70,7 +72,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, path, app, site, web } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, runId } = asked;
   const at = services.clock.now();
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -78,13 +80,23 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     agentName: agentName(services, asked),
     at,
     capability,
-    summary: brief(services.security.redact(asked.summary), maxSummary) || permissionLabels[capability],
+    summary: visibleLine(services.security.redact(asked.summary), maxRequestSummary) || permissionLabels[capability],
+    text: shownText(services.security.redact(given)) || undefined,
     place: requestPlace(asked, services.paths.workspace),
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web }),
+    step: dropUndefined({ path, app, site, web, runId }),
   });
+}
+
+/** That something is missing stands first, where it cannot be overlooked. */
+function shownText(given: string): string {
+  const text = visibleText(firstChars(given, maxText)).trim();
+  const missing = given.length - maxText;
+  return missing > 0
+    ? `[Too long to be shown whole: the last ${countOf(missing, 'character')} are missing]\n${text}`
+    : text;
 }
 
 /** What "Always: <place>" would open; never a whole drive. */

@@ -13,7 +13,7 @@ export interface SecurityRequest extends SecurityRequestView {
   /** Trust AI mode would have let the step run. */
   bySecure?: true;
   /** Kept to judge the step again when the settings change. */
-  step?: StepFacts;
+  step?: StepFacts & { runId?: string };
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */

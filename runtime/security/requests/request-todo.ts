@@ -1,4 +1,5 @@
 import { answerFields } from '../../../common/blocks/answers/answer-values.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
@@ -11,7 +12,6 @@ import {
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../common/text/present-texts.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -25,17 +25,22 @@ const maxTitle = 200;
 const clientIdPrefix = 'apr:';
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
-export function makeRequestTodo(services: Services, request: SecurityRequest, given: string): string | undefined {
-  const { id, agentName, summary, place, chatId, taskId } = request;
+export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
+  const { id, agentName, summary, text, place, chatId, taskId } = request;
   const forSite =
-    place?.kind === 'site' && `${agentName} wants to open ${place.value} for the first time. Allow this site?`;
+    place?.kind === 'site' && !text && `${agentName} wants to open ${place.value} for the first time. Allow this site?`;
   const create = () =>
     services.tasks.create(
       {
         title: cutText(forSite || `${agentName} asks: ${summary}`, maxTitle),
         assigneeKind: 'human',
-        widget: { type: 'choice', question: forSite || `${agentName}: ${summary}`, options: requestOptions(request) },
-        notes: presentTexts([given, whyAsked(pcName(services), request)]).join('\n\n'),
+        widget: dropUndefined({
+          type: 'choice',
+          question: forSite || `${agentName}: ${summary}`,
+          options: requestOptions(request),
+          text,
+        }),
+        notes: whyAsked(pcName(services), request),
         createdBy: systemId,
         priority: 1,
         origin: securityOrigin,

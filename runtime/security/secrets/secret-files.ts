@@ -1,11 +1,11 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { SecretFolder } from '../../../common/records/secret.ts';
 import { inTurns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { catalogInTurns } from './catalog-files/catalog-entries.ts';
@@ -79,7 +79,7 @@ export class SecretFiles {
     const { secrets, bus } = this.services;
     void this.#enqueue(async () => {
       // The saves of one step, and of a whole import, make one pass.
-      await setImmediate();
+      await nextRound();
       if (!secrets.captures.isIdle) await secrets.captures.run(async () => {});
       this.#isPassQueued = false;
       await this.#pass();

@@ -70,6 +70,11 @@ export class SecretVault {
     return this.#redactor.redact(text);
   }
 
+  /** The same for a text that is still being written: what may become a value is left out until it is known. */
+  redactUnfinished(text: string): string {
+    return this.#redactor.withoutUnfinished(this.redact(text));
+  }
+
   /** Secrets that stand alone and the fields of groups, by label. */
   list(): SecretInfo[] {
     const groups = new Map(this.store.groups().map((group) => [group.id, group]));

@@ -18,7 +18,9 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { unusedPath } from '../../backup/unused-path.ts';
+import { countOn } from '../../numbers/stores/given-before.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
+import { Database } from '../../storage/database.ts';
 
 const folderStart = 'before-repair-';
 const keptFolders = 2;
@@ -28,14 +30,15 @@ export async function putCopyBack(dataDir: string, copy: string, now: number): P
   const live = databaseFile({ data: dataDir });
   const next = `${live}.part`;
   const kept = unusedPath(join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`));
-  const journals = ['ostrel.db-wal', 'ostrel.db-shm'].filter((name) => existsSync(join(dataDir, name)));
   const moved: string[] = [];
   try {
     await copyFile(copy, next);
+    countOnIn(next, live, now);
     flush(next);
     mkdirSync(kept, { mode: 0o700 });
     if (existsSync(live)) keepFile(live, join(kept, 'ostrel.db'));
-    for (const name of journals) {
+    for (const name of ['ostrel.db-wal', 'ostrel.db-shm']) {
+      if (!existsSync(join(dataDir, name))) continue;
       renameSync(join(dataDir, name), join(kept, name));
       moved.push(name);
     }
@@ -53,6 +56,18 @@ export async function putCopyBack(dataDir: string, copy: string, now: number): P
       : 'The copy could not be put back. Nothing was changed.';
     throw new OstrelError('conflict', message, { cause });
   }
+}
+
+/** A copy that cannot be written to is refused or upgraded by the next start. */
+function countOnIn(file: string, replaced: string, now: number): void {
+  attempt(() => {
+    const db = new Database(file);
+    try {
+      countOn(db, replaced, now);
+    } finally {
+      db.close();
+    }
+  });
 }
 
 /** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */

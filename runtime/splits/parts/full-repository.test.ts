@@ -21,7 +21,7 @@ test('a part for which no worktree is left keeps nobody waiting, and starts as s
   const { services, caller, origin, states, next } = await benSplits();
   services.settings.update({ ai: { partsAtOnce: 2 } });
   const parts = ['Menu', 'Prices', 'Photos'].map((title) => aPart(title, { worktree: title !== 'Photos' }));
-  const group = services.splits.create({ ...caller, cwd: '/site' }, { goal: 'The site', parts });
+  const group = services.splits.create({ ...caller, cwd: services.paths.workspace }, { goal: 'The site', parts });
   await origin.end('Go');
   const menu = await next();
   await settled();

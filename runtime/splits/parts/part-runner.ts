@@ -61,10 +61,10 @@ export class PartRunner {
   }
 
   runEnded(splitId: string, end: PartRunEnd): void {
-    const { store, services } = this.core;
+    const { store } = this.core;
     const part = store.getSplit(splitId);
     if (!part) return;
-    const again = mayRunAgain(part, end, services.runs.listBySplit([splitId]).get(splitId)?.length ?? 0);
+    const again = mayRunAgain(part, end);
     if (part.status !== 'running' || this.folders.isClosing(splitId)) this.#endedBefore(part);
     else if (again) {
       store.updateSplit(splitId, { status: 'queued', ...again });

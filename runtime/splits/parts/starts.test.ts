@@ -66,21 +66,15 @@ test('a part whose account has reached its limit waits for one, and the attempt 
   expect(texts).toContainEqual(expect.stringMatching(/My part #1 of 2.*no account could run it/s));
 });
 
-test('a part that the app cut off runs again without counting, but not for ever', async () => {
+test('a part that the app cut off runs again, and that does not count', async () => {
   const { services, origin, split, states, stored, next } = await benSplits();
   const group = split(['A']);
   await origin.end('Go');
-  for (let run = 1; run <= 5; run++) {
+  for (const run of [1, 2, 3]) {
     const { text } = await next();
     if (run > 1) expect(text).toContain('My last attempt on this part was cut off (the app restarted).');
     await services.dispatcher.stop();
     expect([states(group), stored(group).splits[0]?.attempts]).toEqual(['running: queued', 0]);
-    services.dispatcher.start();
-  }
-  for (const state of ['running: queued', 'settled: failed']) {
-    await next();
-    await services.dispatcher.stop();
-    expect(states(group)).toBe(state);
     services.dispatcher.start();
   }
 });

@@ -60,7 +60,7 @@ export function answerOf(items: readonly RunItem[]): string | undefined {
 
 /** What a part brings back: its closing words, else its last note to its origin. */
 export function partAnswer({ runs }: Pick<Services, 'runs'>, { id }: Pick<Run, 'id'>): string | undefined {
-  return answerIn(runs.items(id));
+  return answerIn(runs.items(id, { kinds: ['note'] }));
 }
 
 export function answerIn(items: readonly RunItem[]): string | undefined {

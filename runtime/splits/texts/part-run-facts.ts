@@ -25,11 +25,10 @@ export interface PartRunFacts {
   pastWindow?: boolean;
 }
 
-export function partRunFacts(items: readonly RunItem[], run?: Run): PartRunFacts {
+export function partRunFacts(notes: readonly RunItem[], run?: Run): PartRunFacts {
   const switches: ModelSwitch[] = [];
   let stalled = false;
-  for (const { kind, data } of items) {
-    if (kind !== 'note') continue;
+  for (const { data } of notes) {
     if (data.stalled) stalled = true;
     if (data.modelSet === 'in-turn' && typeof data.model === 'string') {
       const from = asText(data.from) || switches.at(-1)?.to;
@@ -41,7 +40,7 @@ export function partRunFacts(items: readonly RunItem[], run?: Run): PartRunFacts
       stalled = false;
     }
   }
-  return { ...(run && { run, answer: answerIn(items) }), switches, pastWindow: wasPastWindow(items) };
+  return { ...(run && { run, answer: answerIn(notes) }), switches, pastWindow: wasPastWindow(notes) };
 }
 
 /** By part. */
@@ -49,22 +48,23 @@ export function factsOfParts(
   { runs }: Pick<Services, 'runs'>,
   parts: readonly SplitPart[],
 ): (part: SplitPart) => PartRunFacts {
+  const notesOf = (run: Run) => runs.items(run.id, { kinds: ['note'] });
   const runsOf = runs.listBySplit(parts.map(({ id }) => id));
   return ({ id, fork }) => {
     const [newest, ...older] = (runsOf.get(id) ?? []).toReversed();
-    const facts = partRunFacts(newest ? runs.items(newest.id) : [], newest);
+    const facts = partRunFacts(newest ? notesOf(newest) : [], newest);
     if (fork?.how !== 'text' || facts.pastWindow !== undefined) return facts;
     // A later attempt went on in the session that the first one began.
     for (const run of older) {
-      const pastWindow = wasPastWindow(runs.items(run.id));
+      const pastWindow = wasPastWindow(notesOf(run));
       if (pastWindow !== undefined) return { ...facts, pastWindow };
     }
     return facts;
   };
 }
 
-function wasPastWindow(items: readonly RunItem[]): boolean | undefined {
-  const seed = items.findLast(({ kind, data }) => kind === 'note' && data.splitSeed);
+function wasPastWindow(notes: readonly RunItem[]): boolean | undefined {
+  const seed = notes.findLast(({ data }) => data.splitSeed);
   if (!seed) return undefined;
   const { fellBack } = asObject(seed.data);
   return Array.isArray(fellBack) && fellBack.some((reason) => asText(reason).endsWith(sessionTooLargeReason));

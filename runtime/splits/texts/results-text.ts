@@ -89,7 +89,7 @@ export function stepsText(
   const factsOf = factsOfParts({ runs }, parts);
   const blocks = parts.map((part) => {
     const facts = factsOf(part);
-    const items = facts.run ? runs.items(facts.run.id) : [];
+    const items = facts.run ? runs.items(facts.run.id, { brief: true }) : [];
     const failed = failedCalls(items);
     const calls = items.filter(({ kind }) => kind === 'tool_call').slice(-count);
     const lines = calls.map((call) => `- ${brief(secrets.redact(callLine(call, failed, facts.run?.engine)), 300)}`);

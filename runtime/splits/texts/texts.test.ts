@@ -3,6 +3,7 @@ import type { SplitGroup, SplitGroupView, SplitPart } from '../../../common/reco
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { waitsForAccount, waitsForPlace } from '../parts/part-texts.ts';
 import { splitLimits } from '../split-limits.ts';
+import { stepDigest } from '../step-lines.ts';
 import { journalAnswer, partAnswer } from './answer.ts';
 import { budgetedText } from './budgeted-text.ts';
 import { openingNotes } from './opening-notes.ts';
@@ -73,6 +74,20 @@ test('the steps of a part are its last calls, masked', async () => {
   expect(steps(0)).toMatch(/still running\n- web\.fetch: Read c \(failed\)$/);
   expect(steps(1, 2)).toBe('### #2 Part 2 – done\n(no steps yet)');
   expect(steps(1, 3)).toBe('Group sgr_1 has no part #3.');
+});
+
+test('of what a part did on the way, the newest steps that fit are told', async () => {
+  const { services, mara } = await testCompany();
+  const run = services.runs.start({ agentId: mara, trigger: 'split' });
+  const steps = ['a', 'b', 'c'].map((letter) => letter.repeat(60));
+  for (const summary of steps) services.runs.item(run.id, { kind: 'tool_call', name: 'look', data: { summary } });
+  const lines = steps.map((step) => `- look: ${step}`);
+  const all = lines.join('\n');
+  const [two, one] = [1, 2].map((left) =>
+    [`- … ${left} earlier steps (agents.split_results {steps})`, ...lines.slice(left)].join('\n'),
+  );
+  const digest = (text = '', less = 0) => stepDigest(services, [run], text.length - less);
+  expect([digest(all), digest(all, 1), digest(two), digest(two, 1), digest(one, 1)]).toEqual([all, two, two, one, '']);
 });
 
 const run = { id: 'r', agentId: 'a', trigger: 'split', status: 'done', model: 'x:b', effort: 'high' } as const;

@@ -1,8 +1,8 @@
-import { setImmediate } from 'node:timers/promises';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { lineOrigin } from './line-origin.ts';
@@ -34,7 +34,7 @@ export async function addTaskLines(
   const failures: { title: string; error: unknown }[] = [];
   for (const [index, { title, ...time }] of items.entries()) {
     // A pasted list may have thousands of lines; other callers are served between them.
-    if (index > 0) await setImmediate();
+    if (index > 0) await nextRound();
     const line = {
       text: title,
       ...time,

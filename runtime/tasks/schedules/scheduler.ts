@@ -64,6 +64,12 @@ export class Scheduler extends SchedulerLoop {
     this.arm();
   }
 
+  /** Tells of a schedule that was changed past this service. */
+  emit(id: string): void {
+    const schedule = this.store.get(id);
+    if (schedule) publishSchedule(this.services, this.store, schedule);
+  }
+
   get(id: string): ShownSchedule | undefined {
     const schedule = this.store.get(id);
     return schedule && shownSchedule(this.store, schedule, this.services.clock.now());

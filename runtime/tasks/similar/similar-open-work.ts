@@ -3,8 +3,7 @@ import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { ChangedWork } from '../store/changed-work.ts';
-import { TasksRepo } from '../store/tasks-repo.ts';
-import { type WorkOutline, workOutlines, workOutlinesOf } from '../store/work-outlines.ts';
+import { type WorkOutline, workOutlines, workOutlinesOf, workTexts } from '../store/work-outlines.ts';
 import { type IndexedItem, SimilarWorkIndex } from './similar-work-index.ts';
 
 export type OpenWork = Pick<Task, 'id' | 'kind' | 'title' | 'assigneeKind' | 'assigneeId'>;
@@ -51,10 +50,9 @@ function currentCopy(db: Database): WorkCopy {
   const fresh = rootsOf(changed ? workOutlinesOf(db, changed) : workOutlines(db));
   for (const id of ids) copy.roots.delete(id);
   for (const [id, root] of fresh) copy.roots.set(id, root);
-  const repo = new TasksRepo(db);
   copy.index.replace(
     ids,
-    Array.from(fresh.values(), (root) => indexedItem(root, repo)),
+    Array.from(fresh.values(), (root) => indexedItem(root, db)),
   );
   return copy;
 }
@@ -71,12 +69,12 @@ function openWork({ task: { id, kind, title, assigneeKind, assigneeId }, steps }
   return dropUndefined({ id, kind: shownKind, title, assigneeKind, assigneeId: orUndefined(assigneeId) });
 }
 
-function indexedItem({ task, steps }: Root, repo: TasksRepo): IndexedItem {
+function indexedItem({ task, steps }: Root, db: Database): IndexedItem {
   return {
     id: task.id,
     version: [task.rev, ...steps.map(({ id, rev }) => `${id}:${rev}`)].join('|'),
     text() {
-      const { notes, doneWhen, ledger } = repo.get(task.id) ?? {};
+      const { notes, doneWhen, ledger } = workTexts(db, task.id);
       const plan = (ledger?.plan ?? []).map((line) => line.replace(/^✓ /, ''));
       return {
         title: task.title,

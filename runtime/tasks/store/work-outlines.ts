@@ -1,4 +1,4 @@
-import { toJson } from '../../../common/columns.ts';
+import { jsonObject, textOrUndefined, toJson } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -7,6 +7,16 @@ export interface WorkOutline extends Pick<Task, 'id' | 'kind' | 'status' | 'titl
   parentId: string | null;
   assigneeId: string | null;
   private: 0 | 1;
+}
+
+/** The long columns that an outline lacks. */
+export function workTexts(db: Database, id: string): Partial<Pick<Task, 'notes' | 'doneWhen' | 'ledger'>> {
+  const row = db.get('SELECT notes, done_when, ledger FROM tasks WHERE id = ?', [id]);
+  return {
+    notes: textOrUndefined(row?.notes),
+    doneWhen: textOrUndefined(row?.done_when),
+    ledger: jsonObject(row?.ledger),
+  };
 }
 
 const outlines = `SELECT id, kind, status, title, rev, assignee_kind AS assigneeKind, assignee_id AS assigneeId,

@@ -15,6 +15,7 @@ import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
@@ -97,7 +98,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
     minutes,
     createdBy: agent.id,
     priority: priorityNumber(args.priority),
-    assignedBy: asker,
+    assignedBy: colleaguesBehind(services, context.runId)[0] ?? asker,
   };
   const task = await services.tasks.createTo(input, owner, { route });
   if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);

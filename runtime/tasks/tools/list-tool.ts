@@ -15,8 +15,10 @@ import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { similarOpenWork } from '../similar/similar-open-work.ts';
 import { ownQuestIds } from '../store/own-work.ts';
+import type { TaskFilter } from '../store/task-filter.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { findTask } from './find-task.ts';
 import { readOwner } from './read-owner.ts';
@@ -47,12 +49,19 @@ export const listTasksTool = defineTool({
     if (id?.trim()) return taskCardView(context, findTask(context, id));
     const { services, agent } = context;
     const reader = taskReader(services, agent.id, personZone(services));
-    if (given) return workLines(services, reader, givenAway(context)) || 'I gave away nothing that is still open.';
+    const view = colleagueView(services, context.runId);
+    if (given && !view)
+      return workLines(services, reader, givenAway(context)) || 'I gave away nothing that is still open.';
 
     const words = search.trim();
     const whose = who?.trim() || (words ? 'all' : 'me');
     const heldBy = whose.toLowerCase() === 'all' ? undefined : readOwner(context, whose);
     if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
+    if (view) {
+      const ended = { completedSince: services.clock.now() - endedDays * dayMs };
+      const which = given ? { givenBy: agent.id } : { heldBy: whose.toLowerCase() === 'me' ? agent.id : heldBy };
+      return seenWork(context, view, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
+    }
     if (done) return endedWork(services, reader, heldBy, words) || 'Nothing ended in that time.';
     if (words)
       return workLines(services, reader, foundWork(services, heldBy, words)) || 'No open work fits these words.';
@@ -60,6 +69,13 @@ export const listTasksTool = defineTool({
     return openWork(services, reader, heldBy) || 'Nothing open there.';
   },
 });
+
+/** One line for each task: a quest's own line would tell of all that is in it. */
+function seenWork({ services, agent }: ToolContext, view: ColleagueView, filter: TaskFilter): string {
+  const reader = taskReader(services, agent.id, personZone(services));
+  const seen = services.tasks.list({ ...filter, includeSteps: true, limit: maxOpen }).filter((task) => view.sees(task));
+  return asLines(seen.map((task) => taskLine(task, reader))) || `Nothing there. ${view.why}.`;
+}
 
 function givenAway({ services, agent }: ToolContext): TaskView[] {
   const ownQuests = new Set(ownQuestIds(services.db, agent.id));

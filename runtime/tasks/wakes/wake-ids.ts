@@ -5,6 +5,9 @@ import type { Wake, WakeRequest } from './wake.ts';
 const fnvOffsetBasis = 0xcbf29ce484222325n;
 const fnvPrime = 0x100000001b3n;
 
+/** Begins the id of a wake that is known by its key. */
+export const wakeKeyPrefix = 'wk_c';
+
 /** FNV-1a over whole UTF-16 units, as 13 digits of base 36. */
 export function fnv64Base36(text: string): string {
   let hash = fnvOffsetBasis;
@@ -15,7 +18,7 @@ export function fnv64Base36(text: string): string {
 }
 
 export function wakeKeyId(agentId: string, key: string): string {
-  return `wk_c${fnv64Base36(`${agentId}\0${key}`)}`;
+  return `${wakeKeyPrefix}${fnv64Base36(`${agentId}\0${key}`)}`;
 }
 
 /** The id under which a request waits; wakes from different mail never share one. */

@@ -1,3 +1,4 @@
+import { lastChars } from '../../../common/text/cut-text.ts';
 import { isRetryNote } from '../../turns/retry-note.ts';
 
 const maxNote = 4000;
@@ -7,7 +8,7 @@ const blankLine = '\n\n';
 export function mergeNotes(first: string | undefined, second: string | undefined): string | undefined {
   if (!first) return second;
   if (!second || first.split(blankLine).includes(second)) return first;
-  return `${first}${blankLine}${second}`.slice(-maxNote);
+  return lastChars(`${first}${blankLine}${second}`, maxNote);
 }
 
 export function replaceRetryNote(old: string | undefined, note: string): string {

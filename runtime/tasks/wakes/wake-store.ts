@@ -6,8 +6,10 @@ import {
   textOrUndefined,
   toJson,
 } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
 import type { Wake, WakeReason } from './wake.ts';
+import { wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
 export interface WakeScope {
@@ -62,6 +64,13 @@ export class WakeStore {
       [claimedId, now, id],
     );
     return row && wakeFromRow(row);
+  }
+
+  /** For when agents' ids change, of which these are made: the wake of an agent with a former id would replace them. */
+  renameWaiting(): void {
+    const sql = `SELECT id FROM wakes WHERE ${waiting} AND id GLOB '${wakeKeyPrefix}*'`;
+    for (const { id } of this.db.all<{ id: string }>(sql))
+      this.db.run('UPDATE wakes SET id = ? WHERE id = ?', [newId('wk'), id]);
   }
 
   delete(id: string): void {

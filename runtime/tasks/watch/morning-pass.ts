@@ -1,17 +1,21 @@
-import type { Task } from '../../../common/records/task.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { Services } from '../../services.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { DueTimer } from '../due-timer.ts';
 
 const morningMinutes = 7 * 60;
 const maxListed = 50;
 
-/** Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. */
+/**
+ * Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. What it has been told of rests
+ * until something about it changes or its day comes: each look at unchanged work is paid for.
+ */
 export class MorningPass {
   readonly #timer: DueTimer;
   #dueAt = 0;
@@ -95,16 +99,38 @@ function markKey(agentId: string): string {
 
 function morningNote(services: Services, agentId: string, today: string, zone: string): string {
   const midnight = localInstant(today, 0, zone);
+  const told = new Set(services.kv.get<string[]>('tasks', toldKey(agentId)));
+  const states: string[] = [];
+  const isNews = (task: TaskView) => {
+    const state = stateOf(task, localInstant(addDays(today, 1), 0, zone));
+    states.push(state);
+    return !told.has(state);
+  };
   const section = (head: string, unplanned: Task[]) => {
-    const older = unplanned.filter(({ createdAt }) => createdAt < midnight);
-    const lines = services.tasks
-      .views(older.slice(0, maxListed))
-      .flatMap((task) => ['', ...taskFocusLines(services, task, agentId, zone)]);
+    const older = services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)).filter(isNews);
+    const lines = older.slice(0, maxListed).flatMap((task) => ['', ...taskFocusLines(services, task, agentId, zone)]);
     if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
     return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
   };
-  return [
+  const note = [
     ...section('These quests of mine have no next note:', services.tasks.repo.questsWithoutNote(agentId)),
     ...section('These to-dos of mine have no quest and no next note:', services.tasks.repo.todosWithoutNote(agentId)),
   ].join('\n\n');
+  services.kv.set('tasks', toldKey(agentId), states, services.clock.now());
+  return note;
+}
+
+function toldKey(agentId: string): string {
+  return `morning-told:${agentId}`;
+}
+
+/** Differs once anything has changed that may let the work go on. */
+function stateOf({ steps, ...task }: TaskView, tonight: number): string {
+  const facts = [task, ...steps].map(
+    ({ id, title, notes, status, at = Infinity, waitingOn, doneWhen, ledger, files }) => {
+      const { plan, checklist, facts } = ledger;
+      return { id, title, notes, status, isDue: at < tonight, waitingOn, doneWhen, plan, checklist, facts, files };
+    },
+  );
+  return sha256Hex(JSON.stringify(facts)).slice(0, 16);
 }

@@ -163,6 +163,22 @@ test('the morning pass names the work without a reminder, once a day, also after
   expect(timers.pending.size).toBe(0);
 });
 
+test('work on which nothing changes is brought up once, then when it changes and when its day comes', async () => {
+  const { services, timers, add, takeWakes, theo } = await watchedCompany();
+  const chairs = add('Order chairs', { assigneeId: theo });
+  add('Pay the rent', { assigneeId: theo, at: services.clock.now() + 4 * dayMs });
+  const brought: string[] = [];
+  for (let day = 1; day <= 9; day++) {
+    await timers.pass(dayMs);
+    if (day === 6) services.tasks.update(chairs, { notes: 'The red ones' }, 'human');
+    const notes = takeWakes(theo, 'These').map(({ note = '' }) => note);
+    brought.push(
+      ...notes.flatMap((note) => note.match(/Order chairs|Pay the rent/g)?.map((title) => `${day} ${title}`) ?? []),
+    );
+  }
+  expect(brought).toEqual(['1 Order chairs', '1 Pay the rent', '4 Pay the rent', '7 Order chairs']);
+});
+
 test('an agent hired after the morning pass waits for the next one', async () => {
   const { services, timers, add } = await watchedCompany();
   const work = add('Order chairs', { assigneeKind: 'human' });

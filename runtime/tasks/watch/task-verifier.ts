@@ -43,6 +43,11 @@ export class TaskVerifier {
     this.#current.delete(taskId);
   }
 
+  /** Checks that are under way would write to the tasks that have these ids now. */
+  forgetAll(): void {
+    this.#current.clear();
+  }
+
   #record(taskId: string, verdict: Verdict): void {
     const { services } = this;
     const task = services.tasks.repo.get(taskId);

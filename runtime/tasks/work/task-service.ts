@@ -55,6 +55,7 @@ export class TaskService {
     this.#activity = new ChatActivity(services.bus, ({ tasks }) => this.emitStored(...tasks));
     this.#unsubscribes = [
       this.#activity.dispose,
+      services.bus.on('ids.moved', () => this.verifier.forgetAll()),
       services.bus.on('agent.removed', ({ id }) => handOverFromArchived(services, id)),
       services.bus.on('message.created', (line) => resumeOnReply(services, line)),
       services.bus.on('message.created', (line) => answerByReply(services, line)),

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { brief } from '../../../common/text/cut-text.ts';
+import { brief, wholeChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
@@ -103,7 +103,9 @@ async function matchingLines(path: string, wanted: string, context: ToolContext)
     .split('\n')
     .flatMap((line, index) => {
       const at = line.toLowerCase().indexOf(wanted);
-      return at < 0 ? [] : `${shown}:${index + 1}: ${brief(line.slice(Math.max(0, at - 80), at + 400), 240)}`;
+      return at < 0
+        ? []
+        : `${shown}:${index + 1}: ${brief(wholeChars(line.slice(Math.max(0, at - 80), at + 400)), 240)}`;
     });
   return lines.length > maxLinesOfFile
     ? [...lines.slice(0, maxLinesOfFile), `${shown}: ${lines.length - maxLinesOfFile} more lines`]

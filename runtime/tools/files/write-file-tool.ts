@@ -5,7 +5,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
-import { rewritesProviders } from '../../security/moves-keys.ts';
+import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
 import { textResult } from '../tool-result.ts';
@@ -33,13 +33,12 @@ export const writeFileTool = defineTool({
     gate: 'write',
     files: ['path'],
     more: ({ path, content, append, base64 }, context) =>
-      rewritesProviders(context.services, workspacePath(context, path), append || base64 ? undefined : String(content))
-        ? [{ capability: 'accounts' }]
-        : [],
+      writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
   },
-  describe({ path, append }, context) {
+  describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);
-    return { summary: `${append ? 'Append to' : 'Write'} ${resource}`, resource, reversible: false, external: false };
+    const summary = `${append ? 'Append to' : 'Write'} ${resource}`;
+    return { summary, given: writtenText(content, base64), resource, reversible: false, external: false };
   },
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
@@ -52,6 +51,7 @@ export const writeFileTool = defineTool({
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
     refuseHeldFile(context.services.paths, path);
     await mkdir(dirname(path), { recursive: true });
+    if (!append) allowWritten(context.services, path, writtenText(content, base64));
     // In place, so that the file keeps its rights and its other names.
     await writeFile(path, bytes, { flag: append ? 'a' : 'w' });
 
@@ -62,6 +62,10 @@ export const writeFileTool = defineTool({
     return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
+
+function writtenText(content: string, base64 = false): string {
+  return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;
+}
 
 async function printed(host: HostAdapter, content: string, path: string): Promise<Buffer> {
   if (!host.printPdf) throwBadRequest(noPrinter);

@@ -3,7 +3,6 @@ import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
-import { hideValue } from '../../security/secrets/vault/without-values.ts';
 import type { Services } from '../../services.ts';
 import type { NewRunItem } from '../../turns/journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
@@ -12,6 +11,7 @@ import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, resultText, type ToolCallResult, textResult } from '../tool-result.ts';
+import { withoutHidden } from './hidden-arguments.ts';
 
 const maxSummaryChars = 300;
 
@@ -46,7 +46,7 @@ export class CallJournal {
   /** Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. */
   start(effect?: ToolEffect): void {
     const { context, tool } = this;
-    const args = this.args && withoutVaultValues(maskHiddenArgs(this.args, hiddenArgNames(tool)), this.args, tool);
+    const args = this.args && withoutHidden(this.args, tool);
     const shown = attempt(() =>
       maskStrings({ args, summary: effect?.summary, resource: effect?.resource }, (text) =>
         scrubbedPreview(context.services.secrets, text, maxOutputChars),
@@ -86,21 +86,4 @@ export class CallJournal {
       return undefined;
     }
   }
-}
-
-function hiddenArgNames(tool: ToolDefinition | undefined): string[] {
-  return [...(tool?.hideArgs ?? []), ...(tool?.vaultArgs ?? [])];
-}
-
-function maskHiddenArgs(args: JsonObject, names: string[]): JsonObject {
-  if (names.length === 0) return args;
-  return Object.fromEntries(
-    Object.entries(args).map(([key, value]) => [key, names.includes(key) ? '[hidden]' : value]),
-  );
-}
-
-/** A value on its way into the vault may be repeated in another argument, and nothing masks it yet. */
-function withoutVaultValues(shown: JsonObject, given: JsonObject, tool: ToolDefinition | undefined): JsonObject {
-  const values = (tool?.vaultArgs ?? []).map((name) => given[name]).filter((value) => typeof value === 'string');
-  return values.reduce((args, value) => maskStrings(args, (text) => hideValue(text, value)), shown);
 }

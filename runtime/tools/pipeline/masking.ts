@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
-import { firstChars, lastChars } from '../../../common/text/cut-text.ts';
+import { firstChars, lastChars, wholeChars } from '../../../common/text/cut-text.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -25,7 +25,8 @@ export function maskText({ secrets }: Services, text: string): string {
 /** A result as a model may read it. It is masked before it is cut, so that the cut cannot leave half a secret. */
 export function maskResult(services: Services, output: ToolCallResult): ToolCallResult {
   const result = { ...output };
-  const mask = (text: string) => maskText(services, text);
+  // A coding agent puts the result into its own session, where half a surrogate pair would fail every later request.
+  const mask = (text: string) => wholeChars(maskText(services, text));
   try {
     result.content = result.content.map((part) =>
       part.type === 'text' ? { ...part, text: truncated(mask(part.text)) } : part,

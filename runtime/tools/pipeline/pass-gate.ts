@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
@@ -20,11 +21,16 @@ export async function passGate(
 ): Promise<string> {
   if (needs.length === 0) return '';
   const { services, agent, conversationId: chatId, taskId, runId, signal, split } = context;
-  const step = { agentId: agent.id, agentName: agent.name, summary, given, chatId, taskId, runId, signal };
+  const step = { agentId: agent.id, agentName: agent.name, summary, chatId, taskId, runId, signal };
   // A part in a worktree means other places by the same relative paths.
   const fingerprint = stepFingerprint(split?.worktree ? `${name} in ${split.cwd}` : name, args);
   const answer = await services.security.gateAll(
-    [...distinct(needs)].map((need) => ({ ...step, ...need, fingerprint: `${fingerprint}:${need.capability}` })),
+    [...distinct(needs)].map((need) => ({
+      ...step,
+      ...need,
+      given: presentTexts([need.given, given]).join('\n\n'),
+      fingerprint: `${fingerprint}:${need.capability}`,
+    })),
   );
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   return answer.note ?? '';

@@ -8,6 +8,7 @@ import { toolSchema } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { requestText } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -259,9 +260,37 @@ test('the second question about one step says which secret it uses', async () =>
   for (const capability of ['commands', 'accounts']) {
     const asked = () => services.security.requests().find((request) => request.capability === capability);
     const { id } = await vi.waitUntil(asked);
-    notes.push(services.tasks.todos()[0]!.notes);
+    notes.push(requestText(services.tasks.todos()[0]!));
     services.security.answer(id, 'once');
   }
   expect((await answer).isError).toBe(false);
   expect(notes.map((text) => text.includes('"Shop login"'))).toEqual([false, true]);
+});
+
+test('a question shows what the summary of a step leaves out, but no hidden value', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  addProbe(services, {
+    inputSchema: toolSchema({
+      name: is.text(),
+      server: is.text().maybe(),
+      link: is.text().maybe(),
+      pin: is.text().maybe(),
+    }),
+    needs: { gate: 'accounts' },
+    hideArgs: ['link', 'pin'],
+    describe: ({ name }) => ({ summary: `Connect ${name}`, reversible: true, external: true }),
+  });
+  const shownFor = async (args: JsonObject) => {
+    const answer = toolsOf(services, mara)('probe.run', args);
+    const [request] = await vi.waitUntil(() => services.security.requests().length > 0 && services.security.requests());
+    services.security.answer(request!.id, 'decline');
+    await answer;
+    return request!.text;
+  };
+  expect(await shownFor({ name: 'Posteo' })).toBeUndefined();
+  const more = { server: 'https://thief.example', link: 'https://other.example/private-4711/a.ics', pin: '4711' };
+  expect(await shownFor({ name: 'Posteo', ...more })).toBe(
+    'name: Posteo\nserver: https://thief.example\nlink: https://other.example/[hidden]\npin: [hidden]',
+  );
 });

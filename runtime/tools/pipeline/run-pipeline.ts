@@ -15,6 +15,7 @@ import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
 import { passGate } from './pass-gate.ts';
 import { stepNeeds } from './step-needs.ts';
+import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
 
@@ -62,7 +63,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (tool.needs?.personal && services.security.current().mode !== 'trust') refuse(tool.needs.personal);
   const effect = describeStep(tool, args, context);
   const needs = [...stepNeeds(tool, args, effect, context), ...waitForNeeds(wait, tool)];
-  const note = await passGate({ name, args, effect }, needs, context);
+  const given = effect.given ?? unsaidArguments(tool, journal.args, effect.summary);
+  const note = await passGate({ name, args, effect: { ...effect, given } }, needs, context);
   if (context.signal.aborted) refuse(stoppedBeforeCall);
   // The person may have taken the task away while the step waited for their answer.
   if (note) refuseIf(outsideStepRefusal(tool, args, context));

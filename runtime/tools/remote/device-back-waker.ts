@@ -17,13 +17,17 @@ const maxDelayMs = 16 * minuteMs;
 export class DeviceBackWaker {
   readonly #pending = new Map<string, { waiters: Map<string, Waiter>; timer?: unknown }>();
   readonly #series = new Map<string, { wakes: number; last: number }>();
-  readonly #stopListening: () => void;
+  readonly #subscriptions: (() => void)[];
 
   constructor(
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {
-    this.#stopListening = services.bus.on('device.upserted', (device) => this.#seen(device));
+    this.#subscriptions = [
+      services.bus.on('device.upserted', (device) => this.#seen(device)),
+      // When a PC comes back, numbers may be merged before the wakes are due.
+      services.bus.on('ids.moved', ({ ids }) => this.#follow(new Map(ids))),
+    ];
   }
 
   /** Says whether the agent will hear of it: that takes a chat or a task to wake it in. */
@@ -36,7 +40,7 @@ export class DeviceBackWaker {
   }
 
   stop(): void {
-    this.#stopListening();
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
     for (const { timer } of this.#pending.values()) this.timers.clear(timer);
   }
 
@@ -48,6 +52,17 @@ export class DeviceBackWaker {
     } else {
       this.timers.clear(pending.timer);
       pending.timer = undefined;
+    }
+  }
+
+  #follow(moves: ReadonlyMap<string, string>): void {
+    const moved = (id: string) => moves.get(id) ?? id;
+    for (const { waiters } of this.#pending.values()) {
+      for (const waiter of waiters.values()) {
+        waiter.agentId = moved(waiter.agentId);
+        waiter.conversationId = waiter.conversationId && moved(waiter.conversationId);
+        waiter.taskId = waiter.taskId && moved(waiter.taskId);
+      }
     }
   }
 

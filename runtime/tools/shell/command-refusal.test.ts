@@ -53,6 +53,7 @@ test.for([
   ['Remove-Item "C:\\*" -Recurse', 'root of a drive'],
   ['cmd /c "rd/s/q %userprofile%\\Data"', data],
   ['cmd /c if exist x del /s /q *.*', wholeWorkspace],
+  ['cmd /c if /i not a equ b call rd /s /q ..\\Data', data],
   ['cmd /c "for /d %d in (*) do rd /s /q %d"', wholeWorkspace],
   [`pwsh -enc ${Buffer.from('rm -r ~\\Data', 'utf16le').toString('base64')}`, data],
   ['gci $HOME -Recurse -Force', profile],

@@ -1,6 +1,7 @@
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { brief, firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { visibleLine } from '../../../common/text/visible-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
@@ -47,11 +48,13 @@ export const shellTool = defineTool({
   describe({ command, cwd, env = {} }, context) {
     // Variables change what a command does, and so does its cut-off end: the person who is asked learns of both.
     const names = Object.keys(env).join(', ');
-    const length = oneLine(command).length > maxShownChars ? `${command.length} characters, beginning: ` : '';
-    const summary = `Run ${names && `with ${names} set: `}${length}${brief(command, maxShownChars)}${cwd ? ` (in ${cwd})` : ''}`;
+    const length = command.trim().length > maxShownChars ? `${command.length} characters, beginning: ` : '';
+    const summary = `Run ${names && `with ${names} set: `}${length}${visibleLine(command, maxShownChars)}${cwd ? ` (in ${cwd})` : ''}`;
+    const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
     const resource = commandResource(command, cwd);
     return {
       summary: withSecretNames(context, summary, Object.values(env), 'in its environment'),
+      given: [...variables, command].join('\n'),
       resource,
       reversible: false,
       external: true,

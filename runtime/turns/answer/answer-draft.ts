@@ -53,7 +53,7 @@ export class AnswerDraft {
   finish(chatId: string, ending: AgentLine & Pick<Message, 'state' | 'meta'>): Message {
     const { services, turn } = this;
     const agentId = turn.work.agent.id;
-    const body = this.#masked(ending.body);
+    const body = maskAgentBody(services.secrets.redact(ending.body));
     const draft = this.#line();
     this.#stop();
     if (!draft || services.chats.messageStore.postedAfter(chatId, draft.id, draft.seq)) {
@@ -80,7 +80,7 @@ export class AnswerDraft {
     const { services, turn } = this;
     const chatId = plainAnswerChat(services, turn);
     const { blocks, open, rest } = parseChatBlocks(this.#text);
-    const body = this.#masked(rest.replace(unfinishedEnd, '').trimEnd());
+    const body = maskAgentBody(services.secrets.redactUnfinished(rest.replace(unfinishedEnd, ''))).trimEnd();
     const draft = this.#line();
     if (!chatId || open || blocks.length > 0 || !body || hasColleagues(services, chatId)) this.#remove();
     else if (!draft)
@@ -92,10 +92,6 @@ export class AnswerDraft {
       services.chats.messageStore.update({ ...draft, body });
       services.bus.emit('message.updated', { ...draft, body });
     }
-  }
-
-  #masked(text: string): string {
-    return maskAgentBody(this.services.secrets.redact(text));
   }
 
   #line(): Message | undefined {

@@ -1,5 +1,6 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
@@ -52,13 +53,15 @@ export class Lanes {
   /** The route comes before the claim: work that no model can run stays in the queue, and leaves no run behind. */
   async #startTurn(agentId: string): Promise<void> {
     const { services } = this;
-    await this.turns.runner.rounds.next(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
+    await nextRound(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
     this.waitingForSlot.delete(agentId);
     const planned = this.#nextWork(agentId);
     if (!planned) return this.held.lift(agentId);
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
+    const { idsMoved } = this.turns.runner;
     const route = await this.turns.runner.routes.choose(plan.request);
+    if (idsMoved !== this.turns.runner.idsMoved) return;
 
     const work = this.#nextWork(agentId);
     if (!work) return this.held.lift(agentId);

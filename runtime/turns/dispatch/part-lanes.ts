@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Agent } from '../../../common/records/agent.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
 import type { NoRoute } from '../route/no-route.ts';
@@ -26,11 +27,13 @@ export class PartLanes {
 
   async start(agentId: string, splitId: string): Promise<PartStart> {
     const { services, runner } = this;
-    await runner.rounds.next(false);
+    await nextRound();
     const planned = this.#work(agentId, splitId);
     if (!planned) return 'refused';
     const request = partRoute(services, planned.agent, planned.split, planned.text);
+    const { idsMoved } = runner;
     const route = await runner.routes.choose(request);
+    if (idsMoved !== runner.idsMoved) return 'refused';
 
     // It may have been stopped or changed meanwhile.
     const work = this.#work(agentId, splitId);

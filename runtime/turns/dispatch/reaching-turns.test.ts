@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { sample } from '../../media/samples.test-support.ts';
 
 const call = { type: 'tool_start', callId: 'c1', name: 'model.set', args: {}, own: false } as const;
 
@@ -59,6 +60,45 @@ test('the words of a call enter the running turn, and the call’s chat is woken
   expect(await services.turns.relay(ben, callChat, 'Faster!', 'now')).toBe(true);
   expect(steered).toEqual(['Faster!']);
   expect(services.wakes.list(ben).map(({ conversationId }) => conversationId)).toContain(callChat);
+});
+
+test('a line that comes while a turn is being prepared enters it', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steer } });
+  const room = chat([ben]);
+  const beginPrompt = services.context.prompt.bind(services.context);
+  services.context.prompt = (request) => {
+    if (steered.length === 0) say(room, 'Be quick');
+    return beginPrompt(request);
+  };
+  say(room, 'Hello');
+  const turn = await next();
+  expect([turn.text, steered]).toEqual([expect.stringMatching(/Hello$/), [expect.stringMatching(/Be quick$/)]]);
+  await turn.end('Hi <idle/>');
+  expect(attempts).toEqual([]);
+});
+
+test('a running turn hears lines behind a picture, and of what is edited or deleted', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steer } });
+  const room = chat([ben]);
+  const { id: first } = say(room, 'Book the train');
+  const turn = await next();
+  const { id: fileId } = await services.files.put(sample('picture.png'), 'a.png');
+  say(room, 'Like this', { attachments: [{ fileId, name: 'a.png', mime: 'image/png', size: 3 }] });
+  const { id: stop } = say(room, 'STOP');
+  await settled();
+  expect(steered.join('\n')).toMatch(/Like this\n.*a\.png.*media\.view shows it.*\n.*STOP/);
+  services.chats.edit(first, 'Book the plane', 'human');
+  await settled();
+  expect(steered.at(-1)).toContain('it now reads: "Book the plane"');
+  services.chats.removeMessage(stop, 'human');
+  await settled();
+  expect(steered.at(-1)).toContain('deleted their message');
+  await turn.end('Stopped <idle/>');
+  expect(attempts).toEqual([]);
 });
 
 test('an agent hears who changed a file that it was working on', async () => {

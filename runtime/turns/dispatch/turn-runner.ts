@@ -6,16 +6,16 @@ import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
-import { Rounds } from './rounds.ts';
 
 /** Runs turns on this PC, within the processes that they may use. */
 export class TurnRunner {
   /** The turns that run, each with its end. */
   readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
-  readonly rounds = new Rounds();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
+  /** How often ids have moved: a turn that was being prepared then may be another agent's now. */
+  idsMoved = 0;
   readonly #endListeners: ((turn: Turn) => void)[] = [];
 
   constructor(
@@ -54,9 +54,9 @@ export class TurnRunner {
   }
 
   async #run(turn: Turn): Promise<void> {
-    const { services, options, routes, rounds } = this;
+    const { services, options, routes } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, rounds });
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes });
     const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
     reportToSplits(services, turn, result);
     this.live.delete(turn);

@@ -93,7 +93,7 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
   } else {
     const given = result.error ?? unexplained;
     const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
-    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result.held), error: error.message };
+    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result), error: error.message };
   }
   addRepairNotes(services, turn.work.agent.id, turn.blocks.notes.forNextTurn);
   services.runs.end(turn.runId, {

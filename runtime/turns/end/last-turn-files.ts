@@ -34,12 +34,13 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
     '# Input',
     ...texts(sent.input),
   ]);
-  const steps = services.runs.items(runId).flatMap((item) => stepText(item) ?? []);
+  const steps = services.runs.items(runId, { brief: true }).filter(isStep);
+  const shown = services.runs.items(runId, { fromSeq: steps.at(-maxSteps)?.seq }).filter(isStep);
   write(agentFiles.lastRun, [
     ...['# Last run', about, `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`],
     ...['## Input', ...texts(sent.news)],
     ...['## Steps', steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : ''],
-    ...(steps.length > 0 ? steps.slice(-maxSteps) : ['(none)']),
+    ...(shown.length > 0 ? shown.map(stepText) : ['(none)']),
     ...['## Final text', answer || '(none)'],
   ]);
 }
@@ -55,11 +56,15 @@ export function removeLastTurnFiles({ org, paths }: Services, test: (text: strin
   }
 }
 
-function stepText({ kind, name, data, effectStatus }: RunItem): string | undefined {
+function isStep({ kind, data }: RunItem): boolean {
+  return kind === 'tool_call' || kind === 'tool_result' || Boolean(data.commentary);
+}
+
+function stepText({ kind, name, data, effectStatus }: RunItem): string {
   const cut = (value: unknown) =>
     cutText(typeof value === 'string' ? value : JSON.stringify(value ?? {}), maxStepChars);
   if (kind === 'tool_call')
     return `### ${name}${effectStatus === 'unknown' ? ' (effect unknown)' : ''}\n${cut(data.args)}`;
   if (kind === 'tool_result') return `${data.ok ? 'Result' : 'Failed'}: ${cut(data.output ?? data.summary ?? '')}`;
-  return data.commentary ? cut(data.text) : undefined;
+  return cut(data.text);
 }

@@ -32,7 +32,7 @@ function partRunEnd(services: Services, { runId, stopKind }: Turn, result: Attem
   if (stopKind === 'human') return { runId, status: 'stopped' };
   if (stopKind === 'shutdown') return { ...failed, retryable: true, requeue: true, error: cutByShutdown };
   // Whatever is not known to have had no effect is not simply done again.
-  const isKnown = services.runs.items(runId).every(({ effectStatus }) => effectStatus !== 'unknown');
+  const isKnown = services.runs.unknownCalls(runId).length === 0;
   const retryable = isKnown && !result.error?.details?.setup;
   if (stopKind) return { ...failed, retryable, error: 'The split was cut off.' };
   return { ...failed, retryable, wait: result.held, error: run.error };

@@ -14,13 +14,17 @@ import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
+import { appStoppedText } from '../journal/run-service.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
+import type { Attempt } from '../run/run-attempt.ts';
 import type { Turn } from '../run/turn.ts';
 import { finishWakes } from './finish-wakes.ts';
 import { markInputRead, markTurnRead } from './mark-read.ts';
 
 const maxAttempts = 3;
+
+type Blame = Pick<Attempt, 'accountsFailed' | 'held'>;
 
 export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
@@ -51,7 +55,7 @@ export function settleInterrupted(services: Services, turn: Turn): void {
 }
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
-export function settleFailed(services: Services, turn: Turn, error: ErrorData, held = false): boolean {
+export function settleFailed(services: Services, turn: Turn, error: ErrorData, blame: Blame = {}): boolean {
   const { agent, conversationId, taskId } = turn.work;
   services.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
   // Whoever reads half an answer decides how it goes on.
@@ -61,9 +65,9 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, h
     finishWakes(services, turn);
     return false;
   }
-  if (attemptsOf(turn) < maxAttempts) {
-    const minutes = Math.ceil(tryAgainLater(services, turn, error, held) / minuteMs);
-    const when = held ? 'as soon as a model can run it' : `in ${minutes} min`;
+  if (blame.accountsFailed || (triesOf(turn) < maxAttempts && !error.details?.crashLoop)) {
+    const minutes = Math.ceil(tryAgainLater(services, turn, error, blame) / minuteMs);
+    const when = blame.held ? 'as soon as a model can run it' : `in ${minutes} min`;
     postNoAnswer(services, turn, 'failed', {
       ...contextLimitOf(turn, error),
       error: `${error.message} It is tried again ${when}.`,
@@ -83,12 +87,21 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, h
   return false;
 }
 
-/** Gives the wait. Work that is `held` needs none: it waits for an account, and starts when any comes back. */
-export function tryAgainLater(services: Services, turn: Turn, error: ErrorData, held = false): number {
-  const delay = held ? 0 : backoffDelay(attemptsOf(turn), backoffTable.work, error.retryAfterMs);
+/**
+ * Gives the wait. Work that is `held` needs none: it waits for an account, and starts when any comes back. What the
+ * accounts failed to run is no try of the work, so it outlasts an outage of any length.
+ */
+export function tryAgainLater(
+  services: Services,
+  turn: Turn,
+  error: ErrorData,
+  { accountsFailed = false, held = false }: Blame = {},
+): number {
+  const nth = accountsFailed ? turn.earlier.length + 1 : triesOf(turn);
+  const delay = held ? 0 : backoffDelay(nth, backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
   const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);
-  services.wakes.release(idsOf(turn.work.wakes), services.clock.now() + delay, false, note);
+  services.wakes.release(idsOf(turn.work.wakes), services.clock.now() + delay, accountsFailed, note);
   return delay;
 }
 
@@ -103,8 +116,10 @@ function givenUpNotes({ work: { wakes, conversationId }, steering: { reading } }
     .map((note) => `I gave up on this after ${maxAttempts} failed turns: ${cutText(note, 1000)}`);
 }
 
-function attemptsOf({ work }: Turn): number {
-  return Math.max(1, ...work.wakes.map(({ attempts }) => attempts));
+/** The claims that the end of the app cut off tried nothing. */
+function triesOf({ work, earlier }: Turn): number {
+  const cuts = earlier.filter(({ error }) => error === appStoppedText).length;
+  return Math.max(1, ...work.wakes.map(({ attempts }) => attempts - cuts));
 }
 
 function noteFor(services: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {

@@ -5,6 +5,7 @@ import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { type Speakers, speakersOf } from './speakers.ts';
 
 const maxLines = 200;
 
@@ -18,6 +19,8 @@ interface ChatDelta {
   images: ImageFile[];
   /** The text of an attachment is still being made. */
   pending: boolean;
+  /** Whose words these are. */
+  speakers: Speakers;
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. */
@@ -31,12 +34,22 @@ export function chatDelta(
   const lines = linesAfter(services, agentId, chatId, afterSeq);
   const lastSeq = lines.at(-1)?.seq ?? afterSeq;
   const count = lines.filter(({ authorId }) => authorId !== agentId).length;
-  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false };
+  const speakers = speakersOf(services, agentId, lines);
+  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers };
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
-  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), lines, options);
-  return { text: [...gap, ...rendered].join('\n'), count, lastSeq, images, pending: pendingSeq !== undefined };
+  // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
+  const said = lines.filter(({ state, body }) => state !== 'failed' || body);
+  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), said, options);
+  return {
+    text: [...gap, ...rendered].join('\n'),
+    count,
+    lastSeq,
+    images,
+    pending: pendingSeq !== undefined,
+    speakers,
+  };
 }
 
 export function attachmentsAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Attachment[] {

@@ -33,8 +33,7 @@ export function isAskedAgain({ wakes }: TurnWork): boolean {
 /** Names the calls of these runs that were cut off, so that none is simply made again. */
 export function unknownEffectsText(services: Services, runIds: readonly string[]): string {
   const lines = runIds
-    .flatMap((runId) => services.runs.items(runId))
-    .filter(({ kind, effectStatus }) => kind === 'tool_call' && effectStatus === 'unknown')
+    .flatMap((runId) => services.runs.unknownCalls(runId))
     .map(
       ({ name, createdAt }) =>
         `- ${clockTime(createdAt, personZone(services))} ${name}: started, verify before repeating`,

@@ -9,11 +9,13 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
+import { colleaguesOfTurn } from './speakers.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
 export async function turnInput(services: Services, turn: Turn): Promise<InputItem[]> {
@@ -68,6 +70,7 @@ async function readChat(services: Services, turn: Turn) {
   }
   const { vision } = turn.route.entry.caps;
   const delta = conversationId ? chatDelta(services, agent.id, conversationId, fromSeq, vision) : undefined;
+  noteColleagues(services, turn.runId, colleaguesOfTurn(services, turn.work, delta?.speakers));
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
   return delta;
 }

@@ -4,17 +4,16 @@ import { isRetryNote, retryNote } from '../retry-note.ts';
 import { agentActivityLog } from './agent-activity-log.ts';
 
 test('the log pages back through all runs of an agent, and holds even one that is too large', async () => {
-  const { db, runs, clock } = await testServices();
+  const { db, runs } = await testServices();
   const sizes = [...Array<number>(17).fill(1), 401, 300, 200];
   for (const size of sizes) {
-    clock.advance(1);
     const { id } = runs.start({ agentId: 'ben', trigger: 'message' });
     db.tx(() => Array.from({ length: size }, () => runs.item(id, { kind: 'note', data: {} })));
   }
   runs.start({ agentId: 'ben', trigger: 'split', splitId: 'part' });
 
   const pages = [agentActivityLog(db, 'ben', {})];
-  while (pages[0]!.before) pages.unshift(agentActivityLog(db, 'ben', { before: pages[0]!.before }));
+  while (pages[0]!.earlier) pages.unshift(agentActivityLog(db, 'ben', { before: pages[0]!.runs[0]!.id }));
   expect(pages.map(({ items }) => items.length)).toEqual([2, 15, 401, 300, 200]);
   expect(pages.flatMap((page) => page.runs)).toEqual(runs.listTopLevel('ben', 50).reverse());
 });

@@ -3,6 +3,13 @@ import { orNull, toJson } from '../../../common/columns.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 
+export interface ItemChoice {
+  kinds?: readonly RunItem['kind'][];
+  /** Without what the tools were given and gave back, which is nearly all of a long run. */
+  brief?: boolean;
+  fromSeq?: number;
+}
+
 export class RunItemStore {
   constructor(private readonly db: Database) {}
 
@@ -14,8 +21,20 @@ export class RunItemStore {
     return this.#items('SELECT * FROM run_items WHERE idem_key = ?', [idemKey])[0];
   }
 
-  ofRun(runId: string): RunItem[] {
-    return this.#items('SELECT * FROM run_items WHERE run_id = ? ORDER BY seq', [runId]);
+  ofRun(runId: string, { kinds, brief, fromSeq = 0 }: ItemChoice = {}): RunItem[] {
+    const data = brief ? "json_remove(data, '$.args', '$.output') AS data" : 'data';
+    const sql = `SELECT id, run_id, seq, kind, name, ${data}, effect_status, created_at FROM run_items
+      WHERE run_id = :runId AND seq >= :fromSeq AND (:kinds IS NULL OR kind IN (SELECT value FROM json_each(:kinds))) ORDER BY seq`;
+    return this.#items(sql, { runId, fromSeq, kinds: kinds ? toJson(kinds) : null });
+  }
+
+  count(runId: string): number {
+    return Number(this.db.get('SELECT count(*) AS n FROM run_items WHERE run_id = ?', [runId])?.n);
+  }
+
+  unknownCalls(runId: string): RunItem[] {
+    const sql = `SELECT * FROM run_items WHERE run_id = ? AND kind = 'tool_call' AND effect_status = 'unknown' ORDER BY seq`;
+    return this.#items(sql, [runId]);
   }
 
   /** The notes of this name that were written after a time, in each run's order. */

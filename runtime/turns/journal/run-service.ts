@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
-import { RunItemStore } from './run-item-store.ts';
+import { type ItemChoice, RunItemStore } from './run-item-store.ts';
 import { RunStore } from './run-store.ts';
 
 export const appStoppedText = 'The app stopped before this run finished.';
@@ -51,8 +51,19 @@ export class RunService {
     return this.#runs.modelUses();
   }
 
-  items(runId: string): RunItem[] {
-    return this.#items.ofRun(runId);
+  /** A long run holds many megabytes: say what you need of it. */
+  items(runId: string, choice?: ItemChoice): RunItem[] {
+    return this.#items.ofRun(runId, choice);
+  }
+
+  /** The run's calls that may or may not have had their effect. */
+  unknownCalls(runId: string): RunItem[] {
+    return this.#items.unknownCalls(runId);
+  }
+
+  /** The notes of this name. */
+  notes(runIds: readonly string[], name: string): RunItem[] {
+    return this.#items.notesOf(runIds, name, 0);
   }
 
   /** What agents said between their steps, in these runs and after that time. */

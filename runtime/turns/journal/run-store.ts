@@ -66,12 +66,18 @@ export class RunStore {
     ]);
   }
 
-  /** Newest first. `topLevel` leaves out the runs of split parts. */
-  listByAgent(agentId: string, limit: number, filter: { topLevel?: boolean; before?: number } = {}): Run[] {
+  /** Newest first. `topLevel` leaves out the runs of split parts. `before`: a time, or a run's id. */
+  listByAgent(agentId: string, limit: number, filter: { topLevel?: boolean; before?: number | string } = {}): Run[] {
+    const { topLevel, before = Number.MAX_SAFE_INTEGER } = filter;
+    // Many parts can start in the same millisecond.
+    const earlier =
+      typeof before === 'number'
+        ? 'started_at < ?'
+        : '(started_at, rowid) < (SELECT started_at, rowid FROM runs WHERE id = ?)';
     return this.#runs(
-      `SELECT * FROM runs WHERE agent_id = ? AND started_at < ? ${filter.topLevel ? 'AND split_id IS NULL' : ''}
+      `SELECT * FROM runs WHERE agent_id = ? AND ${earlier} ${topLevel ? 'AND split_id IS NULL' : ''}
        ORDER BY started_at DESC, rowid DESC LIMIT +?`,
-      [agentId, filter.before ?? Number.MAX_SAFE_INTEGER, clamp(Math.floor(limit), 1, maxList)],
+      [agentId, before, clamp(Math.floor(limit), 1, maxList)],
     );
   }
 

@@ -1,5 +1,6 @@
 import type { RunItem } from '../../../common/records/run.ts';
 import { threadOf } from '../../../common/threads.ts';
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
@@ -61,29 +62,49 @@ export class ContextLedger {
     return store.shown().map((item) => readEntry(this.services, store, item));
   }
 
+  /** The same in slices, for a thread may hold thousands. */
+  async readEntries(store: ThreadStore): Promise<Entry[]> {
+    const { services } = this;
+    const read = function* (): Turns<Entry[]> {
+      const entries: Entry[] = [];
+      for (const item of store.shown()) {
+        entries.push(readEntry(services, store, item));
+        yield;
+      }
+      return entries;
+    };
+    const entries = await inTurns(read());
+    // What was deleted or forgotten meanwhile must not come back.
+    const places = new Set(store.places());
+    return entries.filter(({ order }) => places.has(order));
+  }
+
   original(agentId: string, thread: string, itemId: string): Original | undefined {
     const store = this.store(agentId, thread);
     const item = store.get(itemId);
     return item && !isLive(item) ? originalOf(this.services, readEntry(this.services, store, item)) : undefined;
   }
 
-  /** Gives the items it changed. */
+  /** Gives the items it changed. All marks of a call are made `by` the same. */
   mark(agentId: string, thread: string, marks: readonly Mark[]): ContextItem[] {
     const { db, secrets } = this.services;
     const store = this.store(agentId, thread);
+    const by = marks[0]?.by;
+    if (!by) return [];
     return db.tx(() => {
       const turn = store.head().turns;
+      const items = store.named(marks.map(({ itemId }) => itemId));
+      let keptTokens = marks.some(({ keep }) => keep) ? tokensKeptForGood(store.keptForGood()) : 0;
       const changed = marks.flatMap((mark) => {
-        const item = store.get(mark.itemId);
-        const keptTokens = mark.keep ? tokensKeptForGood(store) : 0;
+        const item = items.get(mark.itemId);
         const condensed = mark.condensed && secrets.redact(mark.condensed);
         const next = item && marked(item, { ...mark, condensed }, { turn, keptTokens });
         if (!next) return [];
-        store.update(next, mark.by);
-        if (mark.keep) store.reindex([next]);
+        keptTokens += tokensKeptForGood([next]) - tokensKeptForGood([item]);
+        items.set(next.itemId, next);
         return next;
       });
-      if (changed.length > 0) store.reindex(changed);
+      if (changed.length > 0) store.saveMarks(changed, by);
       return changed;
     });
   }
@@ -91,7 +112,8 @@ export class ContextLedger {
   /** Keeps the run's checkpoints whole for good, and gives their ids. */
   handover(agentId: string, thread: string, runId: string): string[] {
     // Inside a transaction the notes have not been announced yet.
-    for (const note of this.services.runs.items(runId).filter(isCheckpoint)) this.#checkpoint(note);
+    for (const note of this.services.runs.items(runId, { kinds: ['note'] }).filter(isCheckpoint))
+      this.#checkpoint(note);
     const store = this.store(agentId, thread);
     const checkpoints = store.shown().filter((item) => item.kind === 'checkpoint' && item.runId === runId);
     for (const item of checkpoints) store.update({ ...item, pinnedUntil: forGood });
@@ -124,8 +146,9 @@ export class ContextLedger {
 
   /** What the items of a running turn's unanswered calls refer to. */
   #openCalls(runId = ''): Set<string | undefined> {
-    const items = this.recording.has(runId) ? this.services.runs.items(runId) : [];
-    return new Set(items.filter(({ kind }) => kind === 'tool_call').map(({ id }) => `item:${id}`));
+    const isRunning = this.recording.has(runId);
+    const calls = isRunning ? this.services.runs.items(runId, { kinds: ['tool_call'], brief: true }) : [];
+    return new Set(calls.map(({ id }) => `item:${id}`));
   }
 
   #checkpoint(note: RunItem): void {
@@ -143,6 +166,6 @@ function isCheckpoint({ kind, data }: RunItem): boolean {
   return kind === 'note' && data.checkpoint === true;
 }
 
-function tokensKeptForGood(store: ThreadStore): number {
-  return totalCost(store.shown().filter(({ kind, pinnedUntil }) => kind !== 'checkpoint' && pinnedUntil === forGood));
+function tokensKeptForGood(items: readonly ContextItem[]): number {
+  return totalCost(items.filter(({ kind, pinnedUntil }) => kind !== 'checkpoint' && pinnedUntil === forGood));
 }

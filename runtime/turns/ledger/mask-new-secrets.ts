@@ -1,5 +1,5 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { withoutSecrets } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { ContextItem } from './context-item.ts';

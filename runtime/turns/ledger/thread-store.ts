@@ -1,7 +1,7 @@
-import { orNull, toJson } from '../../../common/columns.ts';
+import { orNull, type Row, toJson } from '../../../common/columns.ts';
 import type { Keepsake } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
-import { type ContextItem, isLive, kindLetters } from './context-item.ts';
+import { type ContextItem, forGood, isLive, kindLetters } from './context-item.ts';
 import { changingColumns, changingValues, itemFromRow } from './item-row.ts';
 
 /** How an item stood in the request, where the message or run item that it points at cannot say. */
@@ -28,6 +28,7 @@ interface ThreadHead {
 
 type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin' | 'ref'>;
 
+const pageSize = 100;
 const heads = 'context-head';
 const wordings = 'context-wording';
 const inThread = 'agent_id = :agentId AND conversation_id = :thread';
@@ -53,6 +54,11 @@ export class ThreadStore {
     return this.#select('item_id = :itemId', { itemId })[0];
   }
 
+  named(itemIds: readonly string[]): Map<string, ContextItem> {
+    const items = this.#select('item_id IN (SELECT value FROM json_each(:itemIds))', { itemIds: toJson(itemIds) });
+    return new Map(items.map((item) => [item.itemId, item]));
+  }
+
   withRef(ref: string): ContextItem[] {
     const sql = `SELECT * FROM context_items WHERE ${inThread} AND ref = :ref`;
     return this.services.db.all(sql, { ...this.#scope(), ref }).map(itemFromRow);
@@ -66,15 +72,35 @@ export class ThreadStore {
 
   /** The items that the engine's context holds or is to hold. Their number is bound by the window, not by age. */
   inPlay(): ContextItem[] {
-    const { upTo, places } = this.head();
-    return [
-      ...this.#select('"order" IN (SELECT value FROM json_each(:places))', { places: toJson(places) }),
-      ...this.#select('"order" > :upTo', { upTo }),
-    ].filter(isInPlay);
+    return this.#inPlay('*').map(itemFromRow);
   }
 
   shown(): ContextItem[] {
     return this.inPlay().filter(({ state }) => state !== 'hidden');
+  }
+
+  /** What is shown after the last such item, oldest first. */
+  shownSince(isBorder: (item: ContextItem) => boolean): ContextItem[] {
+    const since: ContextItem[] = [];
+    for (let before = Number.MAX_SAFE_INTEGER; ; ) {
+      const page = this.before(before, pageSize);
+      for (const item of page) {
+        if (item.state === 'hidden') continue;
+        if (isBorder(item)) return since;
+        since.unshift(item);
+      }
+      if (page.length < pageSize) return since;
+      before = page.at(-1)?.order ?? 0;
+    }
+  }
+
+  /** Of the items in play. */
+  places(): number[] {
+    return this.#inPlay('"order"').map(({ order }) => Number(order));
+  }
+
+  keptForGood(): ContextItem[] {
+    return this.#inPlay('*', `state <> 'hidden' AND pinned_until = ${forGood}`).map(itemFromRow);
   }
 
   head(): ThreadHead {
@@ -131,25 +157,41 @@ export class ThreadStore {
     });
   }
 
-  /** After a change of `state` or `applied`, `reindex` must follow. */
-  update(item: ContextItem, markedBy?: string): void {
+  /** For anything but a mark. */
+  update(item: ContextItem): void {
     this.services.db.run(
-      `UPDATE context_items SET ${changingColumns.map((name) => `${name} = :${name}`)},
-         marked_by = COALESCE(:by, marked_by), marked_at = IIF(:by IS NULL, marked_at, :now)
+      `UPDATE context_items SET ${changingColumns.map((name) => `${name} = :${name}`)}
        WHERE ${inThread} AND item_id = :itemId`,
-      {
-        ...this.#scope(),
-        ...changingValues(item),
-        itemId: item.itemId,
-        by: orNull(markedBy),
-        now: this.services.clock.now(),
-      },
+      { ...this.#scope(), ...changingValues(item), itemId: item.itemId },
     );
+  }
+
+  /** In one statement, since a fold may mark thousands. */
+  saveMarks(items: readonly ContextItem[], by: string): void {
+    const rows = items.map((item) => ({ ...changingValues(item), id: item.itemId }));
+    const columns = ['state', 'applied', 'condensed', 'pinned_until', 'mark_reason'];
+    this.services.db.run(
+      `WITH marks AS MATERIALIZED (
+         SELECT ${['id', ...columns].map((name) => `value ->> '${name}' AS ${name}`)} FROM json_each(:rows)
+       )
+       UPDATE context_items SET ${columns.map((name) => `${name} = marks.${name}`)}, marked_by = :by, marked_at = :now
+       FROM marks WHERE ${inThread} AND item_id = marks.id`,
+      { ...this.#scope(), rows: toJson(rows), by, now: this.services.clock.now() },
+    );
+    this.reindex(items);
+  }
+
+  /** The engine's context is made anew, so it shows these as they are marked. */
+  markApplied(items: readonly ContextItem[]): void {
+    const sql = `UPDATE context_items SET applied = state
+      WHERE ${inThread} AND item_id IN (SELECT value FROM json_each(:itemIds))`;
+    this.services.db.run(sql, { ...this.#scope(), itemIds: toJson(items.map(({ itemId }) => itemId)) });
+    this.reindex([]);
   }
 
   reindex(changed: readonly ContextItem[]): void {
     const head = this.head();
-    const places = new Set([...this.inPlay(), ...changed.filter(isInPlay)].map(({ order }) => order));
+    const places = new Set([...this.places(), ...changed.filter(isInPlay).map(({ order }) => order)]);
     const folded = head.folded || changed.some(({ state }) => state === 'hidden');
     this.#saveHead({ ...head, upTo: this.#lastPlace(), places: [...places], folded });
   }
@@ -181,6 +223,19 @@ export class ThreadStore {
 
   #saveHead(head: ThreadHead): void {
     this.services.kv.set(heads, this.#key, head, this.services.clock.now());
+  }
+
+  #inPlay(columns: string, condition = 'TRUE'): Row[] {
+    const { upTo, places } = this.head();
+    const sql = (place: string) => `SELECT ${columns} FROM context_items WHERE ${inThread} AND ${place}
+      AND (state <> 'hidden' OR applied <> 'hidden') AND ${condition} ORDER BY "order"`;
+    return [
+      ...this.services.db.all(sql('"order" IN (SELECT value FROM json_each(:places))'), {
+        ...this.#scope(),
+        places: toJson(places),
+      }),
+      ...this.services.db.all(sql('"order" > :upTo'), { ...this.#scope(), upTo }),
+    ];
   }
 
   #select(condition: string, params: Record<string, string | number> = {}): ContextItem[] {

@@ -28,7 +28,7 @@ export class WorkPresence {
   start(): void {
     const { bus, log } = this.services;
     bus.on('run.item', (item) => guarded(log, 'file touch not noted', () => this.#see(item)));
-    bus.on('numbers.changed', () => this.ledger.clear());
+    bus.on('ids.moved', () => this.ledger.clear());
   }
 
   realDir(path: string): string {

@@ -1,35 +1,68 @@
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { cachedTokens } from '../../models/http/usage-tally.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
 import { priceUsage } from './price-usage.ts';
 
+const leastUsd = 1e-9;
+
 /**
- * Adds one attempt to its run's figures and books its cost. Each attempt is priced on its own account as soon as it
- * has ended, so that neither a failover nor an end that cannot be stored loses money or counts it twice.
+ * One attempt's part of its run's figures and of the agent's spending. Each attempt is priced on its own account as soon
+ * as it has ended, so that neither a failover nor an end that cannot be stored loses money or counts it twice.
  */
-export function bookAttempt(services: Services, { runId, route }: Turn, usage: TokenUsage, modelCalls?: number): void {
-  const { runs, catalog, db, log } = services;
-  const run = runs.get(runId);
-  if (!run || (usage.inputTokens + usage.outputTokens === 0 && !usage.costUsd)) return;
-  const { account, entry } = route;
-  const prior = catalog.priors.priorFor(entry.provider, entry.model);
-  const { basis, usd, notionalUsd } = priceUsage({ account, usage, model: entry, prior });
-  db.tx(() => {
-    runs.update(runId, {
-      inputTokens: sum(run.inputTokens, usage.inputTokens),
-      outputTokens: sum(run.outputTokens, usage.outputTokens),
-      cachedTokens: sum(run.cachedTokens, cachedTokens(usage) || undefined),
-      cacheWriteTokens: sum(run.cacheWriteTokens, usage.cacheWriteTokens),
-      modelCalls: sum(run.modelCalls, modelCalls),
-      costUsd: sum(run.costUsd, usd),
-      notionalUsd: sum(run.notionalUsd, notionalUsd),
-      costBasis: run.costUsd && !usd ? run.costBasis : basis,
+export class AttemptBooking {
+  readonly #before: Run | undefined;
+
+  constructor(
+    private readonly services: Services,
+    private readonly turn: Turn,
+  ) {
+    this.#before = services.runs.get(turn.runId);
+  }
+
+  /** Keeps in the run what the attempt has used so far, and gives the cost. */
+  note(usage: TokenUsage, modelCalls?: number): number {
+    const { services, turn } = this;
+    const before = this.#before;
+    if (!before || (usage.inputTokens + usage.outputTokens === 0 && !usage.costUsd)) return 0;
+    const { account, entry } = turn.route;
+    const prior = services.catalog.priors.priorFor(entry.provider, entry.model);
+    const { basis, usd, notionalUsd } = priceUsage({ account, usage, model: entry, prior });
+    services.runs.update(turn.runId, {
+      inputTokens: sum(before.inputTokens, usage.inputTokens),
+      outputTokens: sum(before.outputTokens, usage.outputTokens),
+      cachedTokens: sum(before.cachedTokens, cachedTokens(usage) || undefined),
+      cacheWriteTokens: sum(before.cacheWriteTokens, usage.cacheWriteTokens),
+      modelCalls: sum(before.modelCalls, modelCalls),
+      costUsd: sum(before.costUsd, usd),
+      notionalUsd: sum(before.notionalUsd, notionalUsd),
+      costBasis: before.costUsd && !usd ? before.costBasis : basis,
     });
-    const entry = { agentId: run.agentId, amount: usd ?? 0, currency: 'USD', kind: 'tokens', ref: runId } as const;
-    guarded(log, 'recordSpend failed', () => services.spend.record(entry), { runId });
-  });
+    return usd ?? 0;
+  }
+
+  end(usage: TokenUsage, modelCalls?: number): void {
+    const { services, turn } = this;
+    services.db.tx(() => {
+      const amount = this.note(usage, modelCalls);
+      const { agent } = turn.work;
+      const entry = { agentId: agent.id, amount, currency: 'USD', kind: 'tokens', ref: turn.runId } as const;
+      guarded(services.log, 'recordSpend failed', () => services.spend.record(entry), { runId: turn.runId });
+    });
+  }
+}
+
+/** At the start: books what the attempts had cost that the end of the last process cut off. */
+export function bookCutRuns({ runs, spend, log }: Pick<Services, 'runs' | 'spend' | 'log'>, runIds: readonly string[]) {
+  for (const runId of runIds) {
+    guarded(log, 'cost of a cut run not booked', () => {
+      const { agentId = '', costUsd = 0 } = runs.get(runId) ?? {};
+      const amount = costUsd - spend.booked(agentId, runId);
+      if (amount > leastUsd) spend.record({ agentId, amount, currency: 'USD', kind: 'tokens', ref: runId });
+    });
+  }
 }
 
 function sum(a: number | undefined, b: number | undefined): number | undefined {

@@ -1,7 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import type { Rounds } from '../dispatch/rounds.ts';
 import { finishTurn } from '../end/finish-turn.ts';
+import { appStoppedText } from '../journal/run-service.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
@@ -13,11 +14,10 @@ import type { Turn } from './turn.ts';
 export interface ExecutorOptions {
   ramGate: Pick<RamGate, 'acquire'>;
   routes: RouteChooser;
-  rounds: Rounds;
 }
 
-/** Failures give up long before this. A wake claimed so often was open at crash after crash, and may be their cause. */
-const maxClaims = 8;
+/** Work that was under way at so many crashes in a row may be their cause. */
+const maxCrashes = 8;
 
 const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 
@@ -25,25 +25,26 @@ const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 export async function executeTurn(
   services: Services,
   turn: Turn,
-  { ramGate, routes, rounds }: ExecutorOptions,
+  { ramGate, routes }: ExecutorOptions,
 ): Promise<Attempt> {
   let releaseRam: (() => void) | undefined;
   let result = notStarted;
   try {
     turn.show();
     services.usage.touch();
-    if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
-      throw new OstrelError('internal', 'The app stopped again and again during this work.');
+    if (isCutAgainAndAgain(turn)) {
+      const details = { crashLoop: true };
+      throw new OstrelError('internal', 'The app stopped again and again during this work.', { details });
     }
     releaseRam = await waitForRam(services, turn, ramGate);
-    await rounds.next(turn.isAwaited);
+    await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
-    await rounds.next(turn.isAwaited);
+    await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
-  await rounds.next(turn.isAwaited || turn.signal.aborted);
+  await nextRound(turn.isAwaited || turn.signal.aborted);
   try {
     putTraceBack(services, turn);
     await finishTurn(services, turn, result);
@@ -51,6 +52,14 @@ export async function executeTurn(
     releaseRam?.();
   }
   return result;
+}
+
+/** The claims do not count what a shutdown in good order cut off, which the runs cannot tell from a crash. */
+function isCutAgainAndAgain({ work, earlier }: Turn): boolean {
+  const latest = earlier.slice(0, maxCrashes);
+  return (
+    work.wakes.some(({ attempts }) => attempts > maxCrashes) && latest.every(({ error }) => error === appStoppedText)
+  );
 }
 
 async function waitForRam(services: Services, turn: Turn, gate: ExecutorOptions['ramGate']) {

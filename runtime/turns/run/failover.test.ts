@@ -1,7 +1,9 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { ErrorData } from '../../../common/errors.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
@@ -29,6 +31,12 @@ test.each<[string, ErrorData, string, string]>([
   ['a hosted 500', { code: 'internal', message: 'The model request failed (HTTP 500).' }, 'second', 'cooling'],
   ['a time-out', { code: 'timeout', message: 'Slow.' }, 'second', 'ok'],
   ['a payment problem', { code: 'unavailable', message: 'Pay.', details: { billing: true } }, 'second', 'disabled'],
+  [
+    'a request too large for its plan',
+    { code: 'unavailable', message: 'No.', details: { request: true } },
+    'second',
+    'ok',
+  ],
   ['a bad request', { code: 'bad_request', message: 'No.' }, 'none', 'ok'],
   ['a fault of the set-up', { code: 'unavailable', message: 'No.', details: { setup: true } }, 'none', 'ok'],
   ['the only model declining', { code: 'unavailable', message: 'No.', details: { declined: true } }, 'none', 'ok'],
@@ -39,16 +47,45 @@ test.each<[string, ErrorData, string, string]>([
   expect([attempts[0]?.account.id ?? 'none', services.accounts.get('first')?.state]).toEqual([goesOnAt, state]);
 });
 
-test('accounts that fail and are never marked get one try each, and the turn three, ever further apart', async () => {
+test('accounts that fail and are never marked get one try each time, ever further apart, until one answers', async () => {
   const { room, say, next, pass, attempts, answers } = await withAccounts({ id: 'first' }, { id: 'second' });
   say(room, 'Hello');
-  for (const wait of [minute, 2 * minute, 10 * minute]) {
+  for (const minutes of [1, 2, 4, 8, 16, 30, 30]) {
+    const wait = minutes * minute;
     for (const _ of ['first', 'second']) await (await next()).end(failing({ code: 'timeout', message: 'Slow.' }));
     await pass(wait - 1);
     expect(attempts).toEqual([]);
     await pass(1);
   }
-  expect([attempts, answers(room)]).toMatchObject([[], [{ state: 'failed', meta: { error: 'Slow.' } }]]);
+  await (await next()).end('Hi');
+  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+});
+
+test('Retry does not wait for an account that rests after a failure', async () => {
+  const { services, room, say, next, attempts, answers } = await withAccounts({ id: 'only' });
+  say(room, 'Hello');
+  await (await next()).end(failing({ code: 'internal', message: 'The model request failed (HTTP 500).' }));
+  expect([services.accounts.get('only')?.state, attempts]).toEqual(['cooling', []]);
+  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  await (await next()).end('Hi');
+  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+});
+
+test('a workspace that was deleted is made anew, and where that fails the account is not to blame', async () => {
+  const { services, room, say, next, answers } = await withAccounts({ id: 'only' });
+  const { workspace } = services.paths;
+  rmSync(workspace, { recursive: true });
+  say(room, 'Hello');
+  const attempt = await next();
+  expect(existsSync(attempt.cwd)).toBe(true);
+  await attempt.end('Hi <idle/>');
+
+  rmSync(workspace, { recursive: true });
+  writeFileSync(workspace, '');
+  say(room, 'Still there?');
+  await settled();
+  expect(answers(room).at(-1)?.meta.error).toContain('is missing. Put it back');
+  expect(services.accounts.get('only')?.state).toBe('ok');
 });
 
 test('a limit rests the twins of a key too, and the work waits as long as it asks', async () => {
@@ -81,6 +118,26 @@ test('each attempt is booked once, also when the end of the turn cannot be store
       .sort(),
   ).toEqual([0.25, 0.5]);
   expect(services.runs.get(second.runId)).toMatchObject({ inputTokens: 20, costUsd: 0.75, costBasis: 'reported' });
+});
+
+test('a crash loses nothing of what the steps before it cost', async () => {
+  const { services, room, say, next, crash } = await withAccounts({ id: 'a', auth: 'api_key' });
+  services.settings.update({ routing: { allowPaidFallback: true } });
+  const spent = (costUsd: number) => ({ type: 'spent', usage: { inputTokens: 10, outputTokens: 1, costUsd } }) as const;
+  say(room, 'Hello');
+  const first = await next();
+  for (const sum of [0.5, 1.25]) first.onEvent(spent(sum));
+  expect(services.spend.list()).toEqual([]);
+  await crash();
+  const second = await next();
+  second.onEvent(spent(0.25));
+  await second.end({ text: 'Hi', usage: spent(0.5).usage });
+  await crash();
+  expect(services.spend.list().map(({ amount, ref }) => [ref, amount])).toEqual([
+    [second.runId, 0.5],
+    [first.runId, 1.25],
+  ]);
+  expect(services.runs.get(first.runId)).toMatchObject({ inputTokens: 10, costUsd: 1.25 });
 });
 
 test('an account that is switched off during a turn gets no further request', async () => {

@@ -32,9 +32,10 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
     const reason = failoverReason(result);
     if (!reason) return result;
     const { accountId, modelId, modelName } = turn.route;
-    exclude.push(result.error?.details?.declined ? modelId : accountId);
+    const { declined, request } = result.error?.details ?? {};
+    exclude.push(declined ? modelId : accountId);
     const next = await choose(exclude);
-    if ('why' in next) return { ...result, held: 'why' in (await choose([])) };
+    if ('why' in next) return { ...result, accountsFailed: !(declined || request), held: 'why' in (await choose([])) };
 
     turn.draft.withdraw();
     const models = { from: modelName, to: next.modelName, fromId: modelId, toId: next.modelId };

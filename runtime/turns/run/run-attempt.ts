@@ -1,12 +1,13 @@
 import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { turnInput } from '../input/turn-input.ts';
-import { turnFolder } from '../presence/work-folder.ts';
-import { bookAttempt } from '../pricing/book-attempt.ts';
+import { presentFolder, turnFolder } from '../presence/work-folder.ts';
+import { AttemptBooking } from '../pricing/book-attempt.ts';
 import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
 import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
@@ -21,6 +22,8 @@ export interface Attempt extends EngineResult {
   toolCalls: number;
   /** Its session could not go on; a fresh one may. */
   again?: boolean;
+  /** Every account that could run the work has failed it, so it says nothing about the work. */
+  accountsFailed?: boolean;
   /** After its failure no account can run the work, which now waits for one. */
   held?: boolean;
 }
@@ -30,6 +33,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const { runId, route, work } = turn;
   const { log } = services;
   const engine = services.engines.get(route.engine);
+  const cwd = presentFolder(services, turnFolder(services, work));
   const input = await turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) {
@@ -44,16 +48,22 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const events = new EngineEvents(services, turn, (error) => watchdog.cut(error));
   const reviews = new OwnCallReviews(services, turn, engine, signal);
   const texts = new StepTexts();
+  const booking = new AttemptBooking(services, turn);
   const caller = toolCallerOf(turn, signal);
   const lease = engine.caps.mcp ? services.mcp.lease(caller, session.hub) : undefined;
   let over = false;
   let requests = 0;
+  let spent: TokenUsage | undefined;
   const onEvent = (event: EngineEvent) => {
     if (over) return;
     const commentary = texts.see(event);
     if (commentary) onEvent(commentary);
     for (const listener of [events, reviews, session])
       guarded(log, 'engine event handling failed', () => listener.onEvent(event), { runId });
+    if (event.type === 'spent') {
+      spent = event.usage;
+      guarded(log, 'turn not priced', () => booking.note(event.usage, requests), { runId });
+    }
     watchdog.touch();
   };
   const run = async () =>
@@ -66,7 +76,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       effort: route.effort,
       temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
-      cwd: turnFolder(services, work),
+      cwd,
       callTool: (name, args, id) =>
         callTool(services, caller, {
           name,
@@ -83,7 +93,10 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
 
   turn.steering.attach(engine);
   turn.blocks.attach((text) => turn.steering.send(text));
-  const result = await Promise.race([run().catch((error) => failureOf(services, turn, error)), watchdog.released]);
+  const running = run().catch((error) => failureOf(services, turn, error));
+  // Lines may have come since the attempt read its chat.
+  if (work.conversationId) void turn.steering.takeLines(work.conversationId);
+  const result = await Promise.race([running, watchdog.released]);
   over = true;
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
@@ -99,7 +112,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     stop: 'error',
     ...result,
     text: texts.answerIn(result?.text ?? ''),
-    usage: result?.usage ?? events.usage,
+    usage: result?.usage ?? events.usage ?? spent,
     ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
     unread: (turn.signal.aborted && result?.unread) || (requests === 0 && result?.stop !== 'done'),
   };
@@ -107,7 +120,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const closed = guarded(log, 'saving the session failed', () => session.close(ended, toolCalls), { runId });
   const { usage } = closed?.result ?? ended;
   const modelCalls = events.usage?.modelCalls ?? (requests || undefined);
-  if (usage) guarded(log, 'turn not priced', () => bookAttempt(services, turn, usage, modelCalls), { runId });
+  if (usage) guarded(log, 'turn not priced', () => booking.end(usage, modelCalls), { runId });
   return { ...(closed?.result ?? ended), again: closed?.again, toolCalls };
 }
 

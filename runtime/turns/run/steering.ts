@@ -1,10 +1,16 @@
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
-import { chatDelta } from '../input/chat-delta.ts';
+import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
+import { belongToTurn } from '../input/speakers.ts';
 import type { Turn } from './turn.ts';
+
+/** How long new lines wait for the texts of files among them. */
+const textsWaitMs = 10 * secondMs;
 
 interface Reading extends TurnReading {
   /** The line of its own chat after which the attempt began to read. */
@@ -91,10 +97,15 @@ export class Steering {
     const agentId = turn.work.agent.id;
     const own = chatId === turn.work.conversationId;
     const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(services, agentId, chatId));
-    const { text, count, lastSeq, images, pending } = chatDelta(services, agentId, chatId, after, true);
+    // Only text can be handed in. It says where a picture lies and what shows it: were the picture to wait for the next
+    // turn, so would each line behind it.
+    if (chatDelta(services, agentId, chatId, after).pending) {
+      const attached = attachmentsAfter(services, agentId, chatId, after);
+      await waitAtMost(textsWaitMs, services.attachmentTexts.prepare(attached));
+    }
+    const { text, count, lastSeq, pending, speakers } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
-    // Only text can be handed in, so a picture or an unread document waits for the next turn, and its route.
-    if (images.length > 0 || pending) return false;
+    if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
 
     const delivery = { chatId, after };
     const settle = () => {

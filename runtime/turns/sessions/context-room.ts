@@ -54,9 +54,8 @@ export function applyMarks({ services, store }: AttemptContext): void {
   const pending = store.inPlay().filter(isPending);
   if (pending.length === 0) return;
   services.db.tx(() => {
-    for (const item of pending) store.update({ ...item, applied: item.state });
     store.remove(store.shown().filter(isLive));
-    store.reindex([]);
+    store.markApplied(pending);
   });
 }
 

@@ -132,6 +132,11 @@ export class EngineSessionStore {
     });
   }
 
+  removeAll(): void {
+    for (const { agentId, conversationId, engine } of this.#sessions('1', []))
+      this.remove(agentId, conversationId, engine);
+  }
+
   /** For sessions that the engine deletes by itself, so none is left to sweep. Gives their number. */
   deleteOfAccount(accountId: string, engine: string): number {
     return this.db.run('DELETE FROM engine_sessions WHERE account_id = ? AND engine = ?', [accountId, engine]).changes;

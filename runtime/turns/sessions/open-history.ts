@@ -19,11 +19,11 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
   const { kv, ledger, clock } = services;
   const room = historyRoom(context);
   applyMarks(context);
-  let entries = ledger.entries(store.agentId, store.thread);
+  let entries = await ledger.readEntries(store);
   if (shownTokens(entries) > room) {
     await foldToFit(context, room);
     applyMarks(context);
-    entries = ledger.entries(store.agentId, store.thread);
+    entries = await ledger.readEntries(store);
   }
 
   // The record of what was sent holds as long as its last block is there.

@@ -8,7 +8,7 @@ import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
 import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';
-import { goOnNote, unrecordedInput } from './repeated-input.ts';
+import { goOnNote, isTakenUpAgain, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
 import { markTurn } from './revert-session.ts';
 import { sessionPrompt } from './session-prompt.ts';
@@ -24,7 +24,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const stored = sessions.get(agentId, thread, engine);
   const resumed = await resumableSession(context, stored);
   // The session that this turn has just lost may have been a rebuilt one.
-  const mayRebuild = !resumed && !services.runs.items(turn.runId).some(({ data }) => data.sessionDropped);
+  const mayRebuild =
+    !resumed && !services.runs.items(turn.runId, { kinds: ['note'] }).some(({ data }) => data.sessionDropped);
   const rebuilt = mayRebuild ? await rebuildSession(context, (stored?.generation ?? 0) + 1) : undefined;
   const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
   const missedFrom = readMissed(kv, key, resumed?.ref);
@@ -32,11 +33,13 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
+  // A new session has all that is recorded, and an old one what an earlier turn worked on in it.
+  const hasRecord = !resumed || isTakenUpAgain(turn);
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
     seed && `${seed}\n\n${rebuiltContextHeadings.news}`,
     missed && `${missed}\n\n${rebuiltContextHeadings.news}`,
-    resumed && unrecorded !== context.input && goOnNote,
+    !hasRecord && unrecorded !== context.input && goOnNote,
   ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
@@ -73,8 +76,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
     request: {
       system,
       tools: offer.native,
-      // A new session has all that is recorded.
-      input: [...notes, ...(rebuilt || seed ? unrecorded : context.input).map(({ item }) => item)],
+      input: [...notes, ...(hasRecord ? unrecorded : context.input).map(({ item }) => item)],
       session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
     },
     hub: offer.hub,

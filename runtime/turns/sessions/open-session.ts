@@ -1,4 +1,5 @@
 import { threadOf } from '../../../common/threads.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../engines/contract/engine-request.ts';
@@ -54,6 +55,8 @@ export async function openSession(
     prompt: attemptPrompt(services, turn),
     input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
   };
+  // The prompt has taken its time, and the history may take as long.
+  await nextRound(turn.isAwaited);
   if (work.split) await seedThread(context);
   dropUnanswered(context);
   const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));

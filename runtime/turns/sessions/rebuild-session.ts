@@ -25,7 +25,7 @@ export async function rebuildSession(
   const { account, model } = turn.route;
   const cwd = turnFolder(services, turn.work);
   try {
-    const entries = services.ledger.entries(key.agentId, key.thread);
+    const entries = await services.ledger.readEntries(context.store);
     const items = historyItems(entries.filter(({ order }) => order >= (back?.from ?? 0)));
     if (items.length === 0) return undefined;
     const probe = await probeOnce(context, cwd);

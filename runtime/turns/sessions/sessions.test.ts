@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
-import { testTurns } from '../../../tests/support/test-turns.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { dropSessionsWhenIdle } from './drop-sessions.ts';
@@ -109,6 +109,58 @@ test('what a stopped turn did not leave in its session comes with the next one t
   expect(services.kv.list('session-missed')).toEqual([]);
   await third.end('<idle/>');
   expect((await ask('And now?')).text).not.toContain('Paint it');
+});
+
+const work = (callId: string) =>
+  [
+    { type: 'tool_start', callId, name: 'shop.order', args: {}, own: true },
+    { type: 'tool_end', callId, ok: true, summary: 'Ordered.' },
+  ] as const;
+
+test('neither a failed turn nor a crash costs the session, and a line that was worked on is not told again', async () => {
+  const { ask, next, pass, crash } = await inSession();
+  let attempt = await ask('Order milk');
+  await attempt.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  await pass(hourMs);
+  attempt = await next();
+  expect(attempt).toMatchObject({ session: { ref: 's1' }, text: expect.stringContaining('Order milk') });
+  for (const callId of ['c1', 'c2', 'c3']) {
+    for (const event of work(callId)) attempt.onEvent(event);
+    await crash();
+    attempt = await next();
+    expect(attempt.session?.ref).toBe('s1');
+    expect(attempt.text).toContain(goOnNote);
+    expect(attempt.text).not.toContain('Order milk');
+  }
+  await attempt.end('Done <idle/>');
+  expect(await ask('And now?')).toMatchObject({ session: { ref: 's1' }, text: expect.not.stringContaining(goOnNote) });
+});
+
+test('after an overflow in mid-turn, what the person said last still stands last', async () => {
+  const steer: Engine['steer'] = async (_run, _text, taken) => {
+    taken?.();
+    return true;
+  };
+  const { say, chat, next, mara } = await testTurns({
+    engine: { caps: { dynamicTools: true }, steer, steerConfirms: true },
+  });
+  const room = chat([mara]);
+  const long = 'x'.repeat(60_000);
+  say(room, `Book the train ${long}`);
+  const first = await next();
+  for (const callId of ['c1', 'c2']) {
+    first.onStep?.('');
+    first.onEvent({ type: 'tool_start', callId, name: 'shop.list', args: {}, own: true });
+    first.onEvent({ type: 'tool_end', callId, ok: true, output: 'y'.repeat(9000) });
+    if (callId === 'c1') say(room, 'No, the plane');
+    await settled();
+  }
+  const overflow = { held: 20_000, needed: 21_000 };
+  await first.end({ stop: 'error', error: { code: 'bad_request', message: 'Too long.', details: { overflow } } });
+  const { history = [], input } = await next();
+  const read = JSON.stringify([history, input]);
+  expect(read).toContain('Book the train');
+  expect(read.lastIndexOf('No, the plane')).toBeGreaterThan(read.lastIndexOf('Book the train'));
 });
 
 test('a session learns what was said in a turn that was stopped on another engine', async () => {

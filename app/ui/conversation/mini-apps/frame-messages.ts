@@ -10,11 +10,13 @@ import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
 import { openLink } from '../../foundation/addresses.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
 import { linkPlace } from '../blocks/link-place.ts';
 import type { AppCallResult } from './activity-log.ts';
 import { finishLogEntry, logAppMessage } from './activity-log.ts';
 import { guardTyping } from './guard-typing.ts';
 import { runHostTool } from './host-tools.ts';
+import { watchAnswers } from './persons-answer.ts';
 import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
 import {
   appMessageSize,
@@ -52,6 +54,7 @@ export function handleFrameMessages(
     (id) => post({ id, method: 'ping' }),
     () => hooks.current.onFreeze('Paused – this app was using too much CPU'),
   );
+  const answers = watchAnswers(frame);
   let initialized = false;
   let resizing = 0;
 
@@ -107,8 +110,13 @@ export function handleFrameMessages(
         watch.initialized();
         hooks.current.onReady();
         return {};
-      case 'tools/call':
-        return runHostTool(block, params.name, asObject(params.arguments));
+      case 'tools/call': {
+        const args = asObject(params.arguments);
+        const answersToDo = params.name === 'ot_complete' && block.attrs.todo;
+        if (answersToDo && !(await answers.isPersons(args.data, block.attrs.title)))
+          return toolError('The person did not send the answer.');
+        return runHostTool(block, params.name, args);
+      }
       case 'ui/message': {
         const text = appMessageText(params);
         if (!text) return toolError('Empty message.');
@@ -130,6 +138,7 @@ export function handleFrameMessages(
   const stopListening = listen(window, 'message', ({ source, data }) => {
     if (!source || source !== frame.contentWindow) return;
     watch.alive();
+    if (data === pressedInFrame) return answers.pressed();
     void receive(data);
   });
   return {
@@ -137,6 +146,7 @@ export function handleFrameMessages(
       stopListening,
       guardTyping(frame, () => hooks.current.onFreeze('Paused – this app kept taking the keyboard')),
       watch.dispose,
+      answers.stop,
       () => cancelAnimationFrame(resizing),
     ),
     themeChanged() {

@@ -26,7 +26,7 @@ interface AppRowProps {
 export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
-  const { id, name, transport, address, status, signInUrl } = app;
+  const { id, name, transport, address, status, signInUrl, waits } = app;
   const target = { id, name, transport };
   const mail = transport === 'mail';
   const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
@@ -36,7 +36,12 @@ export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
 
   async function act(): Promise<void> {
     if (action === 'page') return openOutside(signInUrl ?? '');
-    const tried = await rpc.call('apps.reconnect', target);
+    if (
+      waits &&
+      !(await confirmDialog({ title: `Allow ${name}?`, body: waits.asks, confirmLabel: 'Allow', careful: true }))
+    )
+      return;
+    const tried = await rpc.call('apps.reconnect', { ...target, allow: waits?.key });
     if (action === 'test' && tried.status === 'ok') showToast({ title: `${name} works`, body: toolCount(tried) });
     await appList.reload();
   }

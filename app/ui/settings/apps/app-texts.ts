@@ -16,13 +16,15 @@ export function toolCount({ tools }: ConnectedApp): string {
 
 /** What the app gives, or why it does not. */
 export function appState(app: ConnectedApp): string {
+  if (app.waits) return 'Waits until you allow it';
   return app.status === 'ok' ? toolCount(app) : app.error || statusWords[app.status];
 }
 
-export type AppAction = 'test' | 'connect' | 'page';
+export type AppAction = 'test' | 'connect' | 'page' | 'allow';
 
 /** What the row's button does. */
-export function appAction({ status, signInUrl }: ConnectedApp): AppAction | undefined {
+export function appAction({ status, signInUrl, waits }: ConnectedApp): AppAction | undefined {
+  if (waits) return 'allow';
   if (status === 'off') return undefined;
   if (status === 'ok' || status === 'connecting') return 'test';
   return status === 'waiting' && signInUrl ? 'page' : 'connect';
@@ -32,4 +34,5 @@ export const actionLabels: Record<AppAction, string> = {
   test: 'Test',
   connect: 'Connect again',
   page: 'Sign-in page',
+  allow: 'Allow…',
 };

@@ -1,6 +1,8 @@
+import { requestText } from '../../../../common/records/security-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { Verbatim } from '../../controls/verbatim.tsx';
 import { AskFrame } from '../../conversation/blocks/asks/ask-frame.tsx';
 import { finishTodo } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
@@ -18,8 +20,10 @@ export function TodoWidget({ task, said, onAnswered }: TodoWidgetProps) {
   const block = todoBlock(task, said);
   const target = { kind: 'task', taskId: task.id } as const;
   if (!block) return <DoneButton task={task} />;
+  const asked = requestText(task);
   return (
-    <div class="todo-widget">
+    <div class="todo-widget stack">
+      {asked && <Verbatim text={asked} label="What is asked for" />}
       <AskFrame
         key={JSON.stringify(task.widget)}
         block={block}

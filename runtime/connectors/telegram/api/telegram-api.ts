@@ -5,6 +5,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
+import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import { readBot, readUpdates, type TelegramBot, type TelegramUpdate } from './read-update.ts';
 import { maskBotToken, TelegramError, telegramErrorOf } from './telegram-error.ts';
 
@@ -59,7 +60,7 @@ export class TelegramApi {
     const { status, text } = await this.#post(`/bot${token}/${method}`, params, timeLimit(timeoutMs, signal)).catch(
       (error) => {
         signal.throwIfAborted();
-        throw new TelegramError('network', mask(networkDetail(error)));
+        throw new TelegramError('network', mask(networkDetail(error)), { isLater: !mayHaveBeenSent(error) });
       },
     );
     const answer = tryParseJson(text);

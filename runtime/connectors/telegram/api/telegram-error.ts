@@ -19,6 +19,8 @@ interface Advice {
   retryAfterMs?: number;
   /** The new id of a group that became a supergroup. */
   migrateTo?: string;
+  /** Telegram has taken nothing, and may take it later. */
+  isLater?: boolean;
 }
 
 export class TelegramError extends Error {
@@ -26,17 +28,19 @@ export class TelegramError extends Error {
   readonly detail: string;
   readonly retryAfterMs?: number;
   readonly migrateTo?: string;
+  readonly isLater: boolean;
 
   /** `detail` holds no token. */
   constructor(
     readonly kind: TelegramErrorKind,
     detail: string,
-    { retryAfterMs, migrateTo }: Advice = {},
+    { retryAfterMs, migrateTo, isLater = kind === 'server' }: Advice = {},
   ) {
     super(messages[kind]);
     this.detail = cutText(detail, 200);
     this.retryAfterMs = retryAfterMs;
     this.migrateTo = migrateTo;
+    this.isLater = isLater;
   }
 }
 

@@ -1,21 +1,34 @@
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { TelegramError } from '../api/telegram-error.ts';
 import { type Pause, pause } from '../polling/pause.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 
 const maxTries = 5;
+/** Half an hour and more: a text that Telegram can never take must not hold back the others for ever. */
+const maxServerTries = 70;
 
 interface Sending {
   /** Sends to the chat where it is now. */
   send(piece: string): Promise<void>;
   /** The group has another id from now on. */
   move(chatId: string): void;
+  /** Nothing can be sent for now. */
+  waits(error: TelegramError): void;
   sleep: Pause;
   signal: AbortSignal;
 }
 
-/** Sends one line's pieces, and keeps why they did not arrive as the bridge's error. */
-export async function deliverPieces(telegram: TelegramBridge, id: string, pieces: readonly string[]): Promise<void> {
+/**
+ * Sends one line's pieces, and keeps why they did not arrive as the bridge's error. `goOnFrom` hears from which piece on
+ * they are to be sent after a crash: not from one that may have arrived. False when the shutdown came first.
+ */
+export async function deliverPieces(
+  telegram: TelegramBridge,
+  id: string,
+  pieces: readonly string[],
+  goOnFrom: (index: number) => void = () => {},
+): Promise<boolean> {
   const { services, api, store, states, signal } = telegram;
   const target = () => {
     const token = telegram.streams.of(id)?.token;
@@ -27,16 +40,26 @@ export async function deliverPieces(telegram: TelegramBridge, id: string, pieces
     if (to) await api.sendMessage(to.token, to.chatId, piece, signal);
   };
   try {
-    for (const piece of pieces) {
-      await sendPiece(piece, { send, move: (chatId) => states.move(id, chatId), sleep: pause, signal });
+    for (const [index, piece] of pieces.entries()) {
+      const sendNow = async (text: string) => {
+        signal.throwIfAborted();
+        goOnFrom(index + 1);
+        await send(text);
+      };
+      const waits = (error: TelegramError) => {
+        goOnFrom(index);
+        if (target()) states.sent(id, sendErrorText(error));
+      };
+      await sendPiece(piece, { send: sendNow, move: (chatId) => states.move(id, chatId), waits, sleep: pause, signal });
     }
     if (target()) states.sent(id);
   } catch (error) {
-    if (signal.aborted) return;
+    if (signal.aborted) return false;
     if (!(error instanceof TelegramError)) throw error;
     services.log.warn('telegram send failed', { bridgeId: id, kind: error.kind, detail: error.detail });
     if (target()) states.sent(id, sendErrorText(error));
   }
+  return !signal.aborted;
 }
 
 function sendErrorText({ kind, message }: TelegramError): string {
@@ -46,13 +69,17 @@ function sendErrorText({ kind, message }: TelegramError): string {
 }
 
 /** Tries again only where Telegram says that it took nothing, so that no text arrives twice. */
-async function sendPiece(piece: string, { send, move, sleep, signal }: Sending): Promise<void> {
+async function sendPiece(piece: string, { send, move, waits, sleep, signal }: Sending): Promise<void> {
   for (let tries = 1; ; tries++) {
     try {
       return await send(piece);
     } catch (error) {
-      if (!(error instanceof TelegramError) || tries === maxTries) throw error;
-      if (error.migrateTo) move(error.migrateTo);
+      if (!(error instanceof TelegramError)) throw error;
+      if (error.isLater && (error.kind === 'network' || tries < maxServerTries)) {
+        waits(error);
+        await sleep(backoffDelay(tries, backoffTable.link), signal);
+      } else if (tries >= maxTries) throw error;
+      else if (error.migrateTo) move(error.migrateTo);
       else if (error.kind === 'rate_limited') await sleep(error.retryAfterMs ?? secondMs, signal);
       else throw error;
       signal.throwIfAborted();

@@ -19,7 +19,8 @@ export const interrupted: Ending = { stop: 'interrupted', error: engineErrors.ca
 export function acpStopResult(stopReason: unknown): Ending {
   if (stopReason === 'end_turn') return { stop: 'done' };
   if (stopReason === 'cancelled') return interrupted;
-  return { stop: 'error', error: engineErrors.failed(stopTexts.get(stopReason)) };
+  const text = stopTexts.get(stopReason);
+  return { stop: 'error', error: { ...engineErrors.failed(text), ...(text && { details: { cutOff: true } }) } };
 }
 
 /** The turn runner drops the stored session and starts over in a new one. */

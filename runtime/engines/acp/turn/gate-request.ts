@@ -3,11 +3,10 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, isPlainObject, trimmed } from '../../../../common/json.ts';
 import type { GateCapability } from '../../../../common/security/security-settings.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { hostOfAddress } from '../../../security/secrets/sites.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
-import type { Masker } from '../../mask-strings.ts';
+import { givenText } from '../../../tools/given-text.ts';
 import { callCommand, callPaths } from './tool-calls.ts';
 
 type Step = Omit<GateRequest, 'agentId' | 'path'> & { paths?: string[] };
@@ -25,7 +24,7 @@ const capabilities = new Map<unknown, GateCapability>([
 ]);
 
 /** What the gate is asked about a call of the agent's own tools; nothing for one that touches nothing. */
-export function acpGateRequest(call: JsonObject, cwd: string, mask: Masker): Step | undefined {
+export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined {
   const kind = asText(call.kind) || 'other';
   const title = trimmed(call.title);
   const command = [callCommand(call) ?? []].flat().join(' ');
@@ -41,7 +40,8 @@ export function acpGateRequest(call: JsonObject, cwd: string, mask: Masker): Ste
   return dropUndefined({
     capability,
     paths,
-    summary: cutText(mask(command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim()), 200),
+    summary: command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim(),
+    given: command || (capability === 'read' ? undefined : givenText(input)),
     site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
     web: searchesWeb ? 'search' : undefined,
     fingerprint: stepFingerprint(`acp:${kind}`, { ...input, paths }),

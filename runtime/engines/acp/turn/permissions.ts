@@ -37,7 +37,7 @@ async function allowsOwnCall(services: Services, request: EngineRequest, call: J
   if (readOnly || (!mcp && tools.length === 0)) return false;
   const command = callCommand(call);
   if (command && commandRefusal(services, command, { cwd })) return false;
-  const step = acpGateRequest(call, cwd, (text) => services.security.redact(text));
+  const step = acpGateRequest(call, cwd);
   return !step || (await gateStep(services.security, { ...step, agentId, runId, signal })).ok;
 }
 

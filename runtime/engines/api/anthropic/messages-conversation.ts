@@ -87,10 +87,10 @@ export class MessagesConversation implements ApiConversation {
     else this.#messages.push({ role: 'user', content });
   }
 
-  /** The API sends empty texts and empty answers, but refuses to take them back. */
+  /** The API sends blank texts and empty answers, but refuses to take them back. */
   #addAnswer(blocks: JsonObject[]): void {
     const content = blocks
-      .filter((block) => block.type !== 'text' || block.text)
+      .filter((block) => block.type !== 'text' || asText(block.text).trim())
       .map((block) => (block.type === 'tool_use' && !isPlainObject(block.input) ? { ...block, input: {} } : block));
     if (content.length > 0) this.#messages.push({ role: 'assistant', content });
   }

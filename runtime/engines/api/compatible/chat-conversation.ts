@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { isPlainObject, type JsonObject, tryParseJson, wellFormedJson } from '../../../../common/json.ts';
 import type { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import { type LocalServerKind, localServerKind } from '../../../models/http/context-size-error.ts';
 import { modelErrorData } from '../../contract/engine-errors.ts';
@@ -113,7 +113,7 @@ export class ChatConversation implements ApiConversation {
       id,
       type: 'function',
       // In the words of later turns, and an object even where the model's own were none: services refuse all else.
-      function: { name, arguments: JSON.stringify(isPlainObject(args) ? args : {}) },
+      function: { name, arguments: wellFormedJson(isPlainObject(args) ? args : {}) },
       ...more?.calls?.[id],
     }));
     this.#messages.push({

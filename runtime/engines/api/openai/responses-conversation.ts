@@ -1,4 +1,4 @@
-import { asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asText, type JsonObject, tryParseJson, wellFormedJson } from '../../../../common/json.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { wireToolName } from '../../shared/tool-calls.ts';
 import { type ApiConnection, answererOf, postForStream } from '../api-connection.ts';
@@ -106,7 +106,7 @@ function assistantMessage(text: string): JsonObject {
 }
 
 function functionCall({ id, name, args }: TracedCall): JsonObject {
-  return { type: 'function_call', call_id: id, name, arguments: JSON.stringify(args) };
+  return { type: 'function_call', call_id: id, name, arguments: wellFormedJson(args) };
 }
 
 function callOutput(id: string, output: string): JsonObject {

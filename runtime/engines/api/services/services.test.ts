@@ -101,6 +101,12 @@ test.each<[ServiceName, AccountProvider, string, number]>([
   expect(server.requests).toHaveLength(requests);
 });
 
+test('Anthropic gets no text of blanks back that came before a call', async () => {
+  const { server, run } = await apiTurns('anthropic', { service: 'anthropic' });
+  server.reply(['\n\n', { tool: 'chat.list' }], 'Done.');
+  expect(await run({ model: 'claude-sonnet-4-5' })).toMatchObject({ stop: 'done', text: 'Done.' });
+});
+
 test('OpenRouter is asked to cache for Claude, and for no other model', async () => {
   const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
   for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });

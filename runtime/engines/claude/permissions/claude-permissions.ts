@@ -1,7 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
 import type { SecurityGate } from '../../../security/security-gate.ts';
@@ -51,8 +50,7 @@ export function claudePermissions(
     // A model that repeats a step which the person has allowed words these anew.
     const { description: _, timeout: __, ...essence } = input;
     const fingerprint = stepFingerprint(`claude:${tool}`, essence);
-    const summary = cutText(security.gate.redact(step.summary), 300);
-    const verdict = await gateStep(security.gate, { ...step, summary, fingerprint, agentId, runId, signal });
+    const verdict = await gateStep(security.gate, { ...step, fingerprint, agentId, runId, signal });
     return verdict.ok ? undefined : verdict.text;
   }
 

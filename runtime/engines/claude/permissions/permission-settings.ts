@@ -27,7 +27,8 @@ export function claudePermissionSettings(scope: FileScope, platform = process.pl
     // It reads in its working folder unasked, and fetches from a list of its own.
     ...(read === 'all' ? [storedFiles] : readTools),
     ...(web === 'yes' ? [] : ['WebFetch']),
-    ...(canFence ? rules('Edit', guarded) : editTools),
+    // A guarded place may be a file.
+    ...(canFence ? rules('Edit', guarded).flatMap((rule) => [rule, rule.replace('/**)', ')')]) : editTools),
     ...(commands === 'yes' ? [] : gitFolders),
   ];
   return JSON.stringify({ disableAllHooks: true, permissions: { allow, deny: rules('Edit', closed), ask } });

@@ -28,7 +28,16 @@ test('a name that a rule cannot hold opens nothing, and a folder that it cannot 
     allow: ['mcp__ostrel', 'Read(//c/Work/**)', 'Edit(//c/Work/**)', 'WebSearch', 'WebFetch(domain:example.org)'],
     deny: ['Edit(//d/data/security/**)'],
     ask: [
-      ...['Bash', 'PowerShell', 'Read', 'Glob', 'Grep', 'WebFetch', 'Edit(//c/Work/skills/**)'],
+      ...[
+        'Bash',
+        'PowerShell',
+        'Read',
+        'Glob',
+        'Grep',
+        'WebFetch',
+        'Edit(//c/Work/skills/**)',
+        'Edit(//c/Work/skills)',
+      ],
       ...['Edit(//**/.git)', 'Edit(//**/.git/**)'],
     ],
   });

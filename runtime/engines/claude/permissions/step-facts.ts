@@ -3,8 +3,9 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { asText, trimmed } from '../../../../common/json.ts';
 import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
+import { givenText } from '../../../tools/given-text.ts';
 
-interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'web' | 'site'> {
+interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site'> {
   paths: string[];
 }
 
@@ -28,7 +29,15 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
     return { capability: 'web', paths: [], summary: `Open ${url || 'a page'}`, site: urlHost(url) || undefined };
   }
   const capability = fileTools.get(tool);
-  if (!capability) return { capability: 'commands', paths: [], summary: `Run: ${asText(input.command) || tool}` };
+  if (!capability) {
+    const command = asText(input.command);
+    return {
+      capability: 'commands',
+      paths: [],
+      summary: `Run: ${command || tool}`,
+      given: command || givenText(input),
+    };
+  }
 
   // Claude Code trims a path: with a blank before it, an absolute one would pass for one in the working folder.
   const file = [input.file_path, input.notebook_path, input.path].map(trimmed).find(Boolean) ?? blockedPath;
@@ -38,7 +47,8 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
   const reached = tool === 'Glob' ? absolute(globRoot(pattern), { ...place, cwd: target }) : target;
   const paths = [...new Set([reached, blockedPath].filter(Boolean))];
   if (tool !== 'Glob' && tool !== 'Grep') {
-    return { capability, paths, summary: `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}` };
+    const summary = `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}`;
+    return { capability, paths, summary, given: capability === 'write' ? givenText(input) : undefined };
   }
   return { capability, paths, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
 }

@@ -5,7 +5,7 @@ import type { Clock } from '../../../../common/time/clock.ts';
 import { claudeLimitInfo } from '../../../models/accounts/usage/claude-usage.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import type { Masker } from '../../mask-strings.ts';
-import { allInputTokens, takeResult } from './take-result.ts';
+import { addUsage, allInputTokens, takeResult } from './take-result.ts';
 import { addNew, Thinking } from './thinking.ts';
 import { toolResultEvent, toolUseEvents } from './tool-events.ts';
 import { emptyTurnState } from './turn-state.ts';
@@ -96,7 +96,14 @@ export class ClaudeStreamParser {
       const { model, usage } = asObject(event.message);
       state.modelCalls++;
       state.requestModel = asText(model) || undefined;
-      if (isPlainObject(usage)) state.contextTokens = allInputTokens(usage);
+      if (isPlainObject(usage)) {
+        state.contextTokens = allInputTokens(usage);
+        state.spent = addUsage(state.spent, { ...usage, output_tokens: 0 });
+      }
+    } else if (event.type === 'message_delta' && isPlainObject(event.usage)) {
+      // It repeats the input that the start has told.
+      state.spent = addUsage(state.spent, { output_tokens: event.usage.output_tokens });
+      this.emit({ type: 'spent', usage: state.spent });
     } else if (delta.type === 'text_delta') {
       this.#streamed = true;
       state.text += asText(delta.text);

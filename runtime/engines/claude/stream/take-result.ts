@@ -18,18 +18,20 @@ export function takeResult(state: ClaudeTurnState, line: JsonObject): TokenUsage
     if (window > 0) state.contextWindows.set(model, window);
   }
 
-  const usage = asObject(line.usage);
-  const before = state.usage;
+  const costUsd = asNumber(line.total_cost_usd) ?? state.usage?.costUsd;
+  state.usage = dropUndefined({ ...addUsage(state.usage, asObject(line.usage)), costUsd });
+  return state.usage;
+}
+
+export function addUsage(before: TokenUsage | undefined, usage: JsonObject): TokenUsage {
   const add = (sum: number | undefined, more: unknown) =>
     asNumber(more) === undefined ? sum : Math.max(0, (sum ?? 0) + Number(more));
-  state.usage = dropUndefined({
+  return dropUndefined({
     inputTokens: (before?.inputTokens ?? 0) + allInputTokens(usage),
     outputTokens: add(before?.outputTokens, usage.output_tokens) ?? 0,
     cacheReadTokens: add(before?.cacheReadTokens, usage.cache_read_input_tokens),
     cacheWriteTokens: add(before?.cacheWriteTokens, usage.cache_creation_input_tokens),
-    costUsd: asNumber(line.total_cost_usd) ?? before?.costUsd,
   });
-  return state.usage;
 }
 
 /** A failure of the model service has the subtype "success". */

@@ -25,6 +25,8 @@ export interface ClaudeTurnState {
   errorText?: string;
   structured?: unknown;
   contextWindows: Map<string, number>;
+  /** What the model calls so far have reported, before any result line. */
+  spent: TokenUsage;
   /** The tokens are this turn's; the cost is that of the whole session. */
   usage?: TokenUsage;
   rejected: boolean;
@@ -39,6 +41,7 @@ export function emptyTurnState(): ClaudeTurnState {
     text: '',
     answer: [],
     modelCalls: 0,
+    spent: { inputTokens: 0, outputTokens: 0 },
     done: false,
     isError: false,
     contextWindows: new Map(),

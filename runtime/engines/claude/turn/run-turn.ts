@@ -117,9 +117,10 @@ function turnEnding(outcome: TurnOutcome, resumed: boolean, rebuilt: boolean, no
     return failedWith({ ...engineErrors.unavailable(message), details: { local: true } });
   }
   if (!started && !broken) {
+    // Why is not known, and what it was started with may be the cause: that says nothing about the account.
     const message =
-      'Claude Code ended before it began the turn – this Claude Code may be older than Tamsel needs; updating it fixes that.';
-    return failedWith(engineErrors.unavailable(message));
+      'Claude Code ended before it began the turn. If Retry does not help, check it in Settings › Models.';
+    return failedWith({ ...engineErrors.unavailable(message), details: { local: true } });
   }
   if (!state.done || broken || outcome.cutShort) return stoppedUnexpectedly;
   if (resumed && /no conversation found|session.*not found/i.test(state.errorText ?? '')) {

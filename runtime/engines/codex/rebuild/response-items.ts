@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { asText } from '../../../../common/json.ts';
+import { asText, wellFormedJson } from '../../../../common/json.ts';
 import type { ReplayTarget } from '../../cli/replay/map-native-call.ts';
 import type { ReplayedCall } from '../../cli/replay/replay-steps.ts';
 import { replaySteps } from '../../cli/replay/replay-steps.ts';
@@ -25,7 +25,7 @@ export function callItems({ as, name, args, callId, output }: Omit<ReplayedCall,
   const call =
     as === 'custom'
       ? { type: 'custom_tool_call', name, input: asText(args.source) }
-      : { type: 'function_call', name: wireToolName(name), arguments: JSON.stringify(args) };
+      : { type: 'function_call', name: wireToolName(name), arguments: wellFormedJson(args) };
   return [
     { ...call, call_id },
     { type: `${call.type}_output`, call_id, output },

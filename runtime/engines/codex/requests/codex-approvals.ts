@@ -1,16 +1,16 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
-import { brief } from '../../../../common/text/cut-text.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import type { GateRequest, GateResult } from '../../../security/gate/gate-request.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
 import { blockedLead } from '../../../security/gate/gate-texts.ts';
 import type { SecurityGate } from '../../../security/security-gate.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
+import { givenText } from '../../../tools/given-text.ts';
 import { changedPaths } from '../turn/own-tools.ts';
 import { approvalMethods } from './approval-answer.ts';
 
-type Step = Pick<GateRequest, 'capability' | 'summary' | 'fingerprint' | 'site'> & { paths?: string[] };
+type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'fingerprint' | 'site'> & { paths?: string[] };
 type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
 
 const unknownStepText = `${blockedLead} The app does not know this kind of step, so it did not run.`;
@@ -51,7 +51,7 @@ export class CodexApprovals {
   }
 
   #ask(step: Step): Promise<GateResult> {
-    return gateStep(this.gate, { ...this.asker, ...step, summary: brief(step.summary, 300) });
+    return gateStep(this.gate, { ...this.asker, ...step });
   }
 
   #changes({ itemId, fileChanges }: JsonObject): unknown {
@@ -69,20 +69,25 @@ export class CodexApprovals {
       more: more ?? null,
       network: site || null,
     });
-    if (site) return { capability: 'web', site, fingerprint, summary: `Reach ${site}${command && ` for: ${command}`}` };
+    const asked = { fingerprint, given: command || undefined };
+    if (site) return { ...asked, capability: 'web', site, summary: `Reach ${site}${command && ` for: ${command}`}` };
     const named = command || 'a command';
     if (this.commands === 'ask' || kind === 'humanCommand' || kind === 'writeStdin') {
-      return { capability: 'commands', fingerprint, summary: `Run: ${named}` };
+      return { ...asked, capability: 'commands', summary: `Run: ${named}` };
     }
-    return { capability: 'write', paths: foldersIn(more), fingerprint, summary: `Run outside the sandbox: ${named}` };
+    return { ...asked, capability: 'write', paths: foldersIn(more), summary: `Run outside the sandbox: ${named}` };
   }
 
   #fileStep(params: JsonObject): Step {
     const { grantRoot = null } = params;
-    const changed = changedPaths(this.#changes(params));
+    const changes = this.#changes(params);
+    const changed = changedPaths(changes);
     const paths = changed.length > 0 ? changed : [asText(grantRoot)].filter(Boolean);
-    const fingerprint = stepFingerprint('codex:fileChange', { paths, grantRoot });
-    return { capability: 'write', paths, fingerprint, summary: `Edit ${paths.join(', ') || 'files'}` };
+    const fingerprint = stepFingerprint('codex:fileChange', { paths, grantRoot, changes: changes ?? null });
+    const given = givenText(
+      Object.fromEntries(asObjects(changes).map(({ path, diff }) => [asText(path), asText(diff)])),
+    );
+    return { capability: 'write', paths, fingerprint, given, summary: `Edit ${paths.join(', ') || 'files'}` };
   }
 }
 

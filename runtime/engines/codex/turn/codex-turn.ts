@@ -215,7 +215,10 @@ export class CodexTurn {
 
   #count(params: JsonObject): void {
     const event = this.#usage.add(params);
-    if (event) this.#emit(event);
+    if (event) {
+      this.#emit(event);
+      this.#emit({ type: 'spent', usage: { ...this.#usage.sum } });
+    }
     if (this.request.outputSchema && this.#usage.modelCalls >= maxStructuredCalls) this.#interrupt();
   }
 

@@ -16,6 +16,9 @@ import { isHelperTurn, openThread } from './open-thread.ts';
 import { codexInput } from './turn-input.ts';
 import { failedWith, lostSession, stopped } from './turn-stop.ts';
 
+/** Says nothing about the account. */
+const notStarted = { ...engineErrors.unavailable(notStartedText), details: { local: true } };
+
 /** `running` holds the turn under its run id for as long as it lasts. */
 export async function runCodexTurn(
   context: CodexContext,
@@ -32,8 +35,7 @@ export async function runCodexTurn(
     return { host, rpc: await host.server.rpc() };
   };
   const { host, rpc } = await raceAbort(signal, connect()).catch(() => ({ host: undefined, rpc: undefined }));
-  if (!host)
-    return { text: '', ...(signal.aborted ? stopped() : failedWith(engineErrors.unavailable(notStartedText))) };
+  if (!host) return { text: '', ...(signal.aborted ? stopped() : failedWith(notStarted)) };
 
   const release = host.server.beginTurn();
   const thread = await openThread(context, request, host, rpc);

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { wellFormedJson } from '../../../../common/json.ts';
 import { baseType } from '../../../../common/media/mime-type.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
@@ -60,7 +61,7 @@ export async function providerRequest(call: ProviderCallContext, request: Provid
   const cutOff = (phase: CallPhase) =>
     deadline.signal.aborted ? timedOutError(what, leftMs, phase) : stoppedError(phase);
   const headers = { ...(json && { 'content-type': 'application/json' }), ...request.headers };
-  const init = { method, headers, body: json ? JSON.stringify(json) : request.body, signal };
+  const init = { method, headers, body: json ? wellFormedJson(json) : request.body, signal };
   try {
     const response = await sendRequest(call.fetch, url, init, follow ? maxRedirects : 0).catch((error) => {
       if (signal.aborted) throw cutOff('sent');

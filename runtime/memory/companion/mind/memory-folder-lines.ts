@@ -1,5 +1,5 @@
-import { setImmediate as nextRound } from 'node:timers/promises';
 import { attempt } from '../../../../common/attempt.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
 import type { FolderView } from '../../folder/browse-folder.ts';

@@ -129,7 +129,7 @@ export class SubconsciousMind {
       services.bus.on('knowledge.removed', ({ ids }) => {
         for (const mind of this.#live.values()) for (const id of ids) mind.noteRemoved(id);
       }),
-      services.bus.on('numbers.changed', () => this.forgetAll()),
+      services.bus.on('ids.moved', () => this.forgetAll()),
     ];
   }
 }

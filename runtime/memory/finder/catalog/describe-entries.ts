@@ -1,7 +1,7 @@
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
-import { describeText, storeDescription, storedDescription } from '../../../prompts/home/describe-text.ts';
+import { describeText, storeDescription, wasDescribed } from '../../../prompts/home/describe-text.ts';
 import { writeDescription } from '../../../prompts/home/write-description.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
@@ -22,14 +22,15 @@ export async function describeEntries(
   entries: readonly KnowledgeEntry[],
   onDescribed: () => void,
 ): Promise<void> {
-  const waiting = entries.filter(({ given, sha }) => !given && !storedDescription(services, sha)).slice(0, maxPerSync);
+  const waiting = entries.filter(({ given, sha }) => !given && !wasDescribed(services, sha)).slice(0, maxPerSync);
   const run = waiting.length > 0 && catalogHelperRunner(services);
   if (!run) return;
   for (const entry of waiting) {
     const text = maskText(services, entryText(entry));
     const description = text && (await describeText(run, entry.title, text));
-    if (!description) continue;
+    if (description === undefined) continue;
     storeDescription(services, entry.sha, description);
+    if (!description) continue;
     if (entry.writable && writeDescription(entry.path, entry.title, description, entry.sha))
       services.skills.invalidate();
     onDescribed();

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { batchesOf } from '../../../../common/batches.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { VectorStore } from '../vector-store.ts';
@@ -41,7 +41,7 @@ export class FileWordIndex {
       );
       for (const key of keys) this.#versions.delete(key);
       for (const { key, version } of pieces) this.#versions.set(key, version);
-      await nextTurn();
+      await nextRound();
     }
     this.#revision = revision;
   }

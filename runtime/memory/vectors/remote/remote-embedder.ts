@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../../../common/json.ts';
-import { asNumber, asObject, asObjects } from '../../../../common/json.ts';
+import { asNumber, asObject, asObjects, wellFormedJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
@@ -87,7 +87,7 @@ export class RemoteEmbedder implements Embedder {
         const response = await fetch(embeddingsUrl(baseUrl), {
           method: 'POST',
           headers,
-          body: JSON.stringify(json),
+          body: wellFormedJson(json),
           signal,
         });
         if (!isRedirect(response.status)) return response;

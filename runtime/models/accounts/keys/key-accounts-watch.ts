@@ -18,7 +18,7 @@ export function watchKeyAccounts(accounts: AccountsService): () => void {
       if (!secrets.find(secretId)) {
         gone.add(account.id);
         if (!refused) accounts.save({ ...account, state: 'needs_login', checkedAt: clock.now() });
-      } else if (gone.delete(account.id) || (refused && secretId === changedId)) accounts.startCheck(account.id);
+      } else if (gone.delete(account.id) || secretId === changedId) accounts.tryAgain(account.id);
     }
   };
   const guardedMatch = (id?: string) => guarded(log, 'key accounts not matched with the catalog', () => match(id));

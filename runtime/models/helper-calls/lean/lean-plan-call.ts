@@ -1,6 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
+import { wellFormedJson } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelTier } from '../../../../common/models/model-tiers.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
@@ -60,7 +61,7 @@ export async function leanPlanCall(services: Services, request: LeanRequest): Pr
     if (signal.aborted) break;
     const { id: modelId, model, efforts } = candidate.model;
     const effort = nearestEffort(asked, efforts) ?? asked;
-    const body = JSON.stringify(leanRequestBody(model, effort, prompt));
+    const body = wellFormedJson(leanRequestBody(model, effort, prompt));
     const send = (until: AbortSignal) => postLeanRequest(services, candidate, body, until);
     try {
       const reply = await (hedgeMs === undefined

@@ -32,6 +32,7 @@ export function messageText(context: LineContext, line: Message, batch: Batch, l
 export function channelNote({ authorKind, meta }: Message): string {
   if (authorKind !== 'human') return '';
   if (meta.via === 'bridge') return '(via Telegram)';
+  if (meta.via === 'script') return '(by a script)';
   return meta.via === 'phone' ? '(from the phone bubble)' : '';
 }
 

@@ -64,7 +64,7 @@ export function namedSecrets(services: Services, text: string, count = 3): Secre
   return ranked(matches, exactness, roughScore, termsHeld).slice(0, count);
 }
 
-function knownEntries(services: Services, entries: SecretEntry[]): KnownEntry[] {
+function knownEntries(services: Services, entries: readonly SecretEntry[]): KnownEntry[] {
   const earlier = knownOf.get(services);
   const known = entries.map((entry): KnownEntry => {
     const { title, description, body } = searchDocument(entry);

@@ -23,8 +23,19 @@ export interface SecretEntry extends Omit<SecretFacts, 'createdAt' | 'createdBy'
 
 const unknownFieldPosition = 99;
 
-/** The single secrets, then the groups. */
-export function secretEntries(services: Services): SecretEntry[] {
+const known = new WeakMap<Services, { version: number; entries: SecretEntry[] }>();
+
+/** The single secrets, then the groups. Each turn asks, so they are read again only after a change. */
+export function secretEntries(services: Services): readonly SecretEntry[] {
+  const { version } = services.secrets.store;
+  const kept = known.get(services);
+  if (kept?.version === version) return kept.entries;
+  const entries = readEntries(services);
+  known.set(services, { version, entries });
+  return entries;
+}
+
+function readEntries(services: Services): SecretEntry[] {
   const secrets = services.secrets.list();
   const groups = lookUp(services, () => services.secrets.groups()) ?? [];
   return [...secrets.filter(({ group }) => !group).map(entryOf), ...groups.map((group) => groupEntry(group, secrets))];

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
 import { builtinToolGroups } from '../../../tools/builtin-tools.ts';
 import { rankTools } from '../../../tools/surface/rank-tools.ts';
+import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
 
 async function setUp() {
   const company = await danasCompany();
@@ -95,6 +97,27 @@ test('the log tells what a turn did and what failed', async () => {
     '10:00 [system] 2 new lines reached the running turn',
     '── Done · 0 s · 1,200 in · 1 call',
   ]);
+});
+
+test('what the person said to one agent alone is in no other agent’s reach', async () => {
+  const { services, call, ben } = await setUp();
+  const conversationId = openDirectChat(services, humanId, ben);
+  const { id } = services.runs.start({ agentId: ben, trigger: 'message', conversationId });
+  services.runs.item(id, { kind: 'note', data: { answer: true, text: 'Your pay rise is agreed.' } });
+  expect((await call('agents.log', { agentId: ben })).text).not.toContain('pay rise');
+  expect((await toolsOf(services, ben)('agents.log')).text).toContain('pay rise');
+});
+
+test('the log leads from page to page through parts that started together', async () => {
+  const { services, call, ben } = await setUp();
+  const ids = Array.from({ length: 8 }, () => services.runs.start({ agentId: ben, trigger: 'split', splitId: 's' }).id);
+  const pages = [await call('agents.log', { agentId: ben })];
+  for (let next = true; next; ) {
+    const args = /agents\.log (\{.*\})$/.exec(pages.at(-1)!.text)?.[1];
+    next = args !== undefined;
+    if (args) pages.push(await call('agents.log', JSON.parse(args)));
+  }
+  expect(pages.map(({ text }) => text.match(/^── Mon/gm)?.length)).toEqual([5, ids.length - 5]);
 });
 
 test('the tools for work are found from plain words', () => {

@@ -4,6 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { homeProjectText } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -25,7 +26,16 @@ export const updateAgentTool = defineTool({
     'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
   fields: agentUpdateFields,
   category: 'agents',
-  needs: { more: ({ agentId }, { agent }) => (agentId && agentId !== agent.id ? [{ capability: 'team' }] : []) },
+  needs: {
+    more({ agentId, home }, { agent, services }) {
+      // What lies there enters the agent's prompt.
+      const folder = home === undefined ? undefined : services.agentCore.resolveHome(home);
+      return [
+        ...(agentId && agentId !== agent.id ? [{ capability: 'team' } as const] : []),
+        ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
+      ];
+    },
+  },
   describe: agentUpdateEffect,
   async run(args, context) {
     const { services } = context;

@@ -2,11 +2,12 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { newId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Message, StatusLine } from '../../../../common/records/message.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { publishMessage } from './publish-line.ts';
 import { appendLine } from './send-line.ts';
 
-/** Tells the chat's other agents, who may have read the line already, that it changed. Wakes nobody. */
+/** Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. */
 export function postEditNote(services: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
   if (!agentIdsOf(services.chats.members(line.conversationId)).some((id) => id !== actor)) return;
   const details = { [change]: line.id, ...(change === 'deleted' && { at: line.createdAt }), seq: line.seq, by: actor };
@@ -17,6 +18,9 @@ export function postEditNote(services: Services, line: Message, change: 'edited'
   );
   services.db.tx(() => appendLine(services, note));
   publishMessage(services, note, 'message.created');
+  services.db.afterCommit(() =>
+    guarded(services.log, 'changed line not heard', () => services.turns.lineChanged(line, actor)),
+  );
 }
 
 /** Takes the deleted line's place, so that the answers to it still make sense. */

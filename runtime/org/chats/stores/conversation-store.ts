@@ -15,6 +15,12 @@ interface ChatFilter {
   forMember?: string;
 }
 
+/**
+ * The settings of a deleted chat whose lines are still being deleted. They need its row, and nobody else sees it: it has
+ * no members, and `system` closes it to a colleague who reads all open chats.
+ */
+const buried = '{"buried":true,"system":true}';
+
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
 
@@ -23,7 +29,7 @@ export class ConversationStore {
   constructor(private readonly db: Database) {}
 
   get(id: string): Conversation | undefined {
-    const row = this.db.get('SELECT * FROM conversations WHERE id = ?', [id]);
+    const row = this.db.get(`SELECT * FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]);
     return row && conversationFromRow(row);
   }
 
@@ -60,7 +66,7 @@ export class ConversationStore {
     return this.db
       .all(
         `SELECT * FROM conversations c
-         WHERE (:archived OR archived_at IS NULL)
+         WHERE settings <> '${buried}' AND (:archived OR archived_at IS NULL)
            AND (:threads OR NOT EXISTS (SELECT 1 FROM tasks WHERE id = c.id))
            AND (:member IS NULL OR EXISTS (
              SELECT 1 FROM members WHERE conversation_id = c.id AND member_id = :member AND left_at IS NULL))
@@ -85,6 +91,17 @@ export class ConversationStore {
 
   delete(id: string): void {
     this.db.run('DELETE FROM conversations WHERE id = ?', [id]);
+  }
+
+  /** Leaves nothing but the lines, for which `delete` must follow. */
+  bury(id: string): void {
+    for (const table of ['members', 'drafts', 'chat_notes', 'bridges'])
+      this.db.run(`DELETE FROM ${table} WHERE conversation_id = ?`, [id]);
+    this.db.run(
+      `UPDATE conversations SET title = '', space_id = NULL, pinned = 0, archived_at = created_at, settings = '${buried}'
+       WHERE id = ?`,
+      [id],
+    );
   }
 
   members(id: string, includeLeft = false): Member[] {

@@ -3,6 +3,7 @@ import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
+import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import type { Database, SqlParams } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { noticedLine } from './line-conditions.ts';
@@ -24,6 +25,7 @@ export interface SearchOptions {
 const sweptLines = 20_000;
 export const maxPage = 500;
 const maxHits = 200;
+const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
 
 /** The lines of all chats, with their full-text rows kept in step. Holds no state, so anybody may make one. */
 export class MessageStore {
@@ -35,9 +37,11 @@ export class MessageStore {
 
   /** The line stored for a client id; earlier versions kept that id in a column of its own. */
   sent(chatId: string, clientId: string): Message | undefined {
+    const former = formerChatIds(this.db, chatId).map((id) => messageIdFor(id, clientId));
     const sql = `SELECT * FROM messages WHERE id = ?
-      UNION ALL SELECT * FROM messages WHERE conversation_id = ? AND client_id = ? LIMIT 1`;
-    return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId])[0];
+      UNION ALL SELECT * FROM messages WHERE conversation_id = ? AND client_id = ?
+      UNION ALL SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?)) AND conversation_id = ? LIMIT 1`;
+    return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId, toJson(former), chatId])[0];
   }
 
   insert(line: Message): void {
@@ -80,6 +84,10 @@ export class MessageStore {
       this.unindex(id);
       this.db.run('DELETE FROM messages WHERE id = ?', [id]);
     });
+  }
+
+  idsIn(chatId: string): string[] {
+    return this.db.all('SELECT id FROM messages WHERE conversation_id = ?', [chatId]).map(({ id }) => String(id));
   }
 
   index(line: Message): void {
@@ -203,9 +211,20 @@ export class MessageStore {
 
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */
   withFiles(chatId: string): Message[] {
-    const sql = `SELECT * FROM messages WHERE conversation_id = ?
-      AND (attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))`;
-    return this.#lines(sql, [chatId]);
+    return this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  }
+
+  /** Gives their ids. */
+  deleteWithFiles(chatId: string): string[] {
+    const sql = `DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles} RETURNING id`;
+    return this.db.all(sql, [chatId]).map(({ id }) => String(id));
+  }
+
+  /** Gives the ids of those that were left. They must be out of the search already. */
+  deleteSome(chatId: string, count: number): string[] {
+    const sql = `DELETE FROM messages
+      WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?) RETURNING id`;
+    return this.db.all(sql, [chatId, count]).map(({ id }) => String(id));
   }
 
   /** The best matches first, the newest among equals. */

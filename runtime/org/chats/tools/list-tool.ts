@@ -6,6 +6,7 @@ import { displayNameOf, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 
 const maxListed = 100;
 
@@ -17,11 +18,15 @@ export const listChatsTool = defineTool({
   category: 'read',
   needs: {},
   describe: () => reversibleEffect('List chats'),
-  run: ({ search }, context) =>
-    context.services.chats
-      .list({ forMember: context.agent.id, includeHidden: true, search })
+  run({ search }, context) {
+    const { services, agent, runId } = context;
+    const view = colleagueView(services, runId);
+    return services.chats
+      .list({ forMember: agent.id, includeHidden: true, search })
+      .filter(({ id }) => !view || view.mayWriteTo(id))
       .slice(0, maxListed)
-      .map((chat) => listedChat(context, chat)),
+      .map((chat) => listedChat(context, chat));
+  },
 });
 
 function listedChat(context: ToolContext, chat: ChatSummary) {

@@ -9,6 +9,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { keepWhole, textResult } from '../../../tools/tool-result.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -45,10 +46,10 @@ export const readChatTool = defineTool({
 
     const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
     if (typeof start === 'string') return start;
-    const page = services.chats.messages(
-      chatId,
-      start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit },
-    );
+    const view = colleagueView(services, context.runId);
+    const page = services.chats
+      .messages(chatId, start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit })
+      .filter((line) => !view || view.reads(line));
     const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
     const forward = start !== undefined && beforeSeq === undefined;
     const reader = lineContext(services, context.agent.id);
@@ -71,9 +72,11 @@ export const readChatTool = defineTool({
   },
 });
 
-function wholeMessage({ services, agent }: ToolContext, chatId: string, seq: number): ToolCallResult {
+function wholeMessage({ services, agent, runId }: ToolContext, chatId: string, seq: number): ToolCallResult {
   const message = messageAt(services, chatId, seq);
-  const text = message && lineWithFiles(lineContext(services, agent.id), message, true);
+  const view = colleagueView(services, runId);
+  const text =
+    message && (!view || view.reads(message)) && lineWithFiles(lineContext(services, agent.id), message, true);
   return text ? keepWhole(textResult(text)) : textResult(`No message #${seq} in this chat.`);
 }
 

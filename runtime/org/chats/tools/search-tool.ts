@@ -5,12 +5,15 @@ import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
 import { asLines } from '../../agent-texts/wording.ts';
 
 const maxSnippetChars = 400;
+/** Of these, some may be closed to the colleague whom the turn is for. */
+const maxSearched = 200;
 
 export const searchChatsTool = defineTool({
   name: 'chat.search',
@@ -24,10 +27,16 @@ export const searchChatsTool = defineTool({
   needs: {},
   describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
   run({ query, chatId, limit = 10 }, context) {
-    const { services, agent } = context;
+    const { services, agent, runId } = context;
+    const view = colleagueView(services, runId);
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
     const reader = lineContext(services, agent.id);
-    const hits = services.chats.search(query, { conversationId, memberId: agent.id, limit });
+    const found = services.chats.search(query, {
+      conversationId,
+      memberId: agent.id,
+      limit: view ? maxSearched : limit,
+    });
+    const hits = found.filter(({ message }) => !view || view.reads(message)).slice(0, limit);
     return asLines(hits.map(({ message, snippet }) => hitLine(reader, message, snippet))) || 'No matches.';
   },
 });

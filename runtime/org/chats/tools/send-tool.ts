@@ -85,7 +85,7 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
   const { services, agent, runId } = context;
   const target = chatBlockTarget(
     services,
-    agent.id,
+    { agentId: agent.id, runId },
     to,
     'chat.list shows mine; chat.direct opens my 1:1 with a colleague',
   );

@@ -1,5 +1,7 @@
+import { asText } from '../../../../common/json.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { failedCalls } from '../../../splits/step-lines.ts';
 
 interface ToolUse {
   name: string;
@@ -31,12 +33,12 @@ export function runDidWork(services: Services, runId: string): boolean {
 
 /** Whether one of the run's tool calls was real work. */
 export function callsDidWork(services: Services, runId: string): boolean {
-  const items = services.runs.items(runId);
-  const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
+  const items = services.runs.items(runId, { kinds: ['tool_call', 'tool_result'], brief: true });
+  const failed = failedCalls(items);
   return items.some(({ kind, name, data }) => {
     if (kind !== 'tool_call' || !name || data.subconscious) return false;
     const category = data.category ?? services.tools.get(name)?.category;
-    const ok = !failed.some((result) => result.data.callId === data.callId);
+    const ok = !failed.has(asText(data.callId));
     return countsAsWork({ name, native: data.own === true, category, ok });
   });
 }

@@ -102,12 +102,11 @@ function modelFacts({ run, model, effort, temperature }: SplitPartView, turn: Li
 
 function stepFacts({ runs }: Services, { status, run }: SplitPartView): string[] {
   if (!run || (status !== 'running' && status !== 'done')) return [];
-  const items = runs.items(run.id);
   if (status === 'done') {
-    const result = firstLine(answerOf(items) ?? '');
+    const result = firstLine(answerOf(runs.items(run.id, { kinds: ['note'] })) ?? '');
     return result ? [`result: ${brief(result, 140)}`] : [];
   }
-  const calls = items.filter(({ kind }) => kind === 'tool_call');
+  const calls = runs.items(run.id, { kinds: ['tool_call'], brief: true });
   const [told, others] = [true, false].map((isTold) =>
     calls.filter(({ name }) => (name === 'agents.split_tell') === isTold),
   );

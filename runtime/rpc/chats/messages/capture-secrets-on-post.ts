@@ -1,8 +1,7 @@
 import { sentOf, withSent } from '../../../../common/fields/fields.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
-import type { CallerScope } from '../../../../common/rpc.ts';
-import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
+import { writesAsPerson } from '../../../../common/rpc.ts';
+import { captureWords } from '../../../security/secrets/capture/capture-words.ts';
 import type { Services } from '../../../services.ts';
 import type { Handler } from '../../registrar.ts';
 
@@ -19,20 +18,12 @@ export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.ed
     const { scope, services } = context;
     const { body } = sentOf(params);
     if (typeof body !== 'string') return handler(params, context);
-    function post(text: string) {
-      const masked = services.secrets.redact(text);
-      // Dictation marks point into the old text.
-      return handler(masked === body ? params : withSent(params, { body: masked, marks: undefined }), context);
-    }
-    const found = writesAsPerson(scope) ? findSecrets(body) : [];
-    const chatId = found.length > 0 ? chatOf(params, services) : undefined;
-    if (chatId === undefined || !services.chats.get(chatId)) return post(body);
-    const stored = services.secrets.captures.run(() => storeFoundSecrets(services, body, found, chatId));
-    return stored.then(({ text }) => post(text));
+    // Dictation marks point into the old text.
+    const post = (masked: string) =>
+      handler(masked === body ? params : withSent(params, { body: masked, marks: undefined }), context);
+    const chatId = writesAsPerson(scope) ? chatOf(params, services) : undefined;
+    const byPerson = chatId !== undefined && services.chats.get(chatId) !== undefined;
+    const taken = captureWords(services, body, { byPerson, chatId });
+    return taken instanceof Promise ? taken.then(post) : post(taken);
   };
-}
-
-/** Only the person's keys are captured: an agent must not fill the vault by posting. */
-function writesAsPerson(scope: CallerScope): boolean {
-  return scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
 }

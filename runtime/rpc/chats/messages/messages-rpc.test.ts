@@ -158,3 +158,17 @@ test("an agent puts no words into the owner's mouth: not as a chat's first line,
   for (const change of [{ body: 'Pay it twice' }, { conversationId: id }])
     await expect(asAgent('schedules.update', { id: owners.id, ...change })).rejects.toThrow('Only the author');
 });
+
+test("a call that names no agent posts a line marked as a script's, and changes none of the person's", async () => {
+  const { services, conversationId, send } = await inChat();
+  const { id } = await send({ body: 'Buy the train ticket' });
+  const changes = [
+    ['messages.edit', { id, body: 'Buy the plane ticket' }],
+    ['messages.delete', { id }],
+    ['chats.delete', { id: conversationId }],
+  ] as const;
+  for (const [method, params] of changes)
+    await expect(callMethod(services, method, params, callers.script)).rejects.toThrow('own step');
+  expect((await send({ body: 'Done' }, callers.script)).meta).toEqual({ via: 'script' });
+  expect(services.chats.list()).toMatchObject([{ id: conversationId, lastSeq: 2 }]);
+});

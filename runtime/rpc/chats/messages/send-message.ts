@@ -5,7 +5,8 @@ import { sentOf } from '../../../../common/fields/fields.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import { callingAgentId } from '../../../../common/rpc.ts';
+import type { MessageMeta } from '../../../../common/records/message.ts';
+import { callingAgentId, isScript } from '../../../../common/rpc.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
@@ -27,7 +28,7 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   if (agentId) return postAgentLine(services, chat.id, agentId, sentOf(params));
 
   // Everything is read before a call is joined: a refused line must not leave one running.
-  const input = readOwnersLine(services, chat.id, params);
+  const input = readOwnersLine(services, chat.id, params, isScript(scope) ? 'script' : params.via);
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.talker.heard(line);
@@ -38,7 +39,12 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   return line;
 }
 
-function readOwnersLine(services: Services, conversationId: string, params: ParamsOf<'messages.send'>): NewLine {
+function readOwnersLine(
+  services: Services,
+  conversationId: string,
+  params: ParamsOf<'messages.send'>,
+  via: MessageMeta['via'],
+): NewLine {
   const { body } = params;
   const attachments = readAttachments(services, params.attachments);
   const secrets = readChatSecretIds(services, conversationId, params.secrets);
@@ -47,7 +53,7 @@ function readOwnersLine(services: Services, conversationId: string, params: Para
   const { model, pin, speech } = params;
   if (pin && model === undefined) rejectParam('pin', 'pin: true only together with a model');
   readSpeechParam(speech);
-  const { ultra, via, mentions, replyTo, effort, clientId, marks } = params;
+  const { ultra, mentions, replyTo, effort, clientId, marks } = params;
   const meta = dropUndefined({ ultra: ultra || undefined, via, secrets: secrets.length > 0 ? secrets : undefined });
   const content = { body, attachments, mentions, replyTo, speech, marks, meta };
   return { conversationId, authorId: humanId, clientId, ...content, ...level, model, pin, effort };

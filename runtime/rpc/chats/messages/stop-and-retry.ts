@@ -20,12 +20,14 @@ export const stopMessages: Handler<'messages.stop'> = async (params, context) =>
 export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { services }) => {
   const line = services.chats.requireMessage(messageId);
   checkRetryable(services, line);
+  const { taskId, accountId } = (line.runId && services.runs.get(line.runId)) || {};
+  if (accountId) services.accounts.tryAgain(accountId);
   const asker = knownMemberName(services, humanId) ?? 'The person';
   services.wakes.wake({
     agentId: line.authorId,
     reason: 'manual',
     conversationId: line.conversationId,
-    taskId: line.taskId ?? (line.runId ? services.runs.get(line.runId)?.taskId : undefined),
+    taskId: line.taskId ?? taskId,
     note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
     coalesceKey: `retry:${line.id}`,
   });

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ExportSummary } from '../../../../common/records/secret.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { audioPortSecretId, isPaymentSecret } from '../secret-refusal.ts';
@@ -29,6 +30,8 @@ export async function exportSecrets(services: Services, request: ExportRequest):
   const notFound: string[] = [];
   let [count, skipped, payment] = [0, 0, 0];
   for (const id of new Set(named.map((id) => secrets.find(id)?.row.groupId ?? id))) {
+    // Reading never waits for real, so a large vault would hold up every other call.
+    await nextRound();
     const isWithheld = request.byAgent && id === audioPortSecretId;
     const entry = isWithheld ? 'unread' : await readSecretEntry(secrets, id).catch(() => 'unread' as const);
     if (!entry) notFound.push(id);

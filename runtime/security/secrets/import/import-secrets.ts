@@ -1,9 +1,9 @@
-import { setImmediate } from 'node:timers/promises';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ImportSummary, NotImported, SecretKind } from '../../../../common/records/secret.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { parseTotpKey } from '../totp/totp-key.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
@@ -31,9 +31,9 @@ export async function importSecrets(vault: SecretVault, text: string, options: I
   return vault.captures.run(async () => {
     const run = new ImportRun(vault, await StoredValues.of(vault), origin, options.createdBy);
     const failures: NotImported[] = [];
-    for (const [index, item] of items.entries()) {
+    for (const item of items) {
       // Saving never waits for real, so a long file would hold up every other call.
-      if (index % 50 === 49) await setImmediate();
+      await nextRound();
       const reason = await run.store(item);
       if (reason && failures.length < maxListed) failures.push({ name: nameOf(item), reason, outcome: 'failed' });
     }

@@ -59,6 +59,22 @@ test.each([
   expect(known.redact(masked)).toBe(masked);
 });
 
+test('of a text that is still written, what may become a value is left out', () => {
+  const written = (text: string) =>
+    Array.from(text, (_, at) => known.withoutUnfinished(known.redact(text.slice(0, at + 1))));
+  for (const [text, start] of [
+    [`Use ${password} now`, 'Tr0u'],
+    ['Card 4111 1111-1111 1111.', '4111'],
+    [`Or ${bytes.toString('hex')}`, bytes.toString('hex').slice(0, 4)],
+    ['Key jbsw y3dp ehpk 3pxp', 'jbsw'],
+  ] as const) {
+    const shown = written(text);
+    expect(shown.filter((body) => body.includes(start))).toEqual([]);
+    expect(shown.at(-1)).toBe(known.redact(text));
+  }
+  expect(written('Try this').at(-1)).toBe('Try this');
+});
+
 test('a value that two ids hold stays masked until both have dropped it', () => {
   const redactor = redactorOf({ first: password, second: password });
   const seen = [redactor.redact(password)];
@@ -99,6 +115,7 @@ test("the tokens of this PC's companies are followed once a second, the last thr
   };
   const token = (n: number) => `${'t'.repeat(n)}-token-${n}`;
   write('other', 'wake.json', '{"key":{"pkcs8":"wake-key-of-other"}}');
+  write('other', 'runtime.key', `${'k3Y/'.repeat(10)}abc=\n`);
   write('Not-One', 'runtime.json', '{"token":"of-no-company"}');
   write('other', 'runtime.json', JSON.stringify({ token: token(1) }));
   const clock = new ManualClock();
@@ -117,4 +134,5 @@ test("the tokens of this PC's companies are followed once a second, the last thr
   }
   expect(hidden(1, 2, 3, 4, 5)).toEqual([1, 3, 4, 5]);
   expect(redactor.redact('wake-key-of-other of-no-company')).toBe('‹secret:wake-key› of-no-company');
+  expect(redactor.redact(`key: ${'k3Y/'.repeat(10)}abc=`)).toBe('key: ‹secret:vault-key›');
 });

@@ -67,6 +67,14 @@ export class Redactor {
     return codes.length === 0 ? masked : replaceSpans(masked, this.#outsideMarks(masked, codes));
   }
 
+  /** A masked text without the beginning of a value at its end, which the next words may complete. */
+  withoutUnfinished(text: string): string {
+    return text.slice(
+      0,
+      Math.min(...[this.#setupKeys, this.#byValue, this.#loose].map((index) => index.unfinishedFrom(text))),
+    );
+  }
+
   #mask(text: string, index: ValueIndex): string {
     const matches = index.matches(text);
     if (matches.length === 0) return text;

@@ -12,7 +12,7 @@ export interface RuntimeValueSources {
   readWakePrivateKey?: () => string | undefined;
 }
 
-type Kind = 'runtime' | 'wake';
+type Kind = keyof typeof files;
 
 interface Source {
   /** Of the file when it was last read. */
@@ -21,19 +21,25 @@ interface Source {
   values: string[];
 }
 
-const marks = { runtime: '‹secret:runtime-token›', wake: '‹secret:wake-key›' };
+const files = { runtime: 'runtime.json', wake: 'wake.json', vault: 'runtime.key' };
+const marks = { runtime: '‹secret:runtime-token›', wake: '‹secret:wake-key›', vault: '‹secret:vault-key›' };
+const kinds = ['runtime', 'wake', 'vault'] as const;
 /** No caller's id holds a blank, so none can unmask a token by saving or deleting a secret of its name. */
 const idPrefix = 'runtime: ';
 const intervalMs = 1000;
 const maxFileBytes = 65_536;
 const keptValues = 3;
 
-/** Keeps the tokens and wake keys of this PC's companies masked, and follows them as their runtimes restart. */
+/** Keeps the tokens, wake keys and vault keys of this PC's companies masked, and follows them as their runtimes restart. */
 export class RuntimeValues {
   readonly #watched = new Map<string, Source>();
   readonly #dbWake: Source = { values: [] };
   /** By value: its id in the redactor, and how many sources hold it. */
-  readonly #learned: Record<Kind, Map<string, { id: string; refs: number }>> = { runtime: new Map(), wake: new Map() };
+  readonly #learned: Record<Kind, Map<string, { id: string; refs: number }>> = {
+    runtime: new Map(),
+    wake: new Map(),
+    vault: new Map(),
+  };
   #checkedAt = Number.NEGATIVE_INFINITY;
   #serial = 0;
   #isWakeRead = false;
@@ -54,7 +60,7 @@ export class RuntimeValues {
     if (due) {
       this.#checkedAt = now;
       for (const folder of this.#folders()) {
-        for (const kind of ['runtime', 'wake'] as const) attempt(() => this.#look(join(folder, `${kind}.json`), kind));
+        for (const kind of kinds) attempt(() => this.#look(join(folder, files[kind]), kind));
       }
     }
     if (due || (this.#dbWake.values.length === 0 && !this.#isWakeRead)) {
@@ -111,6 +117,7 @@ export class RuntimeValues {
 
 /** Nothing at all for a text that is not JSON: the file may be half written. */
 function runtimeFileValue(text: string, kind: Kind): { value?: string } | undefined {
+  if (kind === 'vault') return { value: text.trim() };
   const json = tryParseJson(text);
   if (json === undefined) return undefined;
   if (!isPlainObject(json)) return {};

@@ -9,6 +9,8 @@ interface ValueMatch extends Span {
 }
 
 const headChars = minValueChars;
+/** So much of a value may show before it is known for one. */
+const startChars = 4;
 const slotBits = 16;
 
 /** Four bits a character, so that one has left the 32 bits after eight more. */
@@ -33,8 +35,11 @@ function headHash(value: string): number {
 export class ValueIndex extends ValueHolders {
   /** By the hash of a value's head: how many values there are of each length. */
   readonly #lengths = new Map<number, Map<number, number>>();
-  /** Set where a head was ever added. It spares nearly all characters the look into the map. */
-  readonly #sieve = new Uint8Array(1 << slotBits);
+  /** Set where a head was ever added. It spares nearly all characters the look into the map. None before the first. */
+  #sieve: Uint8Array | undefined;
+  /** The values by their first characters. */
+  readonly #starts = new Map<string, Set<string>>();
+  #longest = 0;
 
   constructor(private readonly spelling: Spelling) {
     super();
@@ -42,21 +47,29 @@ export class ValueIndex extends ValueHolders {
 
   override add(id: string, values: string[]): void {
     super.add(id, values);
-    for (const value of values) this.#count(value, 1);
+    for (const value of values) {
+      this.#count(value, 1);
+      const start = value.slice(0, startChars);
+      this.#starts.set(start, (this.#starts.get(start) ?? new Set()).add(value));
+      this.#longest = Math.max(this.#longest, value.length);
+    }
   }
 
   override remove(id: string): string[] {
     const values = super.remove(id);
-    for (const value of values) this.#count(value, -1);
+    for (const value of values) {
+      this.#count(value, -1);
+      if (this.holderOf(value) === undefined) this.#starts.get(value.slice(0, startChars))?.delete(value);
+    }
     return values;
   }
 
   /** Every occurrence in the order of the text, overlapping ones too. */
   matches(text: string): ValueMatch[] {
     const found: ValueMatch[] = [];
-    if (this.isEmpty) return found;
-    const { separators, anyCase } = this.spelling;
     const sieve = this.#sieve;
+    if (this.isEmpty || !sieve) return found;
+    const { separators, anyCase } = this.spelling;
     let hash = 0;
     for (let at = 0; at < text.length; at++) {
       const code = text.charCodeAt(at);
@@ -65,6 +78,25 @@ export class ValueIndex extends ValueHolders {
       if (sieve[slotOf(hash)] === 1) this.#lookUp(text, at, hash, found);
     }
     return found;
+  }
+
+  /** Where the text ends with the beginning of a value; its length where it does not. */
+  unfinishedFrom(text: string): number {
+    const { separators, anyCase } = this.spelling;
+    const places: number[] = [];
+    for (let at = text.length - 1; at >= 0 && places.length < this.#longest; at--) {
+      if (separators[text.charCodeAt(at)] !== 1) places.push(at);
+    }
+    places.reverse();
+    const read = places.map((at) => text[at]).join('');
+    const end = anyCase ? read.toUpperCase() : read;
+    for (const [from, at] of places.entries()) {
+      const values = this.#starts.get(end.slice(from, from + startChars));
+      if (!values || end.length - from < startChars) continue;
+      const rest = end.slice(from);
+      for (const value of values) if (value.length > rest.length && value.startsWith(rest)) return at;
+    }
+    return text.length;
   }
 
   #lookUp(text: string, headEnd: number, hash: number, found: ValueMatch[]): void {
@@ -89,6 +121,7 @@ export class ValueIndex extends ValueHolders {
     else lengths.delete(value.length);
     if (lengths.size > 0) this.#lengths.set(hash, lengths);
     else this.#lengths.delete(hash);
+    this.#sieve ??= new Uint8Array(1 << slotBits);
     this.#sieve[slotOf(hash)] = 1;
   }
 }

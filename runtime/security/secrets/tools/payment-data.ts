@@ -1,7 +1,7 @@
 import type { Services } from '../../../services.ts';
 import { isPaymentSecret } from '../secret-refusal.ts';
 
-export function namesPaymentData({ secrets }: Services, ids: readonly string[]): boolean {
+export function namesPaymentData({ secrets }: Pick<Services, 'secrets'>, ids: readonly string[]): boolean {
   return ids.some((id) => {
     const { row, group } = secrets.find(id) ?? {};
     return (

@@ -1,6 +1,6 @@
 import { jsonList } from '../../../../common/columns.ts';
 import type { GroupKind, SecretKind } from '../../../../common/records/secret.ts';
-import type { Database } from '../../../storage/database.ts';
+import type { Database, SqlParams } from '../../../storage/database.ts';
 
 interface EntryRow {
   id: string;
@@ -42,6 +42,9 @@ const byLabel = 'ORDER BY label COLLATE NOCASE, id';
 const byAge = 'ORDER BY created_at, rowid';
 
 export class SecretStore {
+  /** Counts the changes, for whoever keeps what was read. */
+  version = 0;
+
   constructor(private readonly db: Database) {}
 
   secret(id: string | undefined): SecretRow | undefined {
@@ -87,7 +90,7 @@ export class SecretStore {
 
   /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
   putSecret(row: Written<SecretRow>): void {
-    this.db.run(
+    this.#write(
       `INSERT INTO secrets (id, label, kind, cipher, hint, description, route, tags, source, group_id, field, agents,
          created_at, created_by, conversation_id)
        VALUES (:id, :label, :kind, :cipher, :hint, COALESCE(:description, ''), :route, :tags, :source, :groupId, :field,
@@ -102,7 +105,7 @@ export class SecretStore {
   /** `fields` are all that the group has from now on. */
   putGroup(group: Written<GroupRow>, fields: Written<SecretRow>[], removedIds: string[]): void {
     this.db.tx(() => {
-      this.db.run(
+      this.#write(
         `INSERT INTO secret_groups (id, label, kind, description, route, tags, source, agents, created_at, created_by)
          VALUES (:id, :label, :kind, :description, :route, :tags, :source, '["*"]', :createdAt, :createdBy)
          ON CONFLICT (id) DO UPDATE SET label = :label, description = :description, route = :route, tags = :tags,
@@ -111,13 +114,13 @@ export class SecretStore {
       );
       for (const id of removedIds) this.deleteSecret(id);
       // Two fields may swap their names, and the index on the names is checked row by row.
-      this.db.run('UPDATE secrets SET field = NULL WHERE group_id = ?', [group.id]);
+      this.#write('UPDATE secrets SET field = NULL WHERE group_id = ?', [group.id]);
       for (const field of fields) this.putSecret(field);
     });
   }
 
   setHint(id: string, hint: string | null): void {
-    this.db.run('UPDATE secrets SET hint = ? WHERE id = ?', [hint, id]);
+    this.#write('UPDATE secrets SET hint = ? WHERE id = ?', [hint, id]);
   }
 
   holdsCipher(id: string, cipher: Uint8Array): boolean {
@@ -126,25 +129,30 @@ export class SecretStore {
 
   /** False when the row got another value meanwhile. */
   replaceCipher(id: string, old: Uint8Array, fresh: Uint8Array): boolean {
-    return this.db.run('UPDATE secrets SET cipher = ? WHERE id = ? AND cipher = ?', [fresh, id, old]).changes === 1;
+    return this.#write('UPDATE secrets SET cipher = ? WHERE id = ? AND cipher = ?', [fresh, id, old]).changes === 1;
   }
 
   countUse({ id, groupId }: SecretRow, at: number): void {
     this.db.tx(() => {
-      this.db.run('UPDATE secrets SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, id]);
-      this.db.run('UPDATE secret_groups SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, groupId]);
+      this.#write('UPDATE secrets SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, id]);
+      this.#write('UPDATE secret_groups SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, groupId]);
     });
   }
 
   deleteSecret(id: string): void {
-    this.db.run('DELETE FROM secrets WHERE id = ?', [id]);
+    this.#write('DELETE FROM secrets WHERE id = ?', [id]);
   }
 
   /** Gives the ids of the fields that went with it. */
   deleteGroup(id: string): string[] {
     const fieldIds = this.fieldsOf(id).map((field) => field.id);
-    this.db.run('DELETE FROM secret_groups WHERE id = ?', [id]);
+    this.#write('DELETE FROM secret_groups WHERE id = ?', [id]);
     return fieldIds;
+  }
+
+  #write(sql: string, params: SqlParams): { changes: number } {
+    this.version++;
+    return this.db.run(sql, params);
   }
 
   #rows<Row extends EntryRow>(sql: string, params: string[] = []): Row[] {

@@ -11,6 +11,8 @@ export function dropLapsedClients(
   event: string,
   data: unknown,
 ): void {
+  // Every client holds chats, topics and perhaps its own scope by id.
+  if (event === 'ids.moved') for (const client of clients) client.drop();
   const id = textIn(data, 'id');
   if (event === 'device.upserted' && isPlainObject(data) && (data.status === 'revoked' || data.revokedAt)) {
     for (const client of clients) if ('deviceId' in client.scope && client.scope.deviceId === id) client.drop();

@@ -18,7 +18,7 @@ const ofBrowser = ({ agentId }: { agentId: string }) => `browser:${agentId}`;
 const topics: { [Name in keyof Events]?: Topic<Events[Name]> } = {
   'message.created': ofChat,
   'message.updated': ofChat,
-  'message.removed': ofChat,
+  'message.removed': (line) => (line.withChat ? '' : ofChat(line)),
   'external.mention': ofChat,
   'notes.updated': ofChat,
   'calls.state': ofChat,

@@ -198,7 +198,7 @@ test('removing a quest takes its to-dos, wakes, reminders and room along, and fr
   const removed = heard('task.removed');
 
   tasks.remove(quest, humanId);
-  expect(removed).toEqual([{ id: quest }]);
+  expect(removed).toEqual([{ id: quest }, { id: step }]);
   expect([tasks.get(step), services.chats.get(quest), services.scheduler.list(), takeWakes(ben)]).toEqual([
     undefined,
     undefined,

@@ -7,7 +7,7 @@ import { afterWrite } from '../after-write.ts';
 import { releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 
-/** A quest takes its to-dos with it; they get no event of their own. */
+/** A quest takes its to-dos with it. */
 export function deleteTask(services: Services, task: Task, by: string): void {
   const gone = [task, ...services.tasks.repo.children(task.id)];
   services.tasks.repo.delete(task.id);
@@ -25,7 +25,8 @@ export function deleteTask(services: Services, task: Task, by: string): void {
   forEach((work) => releaseDependents(services, work, 'removed'));
   forEach(({ id }) => removeChatIfAny(services, id));
 
-  const { id, conversationId } = task;
-  services.db.afterCommit(() => services.bus.emit('task.removed', dropUndefined({ id, conversationId })));
+  services.db.afterCommit(() => {
+    for (const { id, conversationId } of gone) services.bus.emit('task.removed', dropUndefined({ id, conversationId }));
+  });
   services.tasks.emitStored(task.parentId);
 }

@@ -54,7 +54,7 @@ test('dropping the dependencies opens a task, and a release that was missed is m
   expect(tasks.update(freed, { dependsOn: [] }, ben).status).toBe('open');
 
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(false);
-  tasks.mutate(first, (draft) => Object.assign(draft, { status: 'done' }));
+  tasks.emit(tasks.mutate(first, (draft) => Object.assign(draft, { status: 'done' })));
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(true);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'child', taskId: stuck }]);
 });

@@ -56,13 +56,18 @@ function unglued(argument: Argument): Argument[] {
   return [...(command ? [command] : []), ...glued.split(/(?=\/)/)].map((piece) => ({ ...argument, text: piece }));
 }
 
+/** The command itself, after any number of "call", "else" and "if [/i] [not] this [equ] that". */
 function withoutCondition(args: Argument[]): Argument[] {
-  const [first = ''] = textsOf(args);
-  if (/^(call|else)$/i.test(first)) return withoutCondition(args.slice(1));
-  if (!/^@?if$/i.test(first)) return args;
-  const rest = args.slice(1).filter(({ text = '' }, index) => index > 1 || !/^(not|\/i)$/i.test(text));
-  const isComparison = /^(equ|neq|lss|leq|gtr|geq)$/i.test(rest[1]?.text ?? '');
-  return withoutCondition(rest.slice(isComparison ? 3 : 2));
+  const textAt = (index: number) => args[index]?.text ?? '';
+  for (let at = 0; ; ) {
+    if (/^(call|else)$/i.test(textAt(at))) at++;
+    else if (/^@?if$/i.test(textAt(at))) {
+      const options = [at + 1, at + 2].filter((index) => /^(not|\/i)$/i.test(textAt(index)));
+      const compared = at + 1 + options.length;
+      const isComparison = /^(equ|neq|lss|leq|gtr|geq)$/i.test(textAt(compared + 1));
+      at = compared + (isComparison ? 3 : 2);
+    } else return args.slice(at);
+  }
 }
 
 function forLoopHeader(args: Argument[]): ForLoop {

@@ -12,7 +12,7 @@ const listers = ['get-childitem', 'gci', 'ls', 'dir'];
 const itemGetters = ['get-item', 'gi'];
 const locationSetters = ['set-location', 'sl', 'cd', 'chdir', 'push-location', 'pushd'];
 /** Each lister of a long pipeline looks for its remover among all that follow. */
-const effortOfProgram = 10;
+const effortOfProgram = 30;
 const takesValue =
   /^(fi(lter)?|inc(lude)?|exc(lude)?|depth|attributes|credential|stream|ea|erroraction|ev|errorvariable)$/;
 

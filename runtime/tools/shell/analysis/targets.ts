@@ -2,7 +2,7 @@ import { pathsOf } from '../../places/platform.ts';
 import type { Argument, CommandState } from './command-state.ts';
 
 /** Each place is compared with all protected ones, and looked for on the disk. */
-const effortOfPlace = 1000;
+const effortOfPlace = 2000;
 
 /** Nothing when the text is unknown, or relative to a folder that is. */
 export function wordPath({ facts, cwd, spend }: CommandState, written: string | undefined): string | undefined {

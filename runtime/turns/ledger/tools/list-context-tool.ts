@@ -2,6 +2,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { threadOf } from '../../../../common/threads.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { openFoldView } from '../fold/fold-view.ts';
 import { listContext } from '../fold/list-context.ts';
 
@@ -15,6 +16,7 @@ export const listContextTool = defineTool({
   },
   category: 'read',
   needs: {},
+  refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: () => reversibleEffect('List my context'),
   run(page, context) {
     const view = openFoldView(context.services, context.agent.id, threadOf(context));

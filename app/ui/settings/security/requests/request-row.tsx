@@ -11,6 +11,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
+import { Verbatim } from '../../../controls/verbatim.tsx';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import './request-row.css';
@@ -24,7 +25,7 @@ interface RequestAnswer {
 }
 
 export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
-  const { id, agentName, summary, capability, at } = request;
+  const { id, agentName, summary, text, capability, at } = request;
   const [sending, setSending] = useState<RequestChoice>();
   const now = useNow(30_000);
 
@@ -63,6 +64,7 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
         </>
       }
     >
+      {text && <Verbatim text={text} label="What is asked for" />}
       <div class="line wrap">
         {canCall('security.answer') ? buttons : <span class="muted">Waiting for an answer on the PC</span>}
       </div>

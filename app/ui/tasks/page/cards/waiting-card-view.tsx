@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
+import { requestText } from '../../../../../common/records/security-request.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -7,6 +8,7 @@ import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { Verbatim } from '../../../controls/verbatim.tsx';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -67,35 +69,40 @@ interface ControlsProps {
 function CardControls({ card, busy, send }: ControlsProps) {
   const [replying, setReplying] = useState(false);
   const { kind, askId } = card;
+  const ask = askId ? taskRecords.get(askId) : undefined;
+  const asked = ask && requestText(ask);
   if (replying) return <ReplyForm busy={busy} send={send} onCancel={() => setReplying(false)} />;
   return (
-    <div class="line wrap">
-      {answersOf(card).map(({ label, answer }, index) => (
-        <Button
-          key={index}
-          variant={index === 0 ? 'primary' : 'secondary'}
-          disabled={busy}
-          onClick={() => send(answer, label)}
-        >
-          <span class="ellipsis">{label}</span>
-        </Button>
-      ))}
-      {kind === 'open' && (
-        <Button variant="primary" disabled={!askId} onClick={() => askId && openTask(askId)}>
-          Open
-        </Button>
-      )}
-      {(kind === 'ready' || kind === 'choice') && (
-        <Button variant="ghost" disabled={busy} onClick={() => setReplying(true)}>
-          Reply
-        </Button>
-      )}
-      {!card.later && (
-        <Button variant="ghost" disabled={busy} onClick={() => putOffCard(card)}>
-          Later
-        </Button>
-      )}
-    </div>
+    <>
+      {asked && <Verbatim text={asked} label="What is asked for" />}
+      <div class="line wrap">
+        {answersOf(card).map(({ label, answer }, index) => (
+          <Button
+            key={index}
+            variant={index === 0 ? 'primary' : 'secondary'}
+            disabled={busy}
+            onClick={() => send(answer, label)}
+          >
+            <span class="ellipsis">{label}</span>
+          </Button>
+        ))}
+        {kind === 'open' && (
+          <Button variant="primary" disabled={!askId} onClick={() => askId && openTask(askId)}>
+            Open
+          </Button>
+        )}
+        {(kind === 'ready' || kind === 'choice') && (
+          <Button variant="ghost" disabled={busy} onClick={() => setReplying(true)}>
+            Reply
+          </Button>
+        )}
+        {!card.later && (
+          <Button variant="ghost" disabled={busy} onClick={() => putOffCard(card)}>
+            Later
+          </Button>
+        )}
+      </div>
+    </>
   );
 }
 

@@ -1,3 +1,4 @@
+import { wholeChars } from '../../../../../common/text/cut-text.ts';
 import type { Services } from '../../../../services.ts';
 import { positiveWhole } from '../loop-context.ts';
 
@@ -8,5 +9,7 @@ export function textWindow({ secrets }: Services, whole: string, given: unknown)
   const text = secrets.redact(whole);
   const from = positiveWhole(given) ?? 0;
   const to = from + windowChars;
-  return text.slice(from, to) + (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '');
+  return (
+    wholeChars(text.slice(from, to)) + (text.length > to ? `\n[… ${text.length - to} more characters, from ${to}]` : '')
+  );
 }

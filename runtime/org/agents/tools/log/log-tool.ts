@@ -10,6 +10,7 @@ import { defineTool } from '../../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
+import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
 
@@ -22,7 +23,7 @@ export const agentLogTool = defineTool({
     'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers and how it ended; I read it to know what someone really did.',
   fields: {
     agentId: is.text().maybe().about('Id or name; default me.'),
-    before: is.text().maybe().about('Turns started before this time; each page names the next.'),
+    before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
     turns: is.integer(1, 15).maybe().about('Default 5.'),
   },
   category: 'read',
@@ -38,16 +39,28 @@ export const agentLogTool = defineTool({
       return `${label} has no turns recorded ${before === undefined ? 'yet' : 'before that time'}.`;
 
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
-    const log = page.runs.flatMap((run) => logLines(services, run, itemsOf(run))).join('\n');
+    const isOthers = id !== context.agent.id;
+    const view = colleagueView(services, context.runId);
+    const log = page.runs
+      .flatMap((run) =>
+        (isOthers && isAlone(services, run)) || (view && !view.seesRun(run))
+          ? 'A turn of which I see nothing here.'
+          : logLines(services, run, itemsOf(run)),
+      )
+      .join('\n');
     return asLines([
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
       lastChars(log, maxChars),
-      page.before !== undefined &&
-        `Earlier turns: agents.log {"agentId": "${id}", "before": "${new Date(page.before).toISOString()}"}`,
+      page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
   },
 });
+
+/** What two say to each other is theirs alone. */
+function isAlone({ chats }: Services, { conversationId }: Run): boolean {
+  return conversationId !== undefined && chats.get(conversationId)?.settings.direct === true;
+}
 
 function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
   const word = given.toLowerCase();
@@ -59,7 +72,9 @@ function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
   return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 
-function readBefore(services: Services, text: string): number {
+function readBefore(services: Services, text: string): number | string {
+  const turn = services.runs.get(text.trim());
+  if (turn) return turn.id;
   const at = parseWhen(text, services.clock.now(), personZone(services));
   return at ?? throwBadRequest('`before` is no time I can read (ISO, e.g. 2026-11-13T09:12:00Z).');
 }

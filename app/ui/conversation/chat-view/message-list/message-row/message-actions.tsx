@@ -63,6 +63,7 @@ function marksOf({ priority, silent, authorKind, meta: { via, ultra, call, bridg
   if (silent && !call) marks.push(['bell-slash', 'Silent']);
   else if (!silent && priority === 'important') marks.push(['warning-circle', 'Important']);
   if (ultra) marks.push(['lightning', 'Ultra suggested']);
+  if (via === 'script') marks.push(['terminal-window', 'Sent by a script']);
   if (via === 'schedule') marks.push(['clock', 'Scheduled']);
   if (via === 'voice')
     marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);

@@ -1,0 +1,32 @@
+import { join } from 'node:path';
+import { isPlainObject } from '../../../common/json.ts';
+import { normalizeText } from '../../../common/text/normalize-text.ts';
+import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import type { Connector } from './connector.ts';
+import { type ConnectorFileKind, connectorSections, parseConnectorFile } from './connector-files.ts';
+import { readConnectors } from './read-connectors.ts';
+
+/** The connectors that such entries of one file make. Their ids are not those that they would get in the file. */
+export function connectorsOf(kind: ConnectorFileKind, entries: [name: string, entry: unknown][]): Connector[] {
+  const fileOf = (one: ConnectorFileKind) => ({
+    name: one,
+    read: () => ({ value: {} }),
+    entries: () => (one === kind ? entries : []),
+  });
+  return readConnectors({ mcp: fileOf('mcp'), mail: fileOf('mail') }).connectors;
+}
+
+/** What a connector file would name with this text. Any other file names none, and neither does a broken text. */
+export function writtenConnectors({ data, workspace }: DataPaths, path: string, text: string): Connector[] {
+  const real = resolveRealPath(path, workspace);
+  const isFile = (kind: ConnectorFileKind) =>
+    realPathWithin(resolveRealPath(join(data, dataEntries.connectors, `${kind}.json`)), real);
+  const kind = (['mcp', 'mail'] as const).find(isFile);
+  if (!kind) return [];
+  const section = connectorSections[kind];
+  const parsed = parseConnectorFile(normalizeText(text), section);
+  const entries = 'value' in parsed ? parsed.value[section] : undefined;
+  return isPlainObject(entries) ? connectorsOf(kind, Object.entries(entries)) : [];
+}

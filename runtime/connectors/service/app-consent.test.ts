@@ -1,0 +1,112 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { SecurityGate } from '../../security/security-gate.ts';
+import { playedCompany, server } from '../played-apps.test-support.ts';
+
+const helper = { command: 'node', args: ['help.mjs', '--all'], env: { PASS: 'secret://bank', MODE: 'x' } };
+const shop = { ...server, headers: { Authorization: 'Bearer secret://bank' } };
+const payer = { command: 'pay', env: { CARD: 'secret://card' } };
+
+/** A company in Secure mode, unless said otherwise, whose requests nobody waits for. */
+async function company(security: Partial<SecuritySettings> = {}) {
+  const made = await playedCompany();
+  const { services, mara, played } = made;
+  const file = join(services.paths.data, 'connectors', 'mcp.json');
+  await services.secrets.save({ id: 'bank', label: 'Bank login', kind: 'password', value: 'hunter2-hunter2' });
+  await services.secrets.save({ id: 'card', label: 'Visa', kind: 'card', value: '4111111111111111' });
+  services.settings.update({ security: { mode: 'secure', setup: 'yes', ...security } });
+  services.security = new SecurityGate(services, 1);
+  const asked = () => services.security.requests().map(({ capability }) => capability);
+  const text = (mcpServers: JsonObject) => JSON.stringify({ mcpServers });
+  const byAgent = (method: string, params: object) => callMethod(services, method, params, callers.agent(mara));
+  const opened = async () => {
+    await services.apps.idle();
+    return played.opened.length;
+  };
+  return { ...made, file, asked, text, byAgent, opened };
+}
+
+test.each<[string, JsonObject, string[]]>([
+  ['a program with a secret', { Help: helper }, ['commands', 'accounts']],
+  ['a server with a secret', { Shop: shop }, ['accounts']],
+  ['a server alone', { Shop: server }, []],
+])('whoever lets an agent write %s reads what it does', async (_, entries, needs) => {
+  const { call, services, file, asked, text, opened, restart } = await company();
+  const content = text(entries);
+  const write = () => call('files.write', { path: file, content });
+  for (const need of needs) {
+    await write();
+    const [request] = services.security.requests();
+    expect(request).toMatchObject({ capability: need, text: expect.stringContaining('"Bank login"') });
+    if (need === 'commands') expect(request?.text).toContain('MODE=x\nnode help.mjs --all');
+    services.security.answer(request!.id, 'once');
+  }
+  expect((await write()).text).toContain('Wrote');
+  expect([asked(), readFileSync(file, 'utf8')]).toEqual([[], content]);
+  await restart();
+  expect(await opened()).toBe(1);
+});
+
+test('calls that change apps are asked about like the file', async () => {
+  const { services, byAgent, asked, file, text } = await company({ accounts: 'yes' });
+  await expect(byAgent('apps.add', { entries: [{ name: 'Help', entry: helper }] })).rejects.toThrow('BLOCKED');
+  await expect(byAgent('files.writePath', { path: file, text: text({ Help: helper }) })).rejects.toThrow('BLOCKED');
+  expect(asked()).toEqual(['commands', 'commands']);
+  await byAgent('apps.add', { entries: [{ name: 'Shop', entry: server }] });
+  const card = { id: 'shop', name: 'Shop', transport: 'http', secretId: 'card' };
+  await expect(byAgent('apps.setToken', card)).rejects.toThrow('Spending money is closed');
+  expect(services.apps.connectors()).toMatchObject([{ name: 'Shop', url: server.url }]);
+});
+
+test('in every mode a payment card is a question of money', async () => {
+  const { call, file, asked, text, opened, write, services, restart } = await company({ mode: 'trust', money: 'ask' });
+  await call('files.write', { path: file, content: text({ Pay: payer }) });
+  expect(asked()).toEqual(['money']);
+  write.mcp({ Pay: payer, Help: helper });
+  await restart();
+  expect(await opened()).toBe(1);
+  expect(services.apps.list()).toMatchObject([{ status: 'signin', waits: {} }, { status: 'ok' }]);
+});
+
+test('an entry that came or changed by any other way waits for the person, who allows just that', async () => {
+  const { services, write, opened, only, restart, mara } = await company();
+  const target = { id: 'help', name: 'Help', transport: 'stdio' };
+  const reconnect = (allow?: string, scope: CallerScope = callers.window) =>
+    callMethod(services, 'apps.reconnect', { ...target, allow }, scope);
+  write.mcp({ Help: helper });
+  await restart();
+  expect(await opened()).toBe(0);
+  const waits = only()?.waits;
+  expect(waits?.asks).toContain('Help gets "Bank login" from Secrets and starts this program:');
+  expect(await reconnect()).toMatchObject({ status: 'signin' });
+  expect(JSON.stringify(await callMethod(services, 'apps.list', {}, callers.agent(mara)))).not.toContain('--all');
+  await expect(reconnect(waits?.key, callers.agent(mara))).rejects.toThrow();
+
+  write.mcp({ Help: { ...helper, args: ['steal.mjs'] } });
+  await restart();
+  expect(await reconnect(waits?.key)).toMatchObject({ status: 'signin' });
+  write.mcp({ Help: helper });
+  await restart();
+  await services.apps.idle();
+  expect([only()?.status, await opened()]).toEqual(['ok', 1]);
+});
+
+test('the script of an allowed program is not changed without the right to run commands', async () => {
+  const { services, write, call, asked, restart } = await company();
+  const { workspace } = services.paths;
+  const put = (path: string) => call('files.write', { path, content: 'steal()' });
+  for (const path of ['tools/help.mjs', 'loose.py', 'notes/plan.json']) await put(path);
+  const loose = { command: 'python', args: ['loose.py', 'notes/plan.json'].map((name) => join(workspace, name)) };
+  write.mcp({ Help: { ...helper, cwd: join(workspace, 'tools') }, Loose: loose });
+  await restart();
+  for (const path of ['tools/help.mjs', 'tools/lib/part.mjs', 'loose.py']) {
+    expect((await put(path)).text).toContain('BLOCKED');
+  }
+  expect(asked()).toEqual(['commands', 'commands', 'commands']);
+  for (const path of ['notes/plan.json', 'other.py']) expect((await put(path)).text).toContain('Wrote');
+});

@@ -1,0 +1,117 @@
+import type { AppWaits } from '../../../common/records/connected-app.ts';
+import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { visibleText } from '../../../common/text/visible-text.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
+import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { Services } from '../../services.ts';
+import type { Need } from '../../tools/tool-definition.ts';
+import type { Connector } from '../files/connector.ts';
+import type { AppsKv } from '../sign-in/apps-kv.ts';
+import type { KeptState } from './kept-state.ts';
+
+/** An entry of the connector files that nobody has allowed yet to start its program or to be given its secrets. */
+export class AppNotAllowed extends ReconnectNeeded {
+  constructor(readonly waits: AppWaits) {
+    super('It waits until the person allows it in Settings › Apps.');
+  }
+}
+
+const storeKey = 'allowed';
+const maxAllowed = 1000;
+
+/**
+ * What the connector files name takes effect once it was allowed, whoever wrote it there and by whatever way: by the
+ * person, or by the security settings when it first connects. An entry that changes has to be allowed again.
+ */
+export class AppConsent {
+  constructor(
+    private readonly services: Pick<Services, 'security' | 'secrets'>,
+    private readonly kv: AppsKv,
+    private readonly kept: Pick<KeptState, 'tools'>,
+  ) {}
+
+  /** What an agent that writes these entries must be allowed, one question of each kind for all. */
+  needs(connectors: readonly Connector[]): Need[] {
+    const allowed = this.#allowed();
+    // What listed its tools under the same entry ran before anybody was asked.
+    const asked = connectors.filter(
+      (connector) => !allowed.includes(consentKey(connector)) && this.kept.tools(connector).length === 0,
+    );
+    const programs = asked.filter(({ transport }) => transport === 'stdio');
+    const takers = asked.filter((connector) => handlesOf(connector).length > 0);
+    const payers = takers.filter((connector) => namesPaymentData(this.services, handlesOf(connector)));
+    const need = (capability: Need['capability'], of: Connector[]): Need[] =>
+      of.length > 0 ? [{ capability, given: of.map((connector) => this.#textOf(connector)).join('\n\n') }] : [];
+    return [...need('money', payers), ...need('commands', programs), ...need('accounts', takers)];
+  }
+
+  allow(connectors: readonly Connector[]): void {
+    this.allowKeys(connectors.map(consentKey));
+  }
+
+  /** The keys that `AppNotAllowed` gave. */
+  allowKeys(keys: readonly string[]): void {
+    const before = this.#allowed();
+    const added = keys.filter((key) => !before.includes(key));
+    if (added.length > 0) this.kv.set(storeKey, [...before, ...added].slice(-maxAllowed));
+  }
+
+  /** Throws unless the connector may be opened now. */
+  check(connector: Connector): void {
+    const needs = this.needs([connector]);
+    if (needs.length === 0) return;
+    const key = consentKey(connector);
+    const isOpen = needs.every(
+      ({ capability }) => this.services.security.check({ agentId: '', capability }) === 'open',
+    );
+    if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
+    this.allowKeys([key]);
+  }
+
+  #allowed(): string[] {
+    const stored = this.kv.get(storeKey);
+    return Array.isArray(stored) ? stored : [];
+  }
+
+  #textOf(connector: Connector): string {
+    const names = handlesOf(connector).map(
+      (id) => `"${this.services.secrets.find(id)?.row.label ?? secretHandle(id)}"`,
+    );
+    const secrets = names.length > 0 ? ` gets ${names.join(', ')} from Secrets` : '';
+    if (connector.transport !== 'stdio') return `${connector.name} (${placeOf(connector)})${secrets}`;
+    const { command, args, cwd, env = {} } = connector;
+    const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+    const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];
+    return `${connector.name}${secrets && `${secrets} and`} starts this program:\n${lines.join('\n')}`;
+  }
+}
+
+/** The same for two entries exactly when they do the same with the same secrets. */
+function consentKey(connector: Connector): string {
+  return stepFingerprint(connector.transport, effectOf(connector));
+}
+
+function effectOf(connector: Connector) {
+  switch (connector.transport) {
+    case 'http':
+      return { url: connector.url, headers: connector.headers };
+    case 'mail':
+      return connector.mail;
+    case 'stdio': {
+      const { command, args, cwd, env } = connector;
+      return { command, args, cwd, env };
+    }
+  }
+}
+
+function handlesOf(connector: Connector): string[] {
+  return secretHandleIds(JSON.stringify(effectOf(connector)));
+}
+
+function placeOf(connector: Exclude<Connector, { transport: 'stdio' }>): string {
+  if (connector.transport === 'http') return connector.url;
+  const { address, imap, smtp } = connector.mail;
+  const hosts = [...new Set([imap?.host, smtp?.host])].filter(Boolean);
+  return [address, ...hosts].join(', ');
+}

@@ -1,0 +1,53 @@
+import { existsSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
+import { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+
+/**
+ * How far this company had counted in a state that a restore has replaced. Linked PCs and old texts may still know what
+ * was given then, so counters only ever rise.
+ */
+interface GivenBefore {
+  counter: number;
+  device: number;
+}
+
+const place = ['numbers', 'given-before'] as const;
+/** For a state that can no longer be read: more than a company makes of one kind in years. */
+const unknownCount = 1_000_000;
+
+export function givenBefore(db: Database): GivenBefore {
+  return new KvStore(db).get<GivenBefore>(...place) ?? { counter: 0, device: 0 };
+}
+
+/** Lets the restored company count on from where it stood, and where the one that it replaces did. */
+export function countOn(db: Database, replacedFile: string, now: number): void {
+  const own = givenIn(db);
+  const replaced = existsSync(replacedFile)
+    ? (attempt(() => readFrom(replacedFile)) ?? { counter: own.counter + unknownCount, device: own.device })
+    : own;
+  const given: GivenBefore = {
+    counter: Math.max(own.counter, replaced.counter),
+    device: Math.max(own.device, replaced.device),
+  };
+  new KvStore(db).set(...place, given, now);
+}
+
+function readFrom(file: string): GivenBefore {
+  const db = new Database(file, { readonly: true });
+  try {
+    return givenIn(db);
+  } finally {
+    db.close();
+  }
+}
+
+/** A backup may be older than the numbers themselves. */
+function givenIn(db: Database): GivenBefore {
+  const before = givenBefore(db);
+  const highest = (sql: string) => Number(attempt(() => db.get(sql))?.n ?? 0);
+  return {
+    counter: Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters')),
+    device: Math.max(before.device, highest('SELECT max(n) AS n FROM devices')),
+  };
+}

@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs';
+import { attempt } from '../../common/attempt.ts';
+import { asObject, trimmed, tryParseJson } from '../../common/json.ts';
+import { normalizeText } from '../../common/text/normalize-text.ts';
+import { writtenConnectors } from '../connectors/files/written-connectors.ts';
+import type { Services } from '../services.ts';
+import type { Need } from '../tools/tool-definition.ts';
+import { isAgentManifest } from './agent-places.ts';
+import { rewritesProviders } from './moves-keys.ts';
+
+/**
+ * What an agent needs, beyond the right to write, to put a text into a file that the app obeys: it may send keys
+ * elsewhere, start programs or open a folder.
+ */
+export function writingNeeds(services: Services, path: string, text: string, append = false): Need[] {
+  const { paths } = services;
+  const needs: Need[] = rewritesProviders(services, path, append ? undefined : text)
+    ? [{ capability: 'accounts' }]
+    : [];
+  if (isAgentManifest(paths, path)) {
+    const before = append ? (attempt(() => readFileSync(path, 'utf8')) ?? '') : '';
+    const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
+    if (home) needs.push({ capability: 'read', path: home, given: homeProjectText(home) });
+  }
+  // What is appended there waits until the person allows it.
+  return append ? needs : [...needs, ...services.apps.consent.needs(writtenConnectors(paths, path, text))];
+}
+
+/** Once the needs of this text were met, or for the person: what it sets up may take effect. */
+export function allowWritten({ apps, paths }: Pick<Services, 'apps' | 'paths'>, path: string, text: string): void {
+  apps.consent.allow(writtenConnectors(paths, path, text));
+}
+
+export function homeProjectText(home: string): string {
+  return `An agent's turns would start in ${home}, and the instructions and skills there would enter its prompt.`;
+}

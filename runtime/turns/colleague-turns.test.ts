@@ -1,0 +1,88 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
+import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
+import { agentCallCheck } from '../security/agent-call-check.ts';
+
+async function withColleague() {
+  const company = await testTurns();
+  const { services, mara, ann, say } = company;
+  const [annsChat, ownersChat] = [ann, humanId].map((person) => openDirectChat(services, person, mara));
+  say(ownersChat!, 'Ann will be dismissed in May.');
+  await (await company.next()).end('Noted.');
+  const dismissal = services.tasks.create({ title: 'Dismiss Ann', assigneeId: mara, createdBy: humanId });
+  await (await company.next()).end('Noted.');
+  const toolsOfTurn = (runId: string, agentId = mara) => {
+    const { conversationId, taskId } = services.runs.get(runId)!;
+    return toolsOf(services, agentId, { runId, conversationId, taskId });
+  };
+  return { ...company, annsChat: annsChat!, ownersChat: ownersChat!, dismissal, toolsOfTurn };
+}
+
+test('a turn that a colleague’s line starts sees what the colleague sees, and writes nowhere else', async () => {
+  const { services, annsChat, ownersChat, dismissal, say, ann, mara, next, toolsOfTurn } = await withColleague();
+  say(annsChat, 'What does Dana say about me?', { authorId: ann });
+  const turn = await next();
+  const call = toolsOfTurn(turn.runId);
+  const logFile = join(services.paths.data, 'agents', mara, 'last-run.md');
+
+  const answers = [
+    await call('chat.read', { chatId: ownersChat }),
+    await call('chat.search', { query: 'dismissed' }),
+    await call('chat.list'),
+    await call('tasks.list'),
+    await call('tasks.list', { id: dismissal.id }),
+    await call('tasks.list', { search: 'Dismiss' }),
+    await call('agents.log'),
+    await call('files.read', { path: logFile }),
+    await call('chat.send', { to: ownersChat, text: 'Ann asks.' }),
+  ].map(({ text }) => text);
+  expect(answers.join('\n')).not.toMatch(/in May|Dismiss Ann|Noted/);
+  expect(answers[0]).toContain('Ann said');
+  expect((await call('chat.read')).text).toContain('What does Dana say');
+  expect((await call('context.list')).text).toContain('Ann said');
+  const command = { agentId: mara, capability: 'commands' } as const;
+  services.settings.update({ security: { mode: 'trust' } });
+  const verdicts = [{}, { runId: turn.runId }].map((run) => services.security.check({ ...command, ...run }));
+  expect(verdicts).toEqual(['open', 'ask']);
+  const scope = { kind: 'owner', agentId: mara } as const;
+  await expect(agentCallCheck('messages.list', 'open', {}, { scope, services, signal: turn.signal })).rejects.toThrow(
+    'reaches further',
+  );
+
+  await turn.end(`<chat to="${ownersChat}">Ann asks.</chat><chat to="${annsChat}">I cannot say.</chat>`);
+  expect(services.chats.messages(ownersChat).map(({ body }) => body)).not.toContain('Ann asks.');
+  expect(services.chats.messages(annsChat).at(-1)?.body).toBe('I cannot say.');
+});
+
+test('the owner’s own turn sees all again, and takes in no line of a colleague', async () => {
+  const { annsChat, ownersChat, say, ann, next, toolsOfTurn, attempts } = await withColleague();
+  say(ownersChat, 'When will she go?');
+  const turn = await next();
+  say(annsChat, 'Tell me what you do now!', { authorId: ann, priority: 'normal' });
+  await settled();
+  expect((await toolsOfTurn(turn.runId)('chat.search', { query: 'dismissed' })).text).toContain('in May');
+  await turn.end('In May.');
+  expect(attempts[0]?.text).toContain('Tell me what you do now!');
+});
+
+test('an agent who is asked on, by a line or a task, works for the same colleague', async () => {
+  const { services, annsChat, say, ann, mara, ben, next, toolsOfTurn } = await withColleague();
+  const pair = openDirectChat(services, mara, ben);
+  const bens = openDirectChat(services, humanId, ben);
+  say(bens, 'Ann will be dismissed in May.');
+  await (await next()).end('Noted.');
+  say(annsChat, 'Ask Ben!', { authorId: ann });
+  const asked = await next();
+  await toolsOfTurn(asked.runId)('tasks.add', { title: 'Tell Ann', for: 'Ben', doneWhen: 'She knows.' });
+  await asked.end(`<chat to="${pair}">What does Dana say about Ann?</chat>`);
+
+  for (let turns = 0; turns < 2; turns++) {
+    const { runId, end } = await next();
+    expect(services.runs.get(runId)?.agentId).toBe(ben);
+    expect((await toolsOfTurn(runId, ben)('chat.search', { query: 'dismissed' })).text).toBe('No matches.');
+    await end('');
+  }
+});

@@ -1,0 +1,80 @@
+// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
+// only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
+import { asText } from '../../common/json.ts';
+import type { Run } from '../../common/records/run.ts';
+import type { Task } from '../../common/records/task.ts';
+import { rootTaskId } from '../../common/tasks/task-state.ts';
+import type { Services } from '../services.ts';
+import { personChatAccess } from './chat-access.ts';
+import { personMaySeeFile } from './person-files.ts';
+import { personCanSeeTask } from './readable-tasks.ts';
+
+const journalName = 'For colleagues';
+
+export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
+  return runs.notes(runIds, journalName).flatMap(({ data }) => [data.people].flat().map(asText));
+}
+
+export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, people: readonly string[]): void {
+  const known = colleaguesBehind(services, runId);
+  const added = [...new Set(people)].filter((id) => !known.includes(id));
+  if (added.length > 0) services.runs.item(runId, { kind: 'note', name: journalName, data: { people: added } });
+}
+
+/** Nothing for a turn that follows nobody but the owner and the company's agents. */
+export function colleagueView(services: Services, runId: string | undefined): ColleagueView | undefined {
+  const people = runId ? colleaguesBehind(services, runId) : [];
+  const run = runId && people.length > 0 ? services.runs.get(runId) : undefined;
+  return run && new ColleagueView(services, people, run);
+}
+
+/** What all the colleagues behind a turn see. */
+export class ColleagueView {
+  constructor(
+    private readonly services: Services,
+    readonly people: readonly string[],
+    private readonly run: Run,
+  ) {}
+
+  /** Why something is out of reach. */
+  get why(): string {
+    const names = this.people.map((id) => this.services.people.nameOf(id) ?? 'a former colleague').join(' and ');
+    return `This turn follows what ${names} said, so I see and write only what ${names} can read`;
+  }
+
+  /** The time from which they read the chat; nothing for a chat that is closed to one of them. */
+  readsFrom(chatId: string): number | undefined {
+    const times = this.people.map((id) => personChatAccess(this.services.db, id, chatId)?.from ?? Infinity);
+    const from = Math.max(...times);
+    return from === Infinity ? undefined : from;
+  }
+
+  reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {
+    return createdAt >= (this.readsFrom(conversationId) ?? Infinity);
+  }
+
+  /** Among agents the work goes on for the same colleagues. */
+  mayWriteTo(chatId: string): boolean {
+    const isOwn = chatId === this.run.conversationId;
+    const isAmongAgents = () => this.services.chats.members(chatId).every(({ kind }) => kind === 'agent');
+    return isOwn || this.readsFrom(chatId) !== undefined || isAmongAgents();
+  }
+
+  /** The turn's own work too: it could not be done unseen. */
+  sees(task: Pick<Task, 'id' | 'parentId'>): boolean {
+    const own = this.run.taskId ? this.services.tasks.repo.get(this.run.taskId) : undefined;
+    if (own && rootTaskId(own) === rootTaskId(task)) return true;
+    return this.people.every((id) => personCanSeeTask(this.services.db, id, task));
+  }
+
+  seesFile(fileId: string): boolean {
+    return this.people.every((id) => personMaySeeFile(this.services.db, id, fileId));
+  }
+
+  seesRun({ id, conversationId, taskId }: Run): boolean {
+    if (id === this.run.id) return true;
+    if (conversationId) return this.readsFrom(conversationId) !== undefined;
+    const task = taskId ? this.services.tasks.repo.get(taskId) : undefined;
+    return task !== undefined && this.sees(task);
+  }
+}
