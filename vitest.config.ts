@@ -7,6 +7,9 @@ const mockingTests = '**/*.mocks.test.ts';
 // calls `vi.mock` is named `*.mocks.test.ts`.
 const shared = { isolate: false };
 
+// A module test may start a program, which takes longer than a second on a busy machine.
+const moduleTest = { testTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
+
 const flow = {
   ...shared,
   globalSetup: 'tests/support/build-first.ts',
@@ -16,7 +19,7 @@ const flow = {
 };
 
 // On a busy machine a real program takes half a minute to start, and some tests wait out a minute besides.
-const slowPrograms = { testTimeout: 360_000, expect: { poll: { timeout: 60_000 } } };
+const slowPrograms = { isolate: true, testTimeout: 360_000, expect: { poll: { timeout: 60_000 } } };
 
 export default defineConfig({
   test: {
@@ -24,10 +27,11 @@ export default defineConfig({
     globalSetup: 'tests/support/memory-disk.ts',
     projects: [
       {
-        test: { ...shared, name: 'modules', include: [moduleTests], exclude: [mockingTests], testTimeout: 30_000 },
+        test: { ...shared, ...moduleTest, name: 'modules', include: [moduleTests], exclude: [mockingTests] },
       },
-      { test: { name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
-      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },
+      { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`] } },
+      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/{page,peers}/**'] } },
+      { test: { ...flow, name: 'page', include: ['tests/page/**/*.test.ts'] } },
       { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
     ],
   },
