@@ -3,7 +3,15 @@ import { defineConfig } from 'vitest/config';
 const moduleTests = '{common,machine,runtime,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 
+// Files share their imports, which cost more than most tests. So a test leaves no module's state changed, and one that
+// calls `vi.mock` is named `*.mocks.test.ts`.
+const shared = { isolate: false };
+
+// A module test may start a program, which takes longer than a second on a busy machine.
+const moduleTest = { testTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
+
 const flow = {
+  ...shared,
   globalSetup: 'tests/support/build-first.ts',
   testTimeout: 90_000,
   hookTimeout: 90_000,
@@ -11,19 +19,19 @@ const flow = {
 };
 
 // On a busy machine a real program takes half a minute to start, and some tests wait out a minute besides.
-const slowPrograms = { testTimeout: 360_000, expect: { poll: { timeout: 60_000 } } };
+const slowPrograms = { isolate: true, testTimeout: 360_000, expect: { poll: { timeout: 60_000 } } };
 
 export default defineConfig({
   test: {
     reporters: 'minimal',
+    globalSetup: 'tests/support/memory-disk.ts',
     projects: [
-      // Files share their imports, which is most of a module test's time. So a test leaves no module's state changed,
-      // and one that calls `vi.mock` is named `*.mocks.test.ts`.
       {
-        test: { name: 'modules', include: [moduleTests], exclude: [mockingTests], isolate: false, testTimeout: 30_000 },
+        test: { ...shared, ...moduleTest, name: 'modules', include: [moduleTests], exclude: [mockingTests] },
       },
-      { test: { name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
-      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },
+      { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`] } },
+      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/{page,peers}/**'] } },
+      { test: { ...flow, name: 'page', include: ['tests/page/**/*.test.ts'] } },
       { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
     ],
   },

@@ -8,7 +8,8 @@ if (!findChromium()) {
     console.error('The tests need Chromium or Chrome. Install one, or set CHROMIUM to its path.');
     process.exit(1);
   }
-  execSync('apt-get update && apt-get install -y --no-install-recommends chromium fonts-dejavu-core', {
+  const packages = 'chromium chromium-headless-shell fonts-dejavu-core';
+  execSync(`apt-get update && apt-get install -y --no-install-recommends ${packages}`, {
     stdio: 'inherit',
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

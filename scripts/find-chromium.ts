@@ -10,8 +10,14 @@ const installPlaces = [
 
 /** The machine's Chromium or Chrome; `CHROMIUM` names one that lies elsewhere. */
 export function findChromium(): string | undefined {
-  const onPath = (process.env.PATH ?? '')
-    .split(delimiter)
-    .flatMap((dir) => programNames.map((name) => join(dir, name)));
-  return [process.env.CHROMIUM ?? '', ...onPath, ...installPlaces].find((path) => existsSync(path));
+  return [process.env.CHROMIUM ?? '', ...onPath(...programNames), ...installPlaces].find((path) => existsSync(path));
+}
+
+/** Debian's Chromium without windows, which opens a page for two thirds of the work. */
+export function findHeadlessShell(): string | undefined {
+  return process.env.CHROMIUM ? undefined : onPath('chromium-headless-shell').find((path) => existsSync(path));
+}
+
+function onPath(...names: string[]): string[] {
+  return (process.env.PATH ?? '').split(delimiter).flatMap((dir) => names.map((name) => join(dir, name)));
 }

@@ -22,7 +22,9 @@ test('a program on this PC is started, called through the gate, and started agai
     await page.call('security.answer', { id: request!.id, answer });
   };
   expect(await use('app.drawings.env', {}, answerGate('decline'))).not.toContain('APP_PASS');
-  expect(await use('app.drawings.env', {}, answerGate('once'))).toMatch(/^\[untrusted .*\n\["APP_PASS","HOME","PATH"]/);
+  expect(await use('app.drawings.env', {}, answerGate('once'))).toMatch(
+    /^\[untrusted .*\n\["APP_PASS","HOME","PATH","TMPDIR"]/,
+  );
   await page.call('settings.update', { security: { message: 'yes' } });
   expect(await use('app.drawings.die')).toBe(
     'The app did not answer – it may or may not have done this; check before trying again.',

@@ -1,6 +1,7 @@
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
-import { afterAll, expect, onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
+import { findHeadlessShell } from '../../scripts/find-chromium.ts';
 import { launchChromium } from '../support/launch-chromium.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 
@@ -18,17 +19,22 @@ export const screens = Object.entries({ desktop: desktopWindow, phone: phoneScre
 /** What Chromium says by itself while a runtime is away. It also says so when the maker's mailbox refuses a letter. */
 const runtimeAway = /net::ERR_|^WebSocket (connection to|is already in CLOS)/;
 
-/** One browser serves a whole test file. */
-let browser: Promise<Browser> | undefined;
-afterAll(async () => (await browser)?.close());
+/** A browser serves all files of a test worker, and ends with it. */
+const browsers: { whole?: Promise<Browser>; light?: Promise<Browser> } = {};
+
+/** The light one crashes on pages that have a service worker. */
+function browserFor({ serviceWorkers }: BrowserContextOptions): Promise<Browser> {
+  if (serviceWorkers === 'allow') return (browsers.whole ??= launchChromium());
+  return (browsers.light ??= launchChromium(findHeadlessShell()));
+}
 
 /**
  * A browser profile of its own, closed when the test ends. The test fails when one of its pages throws, logs an
  * error, misses a file or breaks the content policy.
  */
 export async function newProfile(options: BrowserContextOptions = desktopWindow): Promise<BrowserContext> {
-  browser ??= launchChromium();
-  const profile = await (await browser).newContext({ serviceWorkers: 'block', ...options });
+  const browser = await browserFor(options);
+  const profile = await browser.newContext({ serviceWorkers: 'block', ...options });
   const problems: string[] = [];
   profile.on('weberror', (failure) => {
     const { name, message, stack } = failure.error();
@@ -41,6 +47,8 @@ export async function newProfile(options: BrowserContextOptions = desktopWindow)
     }
   });
   await profile.addInitScript(() => {
+    // Fetching every area ahead costs more than most tests do.
+    Object.defineProperty(navigator, 'connection', { value: { saveData: true }, configurable: true });
     addEventListener('securitypolicyviolation', (event) =>
       console.error('policy', event.violatedDirective, event.blockedURI),
     );

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { colleagueToken } from '../support/colleague.ts';
 import { sampleLine } from '../support/sample-line.ts';
-import { tempFolder } from '../support/temp-folder.ts';
+import { linkableFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, phoneScreen, pressKeys, screens, signInAddress } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
@@ -62,7 +62,7 @@ test('the keyboard alone edits and deletes a line, and passes the list in a few 
 test('the menu makes a task and keeps a reason; files and paths open in the side pane', async () => {
   const opened = await openFirstChat({ paused: true });
   const { runtime, page, chat } = opened;
-  const notes = join(tempFolder(), 'notes.txt');
+  const notes = join(linkableFolder(), 'notes.txt');
   writeFileSync(notes, 'Forty guests');
   await postWithFiles(opened, `Book the hall\n\nSee ${notes}.`);
   const choose = async (name: string) => {

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
-import { tempFolder } from '../support/temp-folder.ts';
+import { linkableFolder } from '../support/temp-folder.ts';
 import { newProfile, openPage } from './browser.ts';
 import { ChatPage, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -9,7 +9,7 @@ import { FaultyLink } from './faulty-link.ts';
 /** A chat of the person and Max, open in the page, and a folder with these files. */
 export async function openChatWithFiles(files: Record<string, string | Buffer>, given?: BrowserContext) {
   const runtime = await launchSetUpRuntime();
-  const folder = tempFolder();
+  const folder = linkableFolder();
   const pathOf = (name: string) => join(folder, name);
   function write(name: string, content: string | Buffer): void {
     mkdirSync(dirname(pathOf(name)), { recursive: true });

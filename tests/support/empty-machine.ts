@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import { type Outside, outsideOf } from '../../runtime/outside/outside.ts';
 
@@ -7,7 +8,7 @@ export function emptyEnvironment(home: string, env: Environment = {}): Environme
   mkdirSync(home, { recursive: true });
   // Both would ask a scripted model for answers that the test has queued for its own turns.
   const unasked = { TAMSEL_FACE_TASKS: 'off', TAMSEL_COMPANION: 'off' };
-  return { HOME: home, PATH: '/usr/bin:/bin', OSTREL_TEST_DATA: '1', ...unasked, ...env };
+  return { HOME: home, PATH: '/usr/bin:/bin', TMPDIR: tmpdir(), OSTREL_TEST_DATA: '1', ...unasked, ...env };
 }
 
 export function emptyMachine(home: string, env?: Environment): Outside {

@@ -4,8 +4,13 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
 /** An empty folder that is removed when the running test ends. */
-export function tempFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tamsel-test-'));
+export function tempFolder(parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'tamsel-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
   return folder;
+}
+
+/** For files that a message names: the page takes no path of the disk in memory for a link. */
+export function linkableFolder(): string {
+  return tempFolder('/tmp');
 }

@@ -26,9 +26,10 @@ function leaveClosedArea(): void {
   });
 }
 
-/** An area then opens at once, also while the runtime is away. */
+/** An area then opens at once, also while the runtime is away. Whoever saves data fetches it when it is opened. */
 function prefetchAreas(): (() => void) | undefined {
-  if (!storeLoaded.value) return undefined;
+  const { connection } = navigator as Navigator & { connection?: { saveData: boolean } };
+  if (!storeLoaded.value || connection?.saveData) return undefined;
   const timer = setTimeout(() => {
     for (const area of Object.values(lazyAreas)) if (area.offered()) area.code.get();
   }, prefetchAfterMs);

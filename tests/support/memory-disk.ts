@@ -1,0 +1,28 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
+import { mebibyte } from '../../common/sizes.ts';
+
+const memoryDisk = '/dev/shm';
+
+/**
+ * A test company writes hundreds of small files, and waits for each to reach the disk. Where the machine has a roomy
+ * disk in memory, a run keeps its temporary folders there.
+ */
+export function setup(): (() => void) | undefined {
+  if (!isRoomy() || !allowsPrograms()) return undefined;
+  const folder = mkdtempSync(`${memoryDisk}/tamsel-tests-`);
+  process.env.TMPDIR = folder;
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+}
+
+function isRoomy(): boolean {
+  if (!existsSync(memoryDisk)) return false;
+  const { bavail, bsize } = statfsSync(memoryDisk);
+  return bavail * bsize >= 4096 * mebibyte;
+}
+
+/** Tests write stand-ins for programs. A container's memory disk may refuse to run them. */
+function allowsPrograms(): boolean {
+  const mounts = readFileSync('/proc/mounts', 'utf8').split('\n');
+  const options = mounts.findLast((line) => line.split(' ')[1] === memoryDisk)?.split(' ')[3];
+  return options !== undefined && !options.split(',').includes('noexec');
+}
