@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
 import { mebibyte } from '../../common/sizes.ts';
 
 const memoryDisk = '/dev/shm';
@@ -10,6 +10,8 @@ const memoryDisk = '/dev/shm';
 export function setup(): (() => void) | undefined {
   if (!isRoomy() || !allowsPrograms()) return undefined;
   const folder = mkdtempSync(`${memoryDisk}/tamsel-tests-`);
+  // Some programs under test give up their rights, and must still reach their own folder inside.
+  chmodSync(folder, 0o711);
   process.env.TMPDIR = folder;
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }

@@ -59,6 +59,10 @@ test('new mail wakes the agent whose job it is, once, also across a restart; it 
   /** A second wake for the same mail would wait here for its minute. */
   const waiting = (of: RuntimeProcess) =>
     of.withData((db) => db.all("SELECT note FROM wakes WHERE source = 'app:shop'"));
+  // It came from outside the app, so it waits for the person's yes before it gets the password.
+  const waits = () => page.call('apps.list').then(([shop]) => shop?.waits?.key);
+  await expect.poll(waits).toBeDefined();
+  await page.call('apps.reconnect', { id: 'shop', allow: await waits() });
   await expect.poll(() => page.call('apps.list')).toMatchObject([{ id: 'shop', status: 'ok', tools: 11 }]);
 
   model.reply(
