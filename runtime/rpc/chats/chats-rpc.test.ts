@@ -73,6 +73,7 @@ test('an agent reaches no chat that two others have alone', async () => {
   const { services, mara, ben, say } = await testCompany();
   const id = openDirectChat(services, humanId, ben);
   const line = say(id, 'My salary is a secret');
+  const run = services.runs.start({ agentId: ben, trigger: 'message', conversationId: id });
   const calls: [method: string, params: object][] = [
     ['chats.get', { id }],
     ['chats.update', { id, title: 'Hers' }],
@@ -80,11 +81,13 @@ test('an agent reaches no chat that two others have alone', async () => {
     ['messages.edit', { id: line.id, body: 'x' }],
     ['chats.export', { conversationIds: [id] }],
     ['notes.get', { conversationId: id }],
+    ['runs.items', { runId: run.id }],
   ];
   for (const [method, params] of calls)
     await expect(callMethod(services, method as never, params as never, callers.agent(mara)), method).rejects.toThrow(
       'between two others alone',
     );
+  await expect(callMethod(services, 'agents.log', { id: ben }, callers.agent(mara))).rejects.toThrow('my tool');
   expect(await callMethod(services, 'chats.search', { text: 'salary' }, callers.agent(mara))).toEqual([]);
   expect(await callMethod(services, 'chats.search', { text: 'salary' }, callers.agent(ben))).toHaveLength(1);
 });
