@@ -17,6 +17,7 @@ import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
+import { wakeNotes } from './wake-notes.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
 export async function turnInput(services: Services, turn: Turn): Promise<InputItem[]> {
@@ -25,7 +26,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const said = (text: string, at = services.clock.now()) =>
     `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
-    ...new Set(wakes.map(({ note }) => note)),
+    ...wakeNotes(wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => said(note)),

@@ -33,6 +33,7 @@ const stopTexts = {
   human: engineErrors.cancelled().message,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
+  reminder: 'Interrupted by a reminder.',
   continue: 'Continued in a new turn.',
   move: 'I moved to another PC.',
 };
@@ -64,6 +65,7 @@ export class Turn {
   trace?: SubconsciousTrace;
   /** What its parts brought back stands in its input. */
   splitResults?: PendingResults;
+  #makesWay = false;
   readonly #abort = new AbortController();
 
   constructor(
@@ -128,6 +130,12 @@ export class Turn {
   /** Lets the calls that are open end first. */
   stopAtNextStep(stopKind: StopKind): Promise<void> {
     return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
+  }
+
+  /** Ends after a tool call, never in the middle of an answer: one that is being written is soon there. */
+  makeWay(): void {
+    if (!this.#makesWay) this.calls.whenNextEnded(() => this.stop('reminder'));
+    this.#makesWay = true;
   }
 
   /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
