@@ -25,6 +25,8 @@ export interface PromptRequest extends StableRequest {
   taskId?: string;
   /** "main", or "split:<part id>" for the turn of a part. */
   thread: string;
+  /** Who hears the turn's closing text, in the agent's words. */
+  hearers?: string;
 }
 
 export interface Prompt {
