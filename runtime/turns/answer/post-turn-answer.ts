@@ -59,6 +59,7 @@ function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): 
 
 interface Hearers extends Omit<WordsPlace, 'to'> {
   chatId?: string;
+  taskId?: string;
   /** What keeps the words from this chat. */
   otherChat?: string;
 }
@@ -67,7 +68,7 @@ function hearersOf(services: Services, turn: Turn): Hearers {
   const { to, ...how } = placeOfWords(services, turn);
   const target = to && chatBlockTarget(services, { agentId: turn.work.agent.id, runId: turn.runId }, to);
   if (!target || 'refusal' in target) return {};
-  return { ...how, chatId: target.chatId, otherChat: mayBelongTo(services, turn, target.chatId) };
+  return { ...how, ...target, otherChat: mayBelongTo(services, turn, target.chatId) };
 }
 
 const unheardText =

@@ -6,6 +6,7 @@ import { originChatId, originScheduleId, origins } from '../../../common/origin.
 import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
+import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -25,15 +26,19 @@ const nowhere: WordsPlace = {};
 
 /**
  * The chat that the turn is about hears them. A turn about a task speaks where a person asked for the task, or else in
- * the task's room. Who only overhears a chat, or works on no chat and no task, speaks to nobody.
+ * the task's room. Who only overhears a chat, still waits for other parts of split work, or works on no chat and no
+ * task, speaks to nobody.
  */
 export function placeOfWords(services: Services, turn: Turn): WordsPlace {
   const { conversationId, taskId, split, wakes } = turn.work;
   if (split) return nowhere;
   const awaited = awaitingChat(services, turn);
   if (awaited) return { to: awaited };
+  if (turn.splitResults?.isPartial && wakes.every(({ reason }) => reason === 'child')) return nowhere;
 
-  const isQuiet = wakes.length > 0 && wakes.every((wake) => isCheckIn(wake) || isQuietLook(wake));
+  // An agent that only looks in on its own work rings for nobody.
+  const hasWorked = () => wakes.some(isCheckIn) && workedSince(services.db, [turn.runId], 0);
+  const isQuiet = wakes.length > 0 && wakes.every((wake) => isCheckIn(wake) || isQuietLook(wake)) && !hasWorked();
   const say = (to: string, mentions: string[]) => (isQuiet ? { to, silent: true } : { to, mentions });
   const isGroup = (chatId: string) => agentIdsOf(services.chats.members(chatId)).length > 1;
   if (conversationId) {
