@@ -40,6 +40,7 @@ export function scheduleSource(scheduleId: string): string {
   return `schedule:${scheduleId}`;
 }
 
+/** The schedule whose reminder began the work. */
 export function originScheduleId(origin: Pick<Origin, 'source'> | undefined): string | undefined {
   return /^schedule:(.+)$/s.exec(origin?.source ?? '')?.[1];
 }
