@@ -26,7 +26,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const said = (text: string, at = services.clock.now()) =>
     `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
-    ...wakeNotes(wakes),
+    ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => said(note)),
