@@ -118,7 +118,7 @@ export class DeviceMesh {
         if (device) return { deviceId: device.id };
         if (expected !== undefined || rows.length === 0 || !company) return undefined;
         // What the rows say is written down only once the other side has proved that the key is its own.
-        return { deviceId: id, admit: () => company.admit(rows, key, id) && known(key)?.id === id };
+        return { deviceId: id, admit: async () => (await company.admit(rows, key, id)) && known(key)?.id === id };
       },
     });
     wire.trusted?.();
