@@ -3,6 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
+import type { CompanyIds } from '../../../common/records/pairing.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
@@ -24,12 +25,6 @@ import {
 import { SignedRows } from './signed-rows.ts';
 
 const maxListed = 256;
-
-/** What the person types on a new device to join. */
-export interface CompanyIds {
-  companyId?: string;
-  myId?: string;
-}
 
 /** What discovery and the relay say of this device. */
 export interface RelaySummary {

@@ -4,6 +4,7 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import type { OutgoingRequest, OutgoingStatus } from '../../../common/records/pairing.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Log } from '../../../machine/log/log.ts';
@@ -13,7 +14,6 @@ import type { DeviceIdentity } from '../device-identity.ts';
 import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
 import { answerOf, askMs, askTarget, type Exchange, type FoundDevice, type Post, reveal } from './ask-target.ts';
 import { mac, macOk, openGrant } from './pairing-crypto.ts';
-import type { OutgoingRequest, OutgoingStatus } from './requests.ts';
 
 const requestMs = 5 * minuteMs;
 const graceMs = minuteMs;

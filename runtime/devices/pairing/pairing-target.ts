@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import type { Decision, IncomingRequest } from '../../../common/records/pairing.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Log } from '../../../machine/log/log.ts';
@@ -28,7 +29,6 @@ import {
   transcript,
   verifySide,
 } from './pairing-crypto.ts';
-import type { Decision, IncomingRequest } from './requests.ts';
 
 const committedMs = minuteMs;
 const shownMs = 5 * minuteMs;

@@ -1,5 +1,5 @@
-// What both sides of pairing show to their people.
-import type { DeviceKind } from '../../../common/records/device.ts';
+// What the two sides of pairing show to their people.
+import type { DeviceKind } from './device.ts';
 
 export interface IncomingRequest {
   id: string;
@@ -51,4 +51,37 @@ export interface Decision {
   replace?: boolean;
   /** What the device is to be called. */
   name?: string;
+}
+
+/** A request that waits on another PC. */
+export interface RelayedRequest extends IncomingRequest {
+  via: { deviceId: string; name: string };
+}
+
+/** What the person types on a new device to join. */
+export interface CompanyIds {
+  companyId?: string;
+  myId?: string;
+}
+
+export interface PairingState {
+  self: {
+    deviceId: string;
+    name: string;
+    fingerprint: string;
+    findable: boolean;
+    /** This device's numbers. */
+    user?: number;
+    device?: number;
+    ceo?: true;
+  } & CompanyIds;
+  incoming: (IncomingRequest | RelayedRequest)[];
+  outgoing?: OutgoingRequest;
+}
+
+/** A code with the link that its QR picture holds. */
+export interface PairCode {
+  code: string;
+  url: string;
+  qrDataUrl: string;
 }
