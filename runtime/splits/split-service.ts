@@ -93,7 +93,7 @@ export class SplitService {
     limit = longestWaitMs,
   }: SplitWait): Promise<{ ended: WaitEnd; text: string }> {
     const { store, waits } = this.#core;
-    const { ended, notes } = await waits.hold(runId, splitIds, signal, limit);
+    const { ended, notes } = await waits.hold(runId, splitIds, signal, Math.min(limit, longestWaitMs));
     const awaited = splitIds.flatMap((id) => store.getSplit(id) ?? []).sort((a, b) => a.idx - b.idx);
     const group = store.getGroup(awaited[0]?.groupId ?? '');
     if (!group) return { ended, text: 'The parts I waited for are gone.' };
