@@ -100,8 +100,11 @@ export class SplitService {
     if (ended === 'stopped') wakeForUnread(this.#core, group, notes);
     else this.#sawResults(runId, awaited);
     const stillWorks = !this.#core.partsOf(group).every(hasEnded);
+    const back = awaited.filter(hasEnded);
     const text = [
-      awaitedResults(this.#core, group, awaited),
+      back.length > 0
+        ? awaitedResults(this.#core, group, back)
+        : 'My wait is over, and none of these parts has ended yet.',
       notesBlock(notes),
       stillWorks && 'My parts that still work come back to me on their own as soon as they end.',
     ];

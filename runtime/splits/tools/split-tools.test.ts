@@ -84,7 +84,7 @@ test('a call that waits shows what it waits for, and answers with results and no
 test('a call that waits answers before its engine gives up on it, and says what goes on', async () => {
   const { origin, call, part } = await maraWorks({ longestCallMs: () => 30_001 });
   expect(await call(origin, 'split', { goal: 'The trip', parts: [part('Hotels')], wait: true })).toMatch(
-    /Hotels – still running.*My parts that still work come back to me on their own/s,
+    /^My wait is over, and none of these parts has ended yet\.\nMy parts that still work come back to me on their own/s,
   );
 });
 
