@@ -40,6 +40,11 @@ export function scheduleSource(scheduleId: string): string {
   return `schedule:${scheduleId}`;
 }
 
+/** The schedule whose reminder began the work. */
+export function originScheduleId(origin: Pick<Origin, 'source'> | undefined): string | undefined {
+  return /^schedule:(.+)$/s.exec(origin?.source ?? '')?.[1];
+}
+
 export function chatOrigin(chatId: string, title?: string): Origin {
   const name = title?.trim();
   return { source: `chat:${chatId}`, label: name ? `Chat "${name}"`.slice(0, maxLabel) : 'Chat' };

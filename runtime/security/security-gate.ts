@@ -86,6 +86,11 @@ export class SecurityGate {
     if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
   }
 
+  /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
+  endWaits(runId: string): void {
+    this.#pending.endWaits(runId);
+  }
+
   /** Oldest first. */
   requests(): SecurityRequestView[] {
     return this.#pending

@@ -2,6 +2,7 @@ import { availableParallelism, freemem, totalmem } from 'node:os';
 import type { SystemInfo } from '../../common/records/system-info.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { countOf } from '../../common/text/cut-text.ts';
+import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
@@ -45,6 +46,7 @@ function systemInfo({ core: { services, identity }, startedAt, peerMode }: Syste
     notice: readStartNotice(services),
     posixShell: services.posixShell.last(),
     sandboxOff,
+    library: libraryBaseUrl(services.outside) !== undefined,
   };
 }
 

@@ -34,7 +34,10 @@ export class Dispatcher {
     if (this.#subscriptions) return;
     const retryHeld = () => queueMicrotask(() => this.retryHeld());
     this.#subscriptions = [
-      scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
+      scheduler.onDueWakes((agentIds) => {
+        for (const agentId of agentIds) turns.makeWay(agentId);
+        this.#lanes.pump(agentIds);
+      }),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('ids.moved', () => queueMicrotask(() => this.takeUpAll())),

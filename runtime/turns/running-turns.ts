@@ -8,6 +8,8 @@ import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
+import { dueWakes } from './dispatch/claim-work.ts';
+import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
@@ -85,6 +87,15 @@ export class RunningTurns {
     const turn = this.mainTurn(agentId);
     if (turn) this.#endSplitWait(turn);
     await turn?.takeUrgently(chatId);
+  }
+
+  /** For a due reminder: the turn that runs goes on after it. Only a command or step that is under way is waited for. */
+  makeWay(agentId: string): void {
+    const turn = this.mainTurn(agentId);
+    if (!turn || !isOvertaken(turn.work, dueWakes(this.services, agentId))) return;
+    this.#endSplitWait(turn);
+    this.services.security.endWaits(turn.runId);
+    turn.makeWay();
   }
 
   /** Words of a live call, into the running turn; false when none takes them. */

@@ -29,7 +29,7 @@ export async function waitForPerson(
   const names = gateNames(services);
   if (pending.take(asked.agentId, asked.fingerprint)) return { outcome: 'once', text: earlierOnceNote(names) };
   const request = openRequest(services, pending, asked, bySecure);
-  const outcome = await pending.wait(request.id, waitMs, asked.signal);
+  const outcome = await pending.wait(request.id, waitMs, asked);
   switch (outcome) {
     case 'decline':
       return { outcome, text: declinedText(names, request) };

@@ -4,7 +4,7 @@ import type { RequestChoice, SecurityRequestView } from '../../../common/records
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
-import type { StepFacts } from '../gate/gate-request.ts';
+import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 
 export interface SecurityRequest extends SecurityRequestView {
   taskId?: string;
@@ -30,6 +30,8 @@ export class PendingRequests {
   #pending = new Map<string, SecurityRequest>();
   #grants = new Map<string, number>();
   readonly #waiters = new Map<string, Set<Waiter>>();
+  /** The run of each waiting step. */
+  readonly #runs = new Map<Waiter, string>();
 
   constructor(
     private readonly kv: KvStore,
@@ -78,7 +80,7 @@ export class PendingRequests {
   }
 
   /** Never rejects. */
-  wait(id: string, timeoutMs: number, signal?: AbortSignal): Promise<WaitOutcome> {
+  wait(id: string, timeoutMs: number, { signal, runId }: Pick<GateRequest, 'signal' | 'runId'>): Promise<WaitOutcome> {
     if (!this.#pending.has(id) || signal?.aborted) return Promise.resolve('waiting');
     return new Promise((resolve) => {
       const waiters = this.#waiters.get(id) ?? new Set();
@@ -86,6 +88,7 @@ export class PendingRequests {
         clearTimeout(timer);
         signal?.removeEventListener('abort', giveUp);
         waiters.delete(end);
+        this.#runs.delete(end);
         if (waiters.size === 0) this.#waiters.delete(id);
         resolve(outcome);
       };
@@ -93,7 +96,13 @@ export class PendingRequests {
       const timer = setTimeout(giveUp, Math.max(0, timeoutMs)).unref();
       signal?.addEventListener('abort', giveUp);
       this.#waiters.set(id, waiters.add(end));
+      if (runId) this.#runs.set(end, runId);
     });
+  }
+
+  /** The requests stay. */
+  endWaits(runId: string): void {
+    for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end('waiting');
   }
 
   settle(id: string, outcome: WaitOutcome): { request: SecurityRequest; waited: boolean } | undefined {

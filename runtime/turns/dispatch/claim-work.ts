@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
+import { dueReminders, isReminder } from './reminders-first.ts';
 
 /** What one turn is about. */
 export interface TurnWork {
@@ -20,14 +21,18 @@ export interface TurnWork {
   notes?: PartNote[];
 }
 
-/** The due wakes about one chat and task, `nextChatId` or else the most pressing. They are not claimed yet. */
+/**
+ * The due wakes about one chat and task: those of a reminder, of `nextChatId`, or else the most pressing. They are not
+ * claimed yet.
+ */
 export function nextWork(services: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
   const waiting = dueWakes(services, agent.id);
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 
   const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
-  const due = waiting.filter((wake) => !spent.includes(wake)).sort((a, b) => rank(a) - rank(b));
+  const others = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
+  const due = [...dueReminders(waiting), ...others.sort((a, b) => rank(a) - rank(b))];
   const [first] = due;
   if (!first) return undefined;
   const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));

@@ -24,6 +24,11 @@ export class OpenCalls {
     for (const id of this.#ids) this.close(id);
   }
 
+  /** When the calls that are open end, or else the next one does. */
+  whenNextEnded(step: () => void): void {
+    this.#waiting.push(step);
+  }
+
   /** At the next moment at which none is open, before the engine can start another. */
   whenEnded(step: () => void): void {
     if (this.any) this.#waiting.push(step);

@@ -13,11 +13,13 @@ import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts'
 import type { Services } from '../../services.ts';
 import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
+import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
+import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { repairNotesOf } from '../repair-notes.ts';
@@ -31,6 +33,7 @@ const stopTexts = {
   human: engineErrors.cancelled().message,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
+  reminder: 'Interrupted by a reminder.',
   continue: 'Continued in a new turn.',
   move: 'I moved to another PC.',
 };
@@ -62,6 +65,7 @@ export class Turn {
   trace?: SubconsciousTrace;
   /** What its parts brought back stands in its input. */
   splitResults?: PendingResults;
+  #makesWay = false;
   readonly #abort = new AbortController();
 
   constructor(
@@ -79,7 +83,6 @@ export class Turn {
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     this.earlier = earlierAttempts(services, work);
-    this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -88,6 +91,8 @@ export class Turn {
       splitId: split?.splitId,
     });
     this.runId = run.id;
+    noteColleagues(services, run.id, colleaguesOfTurn(services, work));
+    this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
     this.activity = dropUndefined({
       ...about,
       ...shownRoute(route, plan),
@@ -107,6 +112,11 @@ export class Turn {
     });
   }
 
+  /** Whose context it goes on in. */
+  get thread(): string {
+    return threadOfTurn(this.services, { runId: this.runId, split: this.work.split });
+  }
+
   get signal(): AbortSignal {
     return this.#abort.signal;
   }
@@ -120,6 +130,12 @@ export class Turn {
   /** Lets the calls that are open end first. */
   stopAtNextStep(stopKind: StopKind): Promise<void> {
     return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
+  }
+
+  /** Ends after a tool call, never in the middle of an answer: one that is being written is soon there. */
+  makeWay(): void {
+    if (!this.#makesWay) this.calls.whenNextEnded(() => this.stop('reminder'));
+    this.#makesWay = true;
   }
 
   /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
