@@ -59,9 +59,35 @@ export class ThreadStore {
     return new Map(items.map((item) => [item.itemId, item]));
   }
 
-  withRef(ref: string): ContextItem[] {
-    const sql = `SELECT * FROM context_items WHERE ${inThread} AND ref = :ref`;
-    return this.services.db.all(sql, { ...this.#scope(), ref }).map(itemFromRow);
+  withRef(ref: string, since = 0): ContextItem[] {
+    return this.#select('ref = :ref AND created_at >= :since', { ref, since });
+  }
+
+  ofRun(runId: string, since: number): ContextItem[] {
+    return this.#select('created_at >= :since AND run_id = :runId', { runId, since });
+  }
+
+  /** Of the turns about a chat. */
+  ofTurnsIn(chatId: string, since: number): ContextItem[] {
+    const condition = `created_at >= :since AND run_id IN (
+      SELECT id FROM runs WHERE agent_id = :agentId AND started_at >= :since AND conversation_id = :chatId)`;
+    return this.#select(condition, { chatId, since });
+  }
+
+  /** What shows lines of a chat; also those that are deleted already. */
+  ofLinesIn(chatId: string, since: number): ContextItem[] {
+    const condition = `created_at >= :since AND ref LIKE 'msg:%'
+      AND NOT EXISTS (SELECT 1 FROM messages m WHERE m.id = substr(ref, 5) AND m.conversation_id <> :chatId)`;
+    return this.#select(condition, { chatId, since });
+  }
+
+  /** The texts that hold this one, and the calls whose output does, or may do so in the part that the journal lacks. */
+  itemsWith(text: string, since: number): ContextItem[] {
+    const condition = `created_at >= :since AND (
+      EXISTS (SELECT 1 FROM kv WHERE ns = '${wordings}' AND key = :key || item_id AND instr(value, :text))
+      OR EXISTS (SELECT 1 FROM run_items i WHERE i.id = substr(ref, 6)
+        AND (instr(i.data, :text) OR i.data ->> '$.outputBlob' IS NOT NULL)))`;
+    return this.#select(condition, { key: `${this.#key}|`, text, since });
   }
 
   /** Newest first. */
@@ -249,9 +275,16 @@ export class ThreadStore {
 }
 
 export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): ThreadStore[] {
-  return services.db
-    .all('SELECT DISTINCT agent_id, conversation_id FROM context_items')
-    .map((row) => new ThreadStore(services, String(row.agent_id), String(row.conversation_id)));
+  const stores: ThreadStore[] = [];
+  const sql = `SELECT agent_id, conversation_id FROM context_items WHERE (agent_id, conversation_id) > (?, ?)
+    ORDER BY agent_id, conversation_id LIMIT 1`;
+  for (let last: [string, string] = ['', '']; ; ) {
+    // Each is one step into the index, where DISTINCT reads every item.
+    const row = services.db.get(sql, last);
+    if (!row) return stores;
+    last = [String(row.agent_id), String(row.conversation_id)];
+    stores.push(new ThreadStore(services, ...last));
+  }
 }
 
 function isInPlay({ state, applied }: ContextItem): boolean {
