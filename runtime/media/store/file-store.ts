@@ -32,10 +32,10 @@ export interface FileStoreOptions {
   blobs: string;
   clock: Clock;
   log: Log;
-  settingsFile: string;
   pdfText(bytes: Uint8Array): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string): Promise<boolean>;
+  readNotes?(): Promise<void>;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
   /** Hears of every file that is gone. */
@@ -145,6 +145,11 @@ export class FileStore {
   /** Queues files for deletion once nothing uses them. Whoever drops a reference calls this: nothing else frees them. */
   reclaim(ids: readonly string[], notBefore?: number): void {
     guarded(this.options.log, 'file clean-up not queued', () => this.reclaimer.enqueue(ids, notBefore));
+  }
+
+  /** For files that something names: whoever stops to name one need not say so, though it goes sooner when they do. */
+  watch(ids: readonly string[]): void {
+    guarded(this.options.log, 'files not watched', () => this.reclaimer.watch(ids));
   }
 
   reconcileOrphans(): void {

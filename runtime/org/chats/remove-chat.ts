@@ -33,6 +33,8 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
       guarded(services.log, 'removed chat not taken back', () => services.turns.chatRemoved(chat.id));
+      // Its open conversations may quote the chat.
+      services.subconscious.forget(() => false);
       announceLinesGone(services, chat.id, lineIds);
       for (const id of scheduleIds) services.scheduler.emit(id);
       for (const taskId of taskIds) {

@@ -30,7 +30,7 @@ type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin
 
 const pageSize = 100;
 const heads = 'context-head';
-const wordings = 'context-wording';
+export const wordings = 'context-wording';
 const inThread = 'agent_id = :agentId AND conversation_id = :thread';
 
 /** The rows of one agent's thread, with their wordings and the thread's head. */

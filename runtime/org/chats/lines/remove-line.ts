@@ -49,11 +49,17 @@ function removeLine(services: Services, line: Message, actor: string): void {
     services.chats.emitConversation(conversationId);
     // Nobody else reads a line that is still being written.
     if (line.state !== 'streaming' && (line.body.trim() || line.attachments.length > 0))
-      services.ledger.forgetLine(line, actor);
+      forgetWords(services, line, actor);
     guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });
   });
+}
+
+function forgetWords({ ledger, subconscious }: Services, line: Message, actor: string): void {
+  const words = line.body.trim();
+  ledger.forgetLine(line, actor);
+  subconscious.forget((text) => words !== '' && text.includes(words));
 }
 
 function dropAppTodos(services: Services, messageId: string, actor: string): void {
