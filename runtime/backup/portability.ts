@@ -20,8 +20,8 @@ export class Portability {
 
   async backup(dir?: string): Promise<{ path: string; bytes: number }> {
     if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
-    const { paths, clock, log } = this.services;
-    const backup = writeBackup({ paths, now: clock.now(), log }, dir);
+    const { paths, clock, log, files } = this.services;
+    const backup = files.keepAll(() => writeBackup({ paths, now: clock.now(), log }, dir));
     this.#backingUp = backup;
     try {
       const { path, bytes } = await backup;
