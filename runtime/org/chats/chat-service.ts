@@ -14,7 +14,7 @@ import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
-import { attachmentFileIds, reclaimFiles } from './files/line-files.ts';
+import { attachmentFileIds } from './files/line-files.ts';
 import { demoteMessage, editMessage } from './lines/edit-line.ts';
 import { mentionsOf } from './lines/line-mentions.ts';
 import { type AgentLine, postAgentMessage } from './lines/post-agent-line.ts';
@@ -222,7 +222,8 @@ export class ChatService {
     const now = this.services.clock.now();
     this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, now, secretIds);
     // The line that they were sent with may still be on its way.
-    reclaimFiles(this.services, () => before.filter((id) => !ids.includes(id)), 'draft files', now + dayMs);
+    const dropped = before.filter((id) => !ids.includes(id));
+    if (dropped.length > 0) this.services.files.reclaim(dropped, now + dayMs);
   }
 
   /** At start-up: removes what turns left unfinished, and gives the number of lines that were still streaming. */

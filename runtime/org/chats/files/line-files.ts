@@ -11,12 +11,7 @@ import type { Services } from '../../../services.ts';
  * Offers files for clean-up once the change is committed; the store keeps those still in use. The ids are gathered
  * now. A failure costs only disk space, so it never fails the caller.
  */
-export function reclaimFiles(
-  services: Services,
-  gather: () => readonly string[],
-  what = 'files',
-  notBefore?: number,
-): void {
+export function reclaimFiles(services: Services, gather: () => readonly string[], what = 'files'): void {
   const { db, files } = services;
   let ids: string[] = [];
   const quietly = (step: () => void) => {
@@ -28,7 +23,7 @@ export function reclaimFiles(
   };
   quietly(() => {
     ids = notQueued(db, [...new Set(gather())].filter(isFileId));
-    if (ids.length > 0) db.afterCommit(() => quietly(() => files.reclaim(ids, notBefore)));
+    if (ids.length > 0) db.afterCommit(() => quietly(() => files.reclaim(ids)));
   });
 }
 
