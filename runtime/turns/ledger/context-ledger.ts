@@ -1,10 +1,10 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { RunItem } from '../../../common/records/run.ts';
-import { threadOf } from '../../../common/threads.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
@@ -201,7 +201,7 @@ export class ContextLedger {
 
   #storeOfRun(runId: string): ThreadStore | undefined {
     const run = this.services.runs.get(runId);
-    return run && this.store(run.agentId, threadOf({ split: run.splitId }));
+    return run && this.store(run.agentId, threadOfTurn(this.services, { runId, split: run.splitId }));
   }
 }
 
