@@ -31,26 +31,28 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
   const shows = linesTest([line], '(?! ·)');
   const showsEdit = linesTest(edits);
   const quotes = linesTest(echoes, `(?![^\\n]*${escapeRegExp(goneQuote)})`);
-  const readers = quotedTo(services, conversationId, isByAgent, createdAt);
+  const readers = line.kind === 'status' ? [] : quotedTo(services, conversationId, isByAgent, createdAt);
+  const start = firstChars(oneLine(said), quotedChars);
   for (const store of allThreads(services)) {
     const text = (item: ContextItem) => textOf(services, store, item);
-    const items = store.withRef(`msg:${id}`);
-    let unquoted = false;
-    for (const item of store.itemsWith(headerStart(conversationId), createdAt)) {
-      const held = text(item);
-      if (shows(held) || showsEdit(held) || (item.kind === 'tool' && quotes(held))) items.push(item);
-      else if (quotes(held)) unquoted = dropQuote(store, item) || unquoted;
-    }
-    const start = firstChars(oneLine(said), quotedChars);
     // Nobody knows any more how an edited line read before.
     const isQuote = (item: ContextItem) =>
       line.editedAt ? readers.includes(store.agentId) : start !== '' && text(item).includes(start);
-    items.push(...store.withRef(liveRef, createdAt).filter(isQuote));
-    if (isByAgent && by !== authorId && store.agentId === authorId && runId && said)
-      items.push(...store.ofRun(runId, createdAt).filter((item) => text(item).includes(said)));
-    forgetCopies(services, store, items);
-    if (unquoted) dropSessionsWhenIdle(services, store.agentId);
-    yield;
+    const isOwn = isByAgent && by !== authorId && store.agentId === authorId && said !== '';
+    forgetCopies(services, store, store.withRef(`msg:${id}`));
+    for (const places of store.placesSince(createdAt)) {
+      const items = store.withRef(liveRef, places).filter(isQuote);
+      let unquoted = false;
+      for (const item of store.itemsWith(headerStart(conversationId), places)) {
+        const held = text(item);
+        if (shows(held) || showsEdit(held) || (item.kind === 'tool' && quotes(held))) items.push(item);
+        else if (quotes(held)) unquoted = dropQuote(store, item) || unquoted;
+      }
+      if (isOwn && runId) items.push(...store.ofRun(runId, places).filter((item) => text(item).includes(said)));
+      forgetCopies(services, store, items);
+      if (unquoted) dropSessionsWhenIdle(services, store.agentId);
+      yield;
+    }
   }
   for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
 }
@@ -59,13 +61,14 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
 export function* forgetChat(services: Services, { id, createdAt }: Conversation, readers: string[]): Turns<void> {
   for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
   for (const store of allThreads(services)) {
-    const own = store.ofTurnsIn(id, createdAt).filter(({ kind }) => kind === 'assistant' || kind === 'reasoning');
-    const shown = store
-      .itemsWith(headerStart(id), createdAt)
-      .filter((item) => textOf(services, store, item).includes(headerStart(id)));
-    const quotes = readers.includes(store.agentId) ? store.withRef(liveRef, createdAt) : [];
-    forgetCopies(services, store, [...store.ofLinesIn(id, createdAt), ...own, ...shown, ...quotes]);
-    yield;
+    const isShown = (item: ContextItem) => textOf(services, store, item).includes(headerStart(id));
+    for (const places of store.placesSince(createdAt)) {
+      const own = store.ofTurnsIn(id, places).filter(({ kind }) => kind === 'assistant' || kind === 'reasoning');
+      const shown = store.itemsWith(headerStart(id), places).filter(isShown);
+      const quotes = readers.includes(store.agentId) ? store.withRef(liveRef, places) : [];
+      forgetCopies(services, store, [...store.ofLinesIn(id, places), ...own, ...shown, ...quotes]);
+      yield;
+    }
   }
 }
 
