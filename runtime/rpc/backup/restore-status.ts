@@ -1,17 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
-
-<<<<<<< HEAD
-
 import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
-
-=======
-
-import { asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { keptCopy } from '../../backup/restore/kept-copy.ts';
-
->>>>>>> main
 
 /** The restore that waits for the next start, and how the last one ended. */
 export async function restoreStatus(dataDir: string, canRestart: boolean) {
