@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
+import type { MailTarget } from './mail/mail-target.ts';
 import type { McpToolResult } from './mcp/app-connection.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError } from './mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
@@ -218,6 +219,32 @@ describe('a mailbox', () => {
 
     played.refuse = () => new LoginsSpent('Stopped.');
     expect(await services.apps.reconnect('shop')).toMatchObject({ status: 'signin' });
+  });
+
+  test.each<[string, (target: MailTarget) => void, Error, object]>([
+    [
+      'is gone',
+      (target) => target.onLost?.(),
+      new McpTransportError('imap.x.de did not answer in time.'),
+      { status: 'error', error: 'imap.x.de did not answer in time.' },
+    ],
+    [
+      'refuses the password',
+      (target) => target.onRefused?.(new ReconnectNeeded('Refused.')),
+      new ReconnectNeeded('Refused.'),
+      { status: 'signin', error: expect.stringContaining('Refused') },
+    ],
+  ])('whose server %s is not called connected for long, and is again once it is', async (_, tell, refusal, shown) => {
+    const { services, played, only, timers } = await playedCompany({ mail: { Shop: mailbox } });
+    await services.apps.idle();
+    played.refuse = () => refusal;
+    tell(played.mailTarget());
+    await timers.pass(10 * minuteMs);
+    expect(only()).toMatchObject(shown);
+    played.refuse = () => undefined;
+    if (refusal instanceof ReconnectNeeded) await services.apps.reconnect('shop');
+    await timers.pass(30 * minuteMs);
+    expect(only()?.status).toBe('ok');
   });
 
   test('whose watch can log in no more is shown to the person, while its other connection still works', async () => {
