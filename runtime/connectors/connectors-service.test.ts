@@ -298,6 +298,11 @@ test('a local program ends after ten idle minutes, and a call outlives the recon
   finish(text('drawn'));
   expect((await long).text).toContain('drawn');
   expect(played.closed).toHaveLength(2);
+
+  played.answer = async () => text('drawn again');
+  played.gone = played.opened.at(-1);
+  expect((await call('app.draw.add')).text).toContain('drawn again');
+  expect(played.opened).toHaveLength(4);
 });
 
 test('an app that announces new tools whenever it is asked for them is asked ever less', async () => {
