@@ -22,6 +22,8 @@ interface Reading extends TurnReading {
 export class Steering {
   /** Of the latest attempt; absent until the first has its input. */
   reading?: Reading;
+  /** A person's line came in while it ran. */
+  personSpoke = false;
   #engine?: Engine;
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
@@ -116,6 +118,7 @@ export class Steering {
       settle();
       return false;
     }
+    this.personSpoke ||= speakers.person;
     if (own) reading.steeredSeq = lastSeq;
     else reading.others.set(chatId, lastSeq);
     turn.note({ steered: true, lines: count, conversationId: chatId });
