@@ -121,6 +121,12 @@ export function isLocalAccount({ provider, baseUrl }: { provider: string; baseUr
   return isLocalProvider(provider) || isNearbyHost(tryParseUrl(baseUrl ?? '')?.hostname ?? '');
 }
 
+/** What is sent to it stays on this PC or in its network. Unlike a local provider's usual server, its address may not. */
+export function staysNearby({ provider, baseUrl }: { provider: string; baseUrl?: string }): boolean {
+  const host = tryParseUrl(baseUrl ?? '')?.hostname;
+  return host ? isNearbyHost(host) : isLocalProvider(provider);
+}
+
 export function isAcpEngine(provider: string): boolean {
   return engineKindOf(provider) === 'acp';
 }

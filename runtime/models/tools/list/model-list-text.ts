@@ -7,7 +7,7 @@ import { categoryStrength } from '../../../../common/records/catalog-model.ts';
 import type { Mode } from '../../../../common/records/mode.ts';
 import type { CostMode } from '../../../../common/settings/choices.ts';
 import type { Services } from '../../../services.ts';
-import { settingsModel } from '../../routing/ladder/weighing.ts';
+import { settingsModel } from '../../routing/policy/effective-policy.ts';
 import type { EffectivePolicy, Pin } from '../../routing/policy/effective-policy.ts';
 import { effectivePolicy, isInBand, ownPolicy } from '../../routing/policy/effective-policy.ts';
 import { accountAccess } from '../../routing/pool/account-access.ts';
