@@ -37,7 +37,9 @@ async function withTwoServers() {
   };
   const room = chat([ben]);
   const offers = (chatId = room) =>
-    services.chats.messages(chatId).flatMap(({ meta }) => (meta.status?.details?.offer ? [meta.status.details.offer] : []));
+    services.chats
+      .messages(chatId)
+      .flatMap(({ meta }) => (meta.status?.details?.offer ? [meta.status.details.offer] : []));
   const letOther = async (conversationId?: string) => {
     callMethod(services, 'models.letOther', { agentId: ben, conversationId });
     await settled();
@@ -104,28 +106,31 @@ test('while the picked model is away the person is asked once, its lines wait, a
   expect(await asked()).toEqual(['llama']);
 });
 
-test.each(['the agent', 'the Work model'])('a local model pinned for %s is replaced after a yes, until it runs again', async (by) => {
-  const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
-  if (by === 'the agent') services.org.update(ben, { modelPolicy: { pin: near } });
-  else services.settings.update({ routing: { work: near } });
-  say(room, 'Hello');
-  expect(await asked()).toEqual(['llama']);
-  await server('off');
-  say(room, 'Still there?');
-  expect(await asked()).toEqual([]);
-  expect(offers()).toMatchObject([{ model: 'cloud' }]);
-  await letOther(room);
-  expect(await asked()).toEqual(['cloud']);
-  say(room, 'And now?');
-  expect(await asked()).toEqual(['cloud']);
+test.each(['the agent', 'the Work model'])(
+  'a local model pinned for %s is replaced after a yes, until it runs again',
+  async (by) => {
+    const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
+    if (by === 'the agent') services.org.update(ben, { modelPolicy: { pin: near } });
+    else services.settings.update({ routing: { work: near } });
+    say(room, 'Hello');
+    expect(await asked()).toEqual(['llama']);
+    await server('off');
+    say(room, 'Still there?');
+    expect(await asked()).toEqual([]);
+    expect(offers()).toMatchObject([{ model: 'cloud' }]);
+    await letOther(room);
+    expect(await asked()).toEqual(['cloud']);
+    say(room, 'And now?');
+    expect(await asked()).toEqual(['cloud']);
 
-  await server('on');
-  say(room, 'And now?');
-  expect(await asked()).toEqual(['llama']);
-  await server('off');
-  say(room, 'Gone again?');
-  expect(await asked()).toEqual([]);
-});
+    await server('on');
+    say(room, 'And now?');
+    expect(await asked()).toEqual(['llama']);
+    await server('off');
+    say(room, 'Gone again?');
+    expect(await asked()).toEqual([]);
+  },
+);
 
 test('a local model that fails in the middle of its work hands it to no other', async () => {
   const { say, room, next, asked, offers, answers, services } = await withTwoServers();

@@ -1,6 +1,6 @@
 import { effect, signal } from '@preact/signals';
-import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
+import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';

@@ -6,11 +6,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import {
-  addressedAgents,
-  chatModelHintFor,
-  type ModelChoice,
-} from '../../../models/chat-model-choice.ts';
+import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import { settingsToStore } from '../chat-settings.ts';
 import { composeLine } from './compose-line.ts';
