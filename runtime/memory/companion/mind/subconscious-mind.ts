@@ -51,7 +51,7 @@ export class SubconsciousMind {
     const { services } = this;
     const { agent, signal } = request;
     const bound = boundWords(services, agent.id);
-    const key = [agent.id, ...Object.values(bound)].join(' ');
+    const key = mindKey(agent.id, bound);
     const open = this.opener(agent.id, bound);
     if (!open || signal?.aborted) return undefined;
     const era = this.#era;
@@ -62,7 +62,7 @@ export class SubconsciousMind {
       // The lines may name what was forgotten meanwhile.
       if (signal?.aborted || era !== this.#era) return undefined;
       const kept = this.#reusable(key);
-      mind = kept ?? this.#openMind(open, key, request, folders);
+      mind = kept ?? this.#openMind(open, bound, request, folders);
       const line = await lineText(services, mind, request);
       if (!mind.chat) throw new Error('the mind has no conversation');
       const said = await mind.chat.say({ input: line.source, signal });
@@ -102,10 +102,10 @@ export class SubconsciousMind {
   }
 
   /** Nothing here waits, so that two looks cannot open two conversations for one agent. */
-  #openMind(open: ConversationOpener, key: string, request: LookRequest, folders: readonly string[]): AgentMind {
+  #openMind(open: ConversationOpener, bound: WordsBound, request: LookRequest, folders: readonly string[]): AgentMind {
     const { services } = this;
     const agentId = request.agent.id;
-    const mind = new AgentMind(agentId, mindReach(services, agentId).folders, services.clock.now());
+    const mind = new AgentMind(agentId, mindReach(services, agentId).folders, services.clock.now(), bound);
     mind.chat = open({
       purpose: subconsciousId,
       label: subconsciousId,
@@ -115,14 +115,15 @@ export class SubconsciousMind {
       history: { lines: 200, chars: 200_000 },
     });
     mind.chat.open();
-    this.#live.set(key, mind);
+    this.#live.set(mindKey(agentId, bound), mind);
     const newestFirst = [...this.#live.values()].reverse().sort((a, b) => b.lastAt - a.lastAt);
     for (const old of newestFirst.slice(maxMinds)) this.#drop(old);
     return mind;
   }
 
   #drop(mind: AgentMind): void {
-    for (const [key, live] of this.#live) if (live === mind) this.#live.delete(key);
+    const key = mindKey(mind.agentId, mind.bound);
+    if (this.#live.get(key) === mind) this.#live.delete(key);
     attempt(() => mind.chat?.close());
   }
 
@@ -138,6 +139,10 @@ export class SubconsciousMind {
       services.bus.on('ids.moved', () => this.forgetAll()),
     ];
   }
+}
+
+function mindKey(agentId: string, bound: WordsBound): string {
+  return [agentId, ...Object.values(bound)].join(' ');
 }
 
 async function applyAnswer(services: Services, mind: AgentMind, request: LookRequest, said: LineAnswer) {
