@@ -124,7 +124,7 @@ export class ToolLoop {
   async #answerCall({ id: callId, name: wireName, args }: ModelCall): Promise<ToolCallResult> {
     const { request } = this;
     request.signal.throwIfAborted();
-    const name = this.#names.ours(wireName);
+    const name = this.#names.called(wireName);
     if (!name) return errorResult(`Unknown tool: ${wireName}`);
     if (this.#steered?.length) {
       return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');
