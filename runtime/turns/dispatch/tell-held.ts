@@ -25,7 +25,7 @@ export function tellHeld(
   const words = paid
     ? 'Only paid use could run this, and paid use is off (Settings › Models).'
     : why.replace(/\.?$/, '.');
-  const waits = bound ? 'The work waits for it.' : 'Your message waits until a model can run it.';
-  const text = `${chats.nameOf(agentId)} cannot answer yet. ${words} ${waits}`;
+  const waits = bound ? '' : ' Your message waits until a model can run it.';
+  const text = `${chats.nameOf(agentId)} cannot answer yet. ${words}${waits}`;
   chats.status(conversationId, { type: heldStatus, text, ...(offer && { details: { offer } }) });
 }
