@@ -77,7 +77,7 @@ test("an agent's forgetting reaches its companion too", async () => {
 });
 
 test('a deleted line is sent to the model no more, whether it waited for a step or was read, found and quoted', async () => {
-  const { page, model, say, runsAre } = await talkToModel();
+  const { runtime, page, model, say, runsAre } = await talkToModel();
   const remove = (id: string) => page.call('messages.delete', { id });
   model.reply(async () => {
     await remove((await say('The gate opens with quokka.')).id);
@@ -103,4 +103,5 @@ test('a deleted line is sent to the model no more, whether it waited for a step 
   const sent = model.traffic.slice(before).map(({ raw }) => raw);
   expect(sent).toEqual([expect.stringContaining('Did you get that?')]);
   expect(sent.join()).not.toContain('Zebulon');
+  expect(filesHolding(runtime.data, 'Zebulon').filter((name) => !name.includes('.db'))).toEqual([]);
 });
