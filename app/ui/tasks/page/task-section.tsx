@@ -17,7 +17,7 @@ export function TaskSection({ title, count, empty, extra, children }: TaskSectio
   return (
     <section aria-label={title}>
       <ListHeading>
-        {title} {storeLoaded.value && <span class="count">{count}</span>}
+        {title} {storeLoaded.value && count > 0 && <span class="count">{count}</span>}
         {extra}
       </ListHeading>
       {children}
