@@ -11,6 +11,8 @@ const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 interface RestoreStatus {
   staged?: { path: string; stagedAt: number };
   last?: { ok: boolean; at: number; from: string; backupAt?: unknown; error?: unknown };
+  /** What the newest restore replaced, which can be restored itself. */
+  kept?: { path: string; at: number };
   canRestart: boolean;
 }
 

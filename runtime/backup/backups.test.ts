@@ -27,7 +27,9 @@ import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
+import { keptCopy } from './restore/kept-copy.ts';
 import { stageRestore } from './restore/restore-marker.ts';
+import { writeBackup } from './write-backup.ts';
 
 const outside = () => join(tempFolder(), 'backup');
 
@@ -148,6 +150,25 @@ describe('a restore', () => {
     ]);
     const kept = names.find((name) => name.startsWith('before-restore-')) ?? '';
     expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
+  });
+
+  test('keeps what it replaces as it was, so that this can be restored too', async () => {
+    const paths = writtenCompany('old');
+    const { path } = await backUp(paths, outside());
+    writeFiles(paths.data, { 'settings.json': 'later', 'theme.css': 'later', 'agents/1.1.2/SYSTEM.md': 'later' });
+    writeFiles(paths.workspace, { 'skills/bill/SKILL.md': 'later' });
+    symlinkSync(join(paths.data, 'agents/1.1.2/notes'), join(paths.data, 'agents/1.1.2/inner'));
+    withDatabase(paths, (db) => db.run("UPDATE kv SET value = 'later' WHERE ns = 'test'"));
+    const later = contentOf(paths);
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect(contentOf(paths)).not.toEqual(later);
+
+    const kept = keptCopy(paths.data)!.path;
+    const back = await writeBackup({ paths, now: Date.now(), log: memoryLog(), kept });
+    stageRestore(paths.data, back.path, 2);
+    await applyStagedRestore(paths, memoryLog());
+    expect(contentOf(paths)).toEqual({ ...later, 'agents/1.1.2/inner': '-> notes' });
   });
 
   test('ends the conversations that went on outside of the company', async () => {

@@ -17,6 +17,7 @@ import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.t
 import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
+import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
 /** These go even when the backup has none, or the restored company would begin with another one's. */
@@ -40,7 +41,7 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
   fitDatabase(paths, copy, now, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
-    before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
+    before: basename(unusedPath(join(paths.data, `${keptPrefix}${dateStamp(now, { seconds: true })}`))),
     backupAt: createdAt,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),

@@ -66,7 +66,11 @@ export class ToolLoop {
       for (let count = 0; count < maxSteps; count++) {
         const step = await this.#step(conversation, paused);
         paused = step.continue === true;
-        if (paused || (step.calls.length === 0 && this.#steered?.length)) continue;
+        if (paused) continue;
+        if (step.calls.length === 0 && this.#steered?.length) {
+          emitEvent(this.request, { type: 'answered' });
+          continue;
+        }
         if (step.done || step.calls.length === 0) {
           return { stop: 'done', ...(outputSchema && { structured: tryParseJson(redactKey(step.text, this.key)) }) };
         }
@@ -120,7 +124,7 @@ export class ToolLoop {
   async #answerCall({ id: callId, name: wireName, args }: ModelCall): Promise<ToolCallResult> {
     const { request } = this;
     request.signal.throwIfAborted();
-    const name = this.#names.ours(wireName);
+    const name = this.#names.called(wireName);
     if (!name) return errorResult(`Unknown tool: ${wireName}`);
     if (this.#steered?.length) {
       return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');

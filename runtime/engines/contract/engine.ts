@@ -75,6 +75,9 @@ export interface Engine {
   /** `steer` calls its third argument once the text has really entered the model's input. */
   readonly steerConfirms?: boolean;
 
+  /** How long it waits for the answer to a tool call, where it waits less than the runtime would. */
+  longestCallMs?(account: Account): number | undefined;
+
   listModels(account: Account): Promise<ListedModel[]>;
   /** Never fails: its own failures are the state "error". */
   checkAccount(account: Account, options?: { details?: boolean; background?: boolean }): Promise<AccountCheck>;

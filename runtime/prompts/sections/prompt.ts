@@ -25,6 +25,8 @@ export interface PromptRequest extends StableRequest {
   taskId?: string;
   /** Whose context it opens (`common/threads.ts`). */
   thread: string;
+  /** Who hears the turn's closing text, in the agent's words. */
+  hearers?: string;
   /** Colleagues may come to read what the turn says. */
   forColleagues?: boolean;
 }

@@ -2,12 +2,18 @@ import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { keptCopy } from '../../backup/restore/kept-copy.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
 export async function restoreStatus(dataDir: string, canRestart: boolean) {
   const marker = await readRecord(join(dataDir, 'restore-from.json'));
   const result = await readRecord(join(dataDir, 'restore-result.json'));
-  return dropUndefined({ staged: stagedRestore(marker), last: lastRestore(result), canRestart });
+  return dropUndefined({
+    staged: stagedRestore(marker),
+    last: lastRestore(result),
+    kept: keptCopy(dataDir),
+    canRestart,
+  });
 }
 
 function stagedRestore({ format, version, path, stagedAt }: JsonObject) {

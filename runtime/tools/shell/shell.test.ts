@@ -67,3 +67,14 @@ test('a command past its time runs on until the review ends it', async () => {
     { data: { action: 'abort' } },
   ]);
 });
+
+test('a command that outlasts what the engine waits for goes on, and its result is waited for in a file', async () => {
+  const { services, mara } = await testCompany();
+  const call = toolsOf(services, mara, { longestCallMs: 30_500 });
+  const command = 'echo one; until [ -e go ]; do sleep 0.1; done; echo two';
+  const { text } = await call('shell.exec', { command });
+  const [, file = ''] = /^one\n\[It still runs: .* come into (\S+);/.exec(text) ?? [];
+  await call('files.write', { path: 'go', content: '' });
+  await vi.waitUntil(() => existsSync(file), 20_000);
+  expect(readFileSync(file, 'utf8')).toBe('one\ntwo\n[exit code 0]');
+});

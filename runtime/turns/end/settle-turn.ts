@@ -28,10 +28,10 @@ type Blame = Pick<Attempt, 'accountsFailed' | 'held'>;
 
 export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
-  postTurnAnswer(services, turn, result, answer);
+  const notes = postTurnAnswer(services, turn, result, answer);
   markTurnRead(services, turn);
   forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
-  addRepairNotes(services, agent.id, turn.thread, blockErrorLines(result.text));
+  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
   finishWakes(services, turn);
 }
 

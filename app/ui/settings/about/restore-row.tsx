@@ -15,25 +15,53 @@ type Status = Result<'system.restoreStatus'>;
 
 export function RestoreRow() {
   const { data: status, reload } = useLoad(() => rpc.call('system.restoreStatus'), []);
+  const [busy, run] = useBusyAction();
   // A runtime that has started again may just have restored.
   useEffect(() => rpc.onOpen(reload), []);
+  const { staged, kept, canRestart } = status ?? {};
+
+  async function goBack(path: string, at: number): Promise<void> {
+    const title = `Go back to the data from before ${fullTime(at)}?`;
+    if (await agreesToRestore(title)) await run(() => stage(path, reload));
+  }
+
   return (
-    <SettingsRow
-      label="Restore"
-      hint={restoreHint(status)}
-      below={!status?.staged && <RestoreForm onStaged={reload} />}
-    >
-      {status?.staged && (
-        <Button
-          variant="primary"
-          disabled={!status.canRestart}
-          onClick={() => runOrNotify(() => rpc.call('system.restartRuntime'), 'Could not restart')}
-        >
-          Restart now
+    <SettingsRow label="Restore" hint={restoreHint(status)} below={!staged && <RestoreForm onStaged={reload} />}>
+      {staged && (
+        <>
+          <Button busy={busy} onClick={() => run(() => rpc.call('system.cancelRestore').then(reload))}>
+            Cancel
+          </Button>
+          <Button
+            variant="primary"
+            disabled={!canRestart || busy}
+            onClick={() => runOrNotify(() => rpc.call('system.restartRuntime'), 'Could not restart')}
+          >
+            Restart now
+          </Button>
+        </>
+      )}
+      {!staged && kept && (
+        <Button busy={busy} onClick={() => goBack(kept.path, kept.at)}>
+          Undo last restore
         </Button>
       )}
     </SettingsRow>
   );
+}
+
+function agreesToRestore(title: string): Promise<boolean> {
+  return confirmDialog({
+    title,
+    body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
+    confirmLabel: 'Restore',
+    danger: true,
+  });
+}
+
+async function stage(path: string, onStaged: () => Promise<void>): Promise<void> {
+  await rpc.call('system.restore', { path });
+  await onStaged();
 }
 
 function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
@@ -44,17 +72,7 @@ function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
   async function restore(event: Event): Promise<void> {
     event.preventDefault();
     if (!path) return;
-    const agreed = await confirmDialog({
-      title: 'Restore from backup?',
-      body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
-      confirmLabel: 'Restore',
-      danger: true,
-    });
-    if (!agreed) return;
-    await run(async () => {
-      await rpc.call('system.restore', { path });
-      await onStaged();
-    });
+    if (await agreesToRestore('Restore from backup?')) await run(() => stage(path, onStaged));
   }
 
   return (
