@@ -1,0 +1,66 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { tempFolder } from '../support/temp-folder.ts';
+import { launchSetUpRuntime } from './chat-page.ts';
+import { finger, mouse } from './hands.ts';
+import { openTasks } from './tasks-page.ts';
+
+/** Presses a place again and again, whatever comes to lie there. */
+async function pressPlace(target: Locator, touch: boolean, times: number): Promise<void> {
+  const page = target.page();
+  await target.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  const [middle, center] = [x + width / 2, y + height / 2] as const;
+  if (!touch) await page.mouse.move(middle, center);
+  for (let clickCount = 1; clickCount <= times; clickCount++) {
+    if (touch) await page.touchscreen.tap(middle, center);
+    else {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+    }
+    await page.waitForTimeout(120);
+  }
+}
+
+test.each([mouse, finger])('quick presses in one place answer only what was read there: $by', async ({ screen }) => {
+  const touch = screen.hasTouch === true;
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const file = join(tempFolder(), 'ran.txt');
+  for (const name of ['Ann', 'Ben', 'Cleo']) {
+    const { id } = await runtime.call('agents.create', { name, role: 'Writer' });
+    const chat = await runtime.call('chats.create', { agentIds: [id], title: name });
+    const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+    await runtime.call('messages.send', { conversationId: chat.id, body });
+    await runtime.call('tasks.create', { title: `Call ${name}`, to: 'me' });
+  }
+  const open = async () => (await runtime.call('todos.list', {})).map(({ title }) => title);
+  const { page, view } = await openTasks(runtime, screen);
+
+  const allow = view.section('Needs you').getByText(/^Allow once/);
+  await expect.poll(() => allow.count()).toBe(3);
+  await pressPlace(allow.first(), touch, 4);
+  await expect.poll(() => existsSync(file)).toBe(true);
+  await expect.poll(() => allow.count()).toBe(2);
+
+  const tick = (title: string) => view.button(`Done: ${title}`);
+  await pressPlace(tick('Call Ann'), touch, 4);
+  await view.section('Yours').getByText('Call Ann').waitFor({ state: 'detached' });
+  expect([readFileSync(file, 'utf8'), await open()]).toMatchObject(['ran\n', { length: 4 }]);
+
+  // The row that slides under a resting pointer is not the one that it was put on.
+  const { x, y } = (await tick('Call Ben').boundingBox())!;
+  if (!touch) await page.mouse.move(x + 8, y + 8);
+  const [ben] = (await runtime.call('tasks.list', { search: 'Call Ben' }))!;
+  await runtime.call('tasks.finish', { id: ben!.id });
+  await page.waitForFunction(
+    () => !document.querySelector('[aria-label="Done: Call Ben"], [aria-label=Yours] .closed'),
+  );
+  await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
+  await page.waitForTimeout(500);
+  expect(await open()).toContain('Call Cleo');
+  await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
+  await expect.poll(open).not.toContain('Call Cleo');
+});
