@@ -56,7 +56,7 @@ export async function loadAll(): Promise<void> {
 }
 
 function fillStore(data: InitialData): void {
-  const { settings, chats, agents, people, activity, tasks, readSince, state, accounts, usage } = data;
+  const { settings, chats, agents, people, activity, tasks, readSince, state, accounts, usage, askedAt } = data;
   takeSettings(settings);
   replaceChats(chats);
   agentList.value = agents;
@@ -65,7 +65,7 @@ function fillStore(data: InitialData): void {
   if (accounts) accountList.value = accounts;
   if (usage) usageList.value = usage;
   replaceTasks(tasks, readSince);
-  applyServerDrafts(state);
+  if (canCall('ui.saveDraft')) applyServerDrafts(state, askedAt);
   loadError.value = null;
   storeLoaded.value = true;
   offlineSince.value = null;
