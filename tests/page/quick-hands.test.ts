@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../support/temp-folder.ts';
-import { launchSetUpRuntime } from './chat-page.ts';
+import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { finger, mouse } from './hands.ts';
 import { openTasks } from './tasks-page.ts';
 
@@ -64,3 +64,36 @@ test.each([mouse, finger])('quick presses in one place answer only what was read
   await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
   await expect.poll(open).not.toContain('Call Cleo');
 });
+
+test.each([{ reload: false }, { reload: true }])(
+  'what a press has made is not made again when its answer was lost (reload: $reload)',
+  async ({ reload }) => {
+    const { runtime, chatId, page, link, chat } = await openFirstChat({ paused: true });
+    const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
+    const tasks = () => runtime.call('tasks.list', { search: 'Buy milk' });
+
+    const field = page.getByRole('textbox', { name: /^(Scheduled message|Message) / });
+
+    async function pressTwice(press: () => Promise<unknown>, made: () => Promise<unknown[]>): Promise<void> {
+      link.deaf = true;
+      await press();
+      await expect.poll(async () => (await made()).length).toBe(1);
+      await link.cut();
+      link.mend();
+      if (reload) await page.reload();
+      await chat.loaded();
+      await expect.poll(() => field.inputValue()).not.toBe('');
+      await press();
+      await expect.poll(() => field.inputValue()).toBe('');
+      expect(await made()).toHaveLength(1);
+    }
+
+    await field.fill('/todo Buy milk');
+    await pressTwice(() => field.press('Enter'), tasks);
+    await field.fill('Good morning');
+    await page.getByRole('button', { name: 'Send', exact: true }).click({ button: 'right' });
+    await page.locator('.menu-item', { hasText: 'Schedule…' }).click();
+    await page.getByRole('button', { name: 'Schedule', exact: true }).waitFor();
+    await pressTwice(() => page.getByRole('button', { name: 'Schedule', exact: true }).click(), schedules);
+  },
+);

@@ -31,6 +31,8 @@ interface Press extends Point {
 
 let mouse: Point | undefined;
 let hovered: Element | null = null;
+/** The control under the mouse that the person has seen there. It may be gone for a moment and come back. */
+let seen: Element | null = null;
 /** Where and when a control came under the resting mouse by itself. */
 let arrival: (Point & { at: number }) | undefined;
 let wheelAt = -Infinity;
@@ -54,10 +56,11 @@ export function guardPresses(): void {
 function onOver(event: PointerEvent): void {
   const control = closestTo(event, controls);
   if (event.pointerType !== 'mouse' || control === hovered) return;
+  const [point, at] = [pointOf(event), event.timeStamp];
+  if (!arrival || at - arrival.at >= readingMs) seen = hovered;
   hovered = control;
-  const rested = mouse !== undefined && distance(mouse, pointOf(event)) === 0;
-  const scrolled = event.timeStamp - wheelAt < readingMs;
-  arrival = rested && !scrolled ? { ...mouse!, at: event.timeStamp } : undefined;
+  const rested = mouse !== undefined && distance(mouse, point) === 0;
+  arrival = rested && at - wheelAt >= readingMs && control !== seen ? { ...point, at } : undefined;
 }
 
 function onMove(event: PointerEvent): void {

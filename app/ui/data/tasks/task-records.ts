@@ -1,4 +1,5 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { todoRepeats } from '../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 
@@ -13,6 +14,11 @@ interface Records {
 
 export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
   return !isClosedStatus(status);
+}
+
+/** What a press on a repeating to-do says, so that it counts for the time that the person saw. */
+export function doneCountOf(task: Task | undefined): number | undefined {
+  return task && todoRepeats(task.widget) ? (task.ledger.doneCount ?? 0) : undefined;
 }
 
 export function finishedAt({ completedAt, updatedAt }: Task): number {

@@ -20,8 +20,6 @@ export interface TaskLine {
   uploads: Signal<number>;
   giving: Signal<boolean>;
   field: { current: HTMLTextAreaElement | null };
-  /** The last try without an answer. Its repeat carries the same id, and so makes no task twice. */
-  tried?: { sent: string; clientId: string };
 }
 
 function emptyLine(): TaskLine {
@@ -57,14 +55,10 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
   const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
   const attachments =
     line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
-  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20) };
-  const sent = JSON.stringify(params);
-  const clientId = line.tried?.sent === sent ? line.tried.clientId : newId('up');
-  line.tried = { sent, clientId };
+  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20), clientId: newId('up') };
   line.giving.value = true;
   await runOrNotify(async () => {
-    const { tasks, failed } = await rpc.call('tasks.addLine', { ...params, clientId });
-    line.tried = undefined;
+    const { tasks, failed } = await rpc.call('tasks.addLine', params);
     putTasks(tasks);
     clearLine(line, failed.join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));
