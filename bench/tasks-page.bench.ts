@@ -6,7 +6,7 @@ import { keepSocket, medianOf } from './page-steps.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
-/** A load brings a thousand tasks at most, so all of them are also sent as events: the page then holds every one. */
+/** All tasks are also sent as events, so that the page holds every one when the clock starts. */
 export async function run(): Promise<void> {
   const browser = await launchChromium();
   try {

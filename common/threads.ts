@@ -1,4 +1,5 @@
-// An agent works in its own thread "main"; each part of a split has a thread of its own.
+// An agent works in its own thread "main". Each part of a split has a thread of its own, and so have the colleagues whom
+// it works for: what it did for the owner must not stand in their context.
 export const mainThread = 'main';
 
 export function splitThread(splitId: string): string {
@@ -13,7 +14,17 @@ export function isSplitThread(thread: string): boolean {
   return thread.startsWith('split:');
 }
 
-export function threadOf({ split }: { split?: string | { splitId: string } }): string {
-  if (!split) return mainThread;
-  return splitThread(typeof split === 'string' ? split : split.splitId);
+export function colleagueThread(people: readonly string[]): string {
+  return `for:${[...people].sort().join('+')}`;
+}
+
+export function threadOf({
+  split,
+  colleagues = [],
+}: {
+  split?: string | { splitId: string };
+  colleagues?: readonly string[];
+}): string {
+  if (split) return splitThread(typeof split === 'string' ? split : split.splitId);
+  return colleagues.length > 0 ? colleagueThread(colleagues) : mainThread;
 }

@@ -30,6 +30,11 @@ export const taskMethods = {
       limit: is.integer(1, 1000).maybe(),
       completedSince: is.integer(0).maybe(),
       givenBy: target.maybe(),
+      newest: is.boolean.maybe().about('The newest first.'),
+      olderThan: is
+        .record({ createdAt: is.integer(0), id })
+        .maybe()
+        .about('Goes on behind the last task of a list with the newest first.'),
     },
   ),
   'tasks.get': method<TaskView>().takes('Gives one task with its to-dos.', { id }),

@@ -23,6 +23,8 @@ export interface SystemInfo {
   posixShell?: { kind: string; gitBash: string; distro?: string };
   /** The PC's browser runs without its sandbox; `fix` is a command that mends it. */
   sandboxOff?: { fix?: string };
+  /** This version has a public library to read and share with. */
+  library: boolean;
 }
 
 const maxShownPcName = 40;

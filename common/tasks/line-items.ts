@@ -35,12 +35,16 @@ export function lineItems(text: string, now: number, zone: string | undefined, c
 
 /**
  * A bare day is too often no deadline, so it counts only when picked. So does a time that comes again, since a to-do
- * comes once: without a time the line goes to the team, which can set a schedule.
+ * comes once: without a time the line goes to the team, which can set a schedule. With `daysCount`, a day is meant.
  */
-export function choosePhrase(phrases: TimePhrase[], { picked, dropped = [] }: TimeChoice): TimePhrase | undefined {
+export function choosePhrase(
+  phrases: TimePhrase[],
+  { picked, dropped = [] }: TimeChoice,
+  daysCount = false,
+): TimePhrase | undefined {
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
   if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));
   const [only, second] = phrases;
-  const counts = only && !second && !only.allDay && !only.repeats;
+  const counts = only && !second && (daysCount || !only.allDay) && !only.repeats;
   return counts && !dropped.some((text) => is(only, text)) ? only : undefined;
 }

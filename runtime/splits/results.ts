@@ -13,6 +13,8 @@ export interface PendingResults {
   text: string;
   /** A person waits for what the turn makes of them. */
   isAnswer: boolean;
+  /** Other parts are still at work, and what they bring back gets a turn of its own. */
+  isPartial: boolean;
 }
 
 /**
@@ -35,7 +37,8 @@ export function pendingResults(
   if (shown.length === 0) return undefined;
   const splitIds = shown.flatMap((group) => group.shown.map(({ id }) => id));
   const isAnswer = shown.some(({ group }) => isAwaited(core, group, conversationId));
-  return { splitIds, isAnswer, text: resultsText(core.services, shown, digestOf(core)) };
+  const isPartial = shown.every(({ group }) => group.status === 'running');
+  return { splitIds, isAnswer, isPartial, text: resultsText(core.services, shown, digestOf(core)) };
 }
 
 /** Whether somebody in this chat waits for what the turn that takes in the group's last results makes of them. */

@@ -5,7 +5,7 @@ import type { ParentSession, SplitPart } from '../../common/records/split.ts';
 export interface SplitFacts extends Pick<SplitPart, 'groupId' | 'idx' | 'of' | 'title' | 'context'> {
   splitId: string;
   parentRunId: string;
-  /** The thread of the turn that split. */
+  /** The thread whose context the part may begin with: that of the turn that split. */
   parentThread: string;
   parentConversationId?: string;
   parentTaskId?: string;

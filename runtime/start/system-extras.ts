@@ -2,6 +2,7 @@ import { availableParallelism, freemem, totalmem } from 'node:os';
 import type { SystemInfo } from '../../common/records/system-info.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { countOf } from '../../common/text/cut-text.ts';
+import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
@@ -29,14 +30,14 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   };
 }
 
-function systemInfo({ core: { services, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
+function systemInfo({ core: { services }, startedAt, peerMode }: SystemParts): SystemInfo {
   const { version, packaged, sandboxOff } = services.host.app;
   return {
     version,
     platform: process.platform,
     arch: process.arch,
     dataDir: services.paths.data,
-    deviceId: identity.deviceId,
+    deviceId: services.identity.deviceId,
     deviceName: services.pcs.self()?.name,
     packaged,
     startedAt,
@@ -45,6 +46,7 @@ function systemInfo({ core: { services, identity }, startedAt, peerMode }: Syste
     notice: readStartNotice(services),
     posixShell: services.posixShell.last(),
     sandboxOff,
+    library: libraryBaseUrl(services.outside) !== undefined,
   };
 }
 

@@ -42,7 +42,7 @@ test('a turn that a colleague’s line starts sees what the colleague sees, and 
   expect(answers.join('\n')).not.toMatch(/in May|Dismiss Ann|Noted/);
   expect(answers[0]).toContain('Ann said');
   expect((await call('chat.read')).text).toContain('What does Dana say');
-  expect((await call('context.list')).text).toContain('Ann said');
+  expect((await call('context.list')).text).toContain('0 older items');
   const command = { agentId: mara, capability: 'commands' } as const;
   services.settings.update({ security: { mode: 'trust' } });
   const verdicts = [{}, { runId: turn.runId }].map((run) => services.security.check({ ...command, ...run }));
@@ -55,6 +55,29 @@ test('a turn that a colleague’s line starts sees what the colleague sees, and 
   await turn.end(`<chat to="${ownersChat}">Ann asks.</chat><chat to="${annsChat}">I cannot say.</chat>`);
   expect(services.chats.messages(ownersChat).map(({ body }) => body)).not.toContain('Ann asks.');
   expect(services.chats.messages(annsChat).at(-1)?.body).toBe('I cannot say.');
+});
+
+test('the context of a colleague’s turn holds what was said for them, and no more', async () => {
+  const { annsChat, say, ann, mara, next, chat } = await withColleague();
+  const read = async (answer: string) => {
+    const { system, input, history, end } = await next();
+    await end(answer);
+    return JSON.stringify([system, input, history]);
+  };
+  say(annsChat, 'Remember the word maple.', { authorId: ann });
+  expect(await read('I do.')).not.toMatch(/in May|Dismiss Ann/);
+  say(annsChat, 'Which word?', { authorId: ann });
+  expect(await read('Maple.')).toContain('word maple');
+
+  const room = chat([mara], { people: [ann] });
+  say(room, 'We meet in Rome.');
+  expect(await read('Noted: Rome.')).toMatch(/in May/);
+  say(room, 'When?', { authorId: ann });
+  const asked = await read('On Friday.');
+  expect(asked).toMatch(/We meet in Rome.*Noted: Rome.*When\?/);
+  expect(asked).not.toMatch(/in May|Dismiss Ann/);
+  say(room, 'Good.');
+  expect(await read('')).toMatch(/in May.*When\?.*On Friday.*Good\./);
 });
 
 test('the owner’s own turn sees all again, and takes in no line of a colleague', async () => {

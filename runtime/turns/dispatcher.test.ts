@@ -41,24 +41,21 @@ test('of agents that wake together one starts at a time, first the one that a pe
   expect(startedTogether).toEqual([[theo], [mara], [ben], [ida]]);
 });
 
-test('closing words go only to a person who waits for them', async () => {
+test('what nobody heard is journalled as kept, and the agent hears of it once, in its next turn', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   const group = chat([ben, theo]);
-  const visibility = (runId: string) => services.runs.items(runId).find(({ data }) => data.answer)?.data.visibility;
-  const turnSaying = async (text: string) => {
-    const attempt = await next();
-    await attempt.end(text);
-    return visibility(attempt.runId);
-  };
+  services.org.update(theo, { status: 'paused' });
   say(group, 'Names nobody');
-  expect([await turnSaying('Not mine'), await turnSaying('Nor mine')]).toEqual(['internal', 'internal']);
-  say(group, '@Ben over to you', { authorId: theo });
-  expect(await turnSaying('Thinking aloud')).toBe('internal');
-  services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: group, note: 'Look' });
-  expect(await turnSaying('Looked')).toBe('internal');
-  say(group, '@Ben and now?');
-  expect(await turnSaying('Now this')).toBe('posted');
-  expect(answers(group).map(({ body }) => body)).toEqual(['@Ben over to you', 'Now this']);
+  const { runId, end } = await next();
+  await end('Not mine');
+  expect(services.runs.items(runId).find(({ data }) => data.answer)?.data.visibility).toBe('internal');
+  for (const isTold of [true, false]) {
+    say(group, '@Ben and now?');
+    const turn = await next();
+    expect(turn.text.includes('reached nobody')).toBe(isTold);
+    await turn.end('Now this');
+  }
+  expect(answers(group)).toMatchObject([{ body: 'Now this' }, { body: 'Now this' }]);
 });
 
 test('half an answer stays and says why it ended, and only the person asks for the rest; an empty one is tried again', async () => {
@@ -303,7 +300,7 @@ test('a task’s turn is told its task, and in its room answers the words that a
   services.dispatcher.release(ben, 'test');
   const first = await next();
   expect(first.text).toContain(`my task ${id}: "Book the train"`);
-  await first.end('Thinking');
+  await first.end('<idle/>');
   services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
   const turn = await next();
   expect(turn.text).toContain('the early one');

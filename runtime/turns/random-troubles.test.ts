@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../engines/contract/engine-request.ts';
 import { anAccount } from '../models/accounts/account.test-support.ts';
@@ -14,14 +15,6 @@ const accountFailures: ErrorData[] = [
   { code: 'timeout', message: 'The model was quiet for 10 min, so the attempt was cut.', details: { quietMs: 1 } },
   { code: 'rate_limited', message: 'The usage limit of this account was reached.' },
 ];
-
-function randomNumbers(seed: number) {
-  let state = seed;
-  return (below: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
 
 /** All that the model reads, in its order. */
 function textOf({ history = [], input }: EngineRequest): string {

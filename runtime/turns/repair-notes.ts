@@ -1,35 +1,40 @@
-import { mainThread } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 
 const namespace = 'repair_notes';
 const maxNotes = 8;
 
-export function repairNotesOf(services: Services, agentId: string): string[] {
-  const stored = services.kv.get(namespace, keyOf(agentId));
+export function repairNotesOf(services: Services, agentId: string, thread: string): string[] {
+  const stored = services.kv.get(namespace, keyOf(agentId, thread));
   return Array.isArray(stored) && stored.every((note) => typeof note === 'string') ? stored : [];
 }
 
 /** What went wrong with an agent's output, kept for its next turn. Beyond the limit, the first notes stay. */
-export function addRepairNotes(services: Services, agentId: string, notes: readonly string[]): void {
+export function addRepairNotes(services: Services, agentId: string, thread: string, notes: readonly string[]): void {
   if (notes.length > 0)
-    save(services, agentId, [...new Set([...repairNotesOf(services, agentId), ...notes])].slice(0, maxNotes));
+    save(
+      services,
+      agentId,
+      thread,
+      [...new Set([...repairNotesOf(services, agentId, thread), ...notes])].slice(0, maxNotes),
+    );
 }
 
 /** For the end of the turn that read them: a turn that is cut off leaves them to the next. */
-export function forgetRepairNotes(services: Services, agentId: string, read: readonly string[]): void {
+export function forgetRepairNotes(services: Services, agentId: string, thread: string, read: readonly string[]): void {
   if (read.length > 0)
     save(
       services,
       agentId,
-      repairNotesOf(services, agentId).filter((note) => !read.includes(note)),
+      thread,
+      repairNotesOf(services, agentId, thread).filter((note) => !read.includes(note)),
     );
 }
 
-function save(services: Services, agentId: string, notes: string[]): void {
-  if (notes.length > 0) services.kv.set(namespace, keyOf(agentId), notes, services.clock.now());
-  else services.kv.delete(namespace, keyOf(agentId));
+function save(services: Services, agentId: string, thread: string, notes: string[]): void {
+  if (notes.length > 0) services.kv.set(namespace, keyOf(agentId, thread), notes, services.clock.now());
+  else services.kv.delete(namespace, keyOf(agentId, thread));
 }
 
-function keyOf(agentId: string): string {
-  return `${agentId}:${mainThread}`;
+function keyOf(agentId: string, thread: string): string {
+  return `${agentId}:${thread}`;
 }

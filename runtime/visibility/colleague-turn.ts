@@ -4,6 +4,7 @@ import { asText } from '../../common/json.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
+import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { personChatAccess } from './chat-access.ts';
 import { personMaySeeFile } from './person-files.ts';
@@ -19,6 +20,14 @@ export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, 
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
   if (added.length > 0) services.runs.item(runId, { kind: 'note', name: journalName, data: { people: added } });
+}
+
+/** Whose context a turn goes on in. */
+export function threadOfTurn(
+  services: Pick<Services, 'runs'>,
+  { runId, split }: { runId: string; split?: string | { splitId: string } },
+): string {
+  return threadOf(split ? { split } : { colleagues: colleaguesBehind(services, runId) });
 }
 
 /** Nothing for a turn that follows nobody but the owner and the company's agents. */

@@ -4,6 +4,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { maker } from '../feedback/maker.ts';
+import { launchRuntime } from '../support/runtime.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { newProfile, openPage } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
@@ -18,7 +19,7 @@ function pagesFor({ publicKey, project, apiKey }: Record<string, string>): strin
   return folder;
 }
 
-/** A chat in the page of a build that sends feedback, and the maker's own PC. `reach` says whether the mailbox is there. */
+/** A chat in the page of a build that sends feedback, and the maker's own PC, which has that build once it is restarted. */
 export async function openFeedbackPages({ screen, fake }: { screen?: BrowserContextOptions; fake?: boolean } = {}) {
   const { store, teamPc, env } = await maker();
   const ui = pagesFor(JSON.parse(readFileSync(env.OSTREL_FEEDBACK_RECEIVER, 'utf8')));
@@ -35,5 +36,9 @@ export async function openFeedbackPages({ screen, fake }: { screen?: BrowserCont
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
   await page.locator('[role=log][aria-busy=false]').waitFor();
   const letters = () => [...store.documents.keys()].filter((path) => path.startsWith('feedback/'));
-  return { runtime, teamPc, store, mailbox, letters, profile, page, chatId };
+  async function restartTeamPc() {
+    await teamPc.stop();
+    return launchRuntime({ data: teamPc.data, env, ui });
+  }
+  return { runtime, teamPc, restartTeamPc, store, mailbox, letters, profile, page, chatId };
 }

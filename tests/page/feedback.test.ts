@@ -170,12 +170,13 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
 });
 
 test.each(screens)('the maker reads, marks and deletes reports: $name', async ({ screen }) => {
-  const { teamPc, page: sender } = await openFeedbackPages();
+  const { restartTeamPc, page: sender } = await openFeedbackPages();
   const report = async (text: string) => {
     await new ChatPage(sender).send(`/feedback ${text}`);
     await expect.poll(() => new ChatPage(sender).field.inputValue()).toBe('');
   };
   await report('The first');
+  const teamPc = await restartTeamPc();
   await teamPc.call('settings.update', { onboarding: { step: 'done' } });
   const page = await openPage(teamPc, { route: '/settings/feedback', profile: await newProfile(screen) });
   await button(page, 'Open').click();

@@ -56,15 +56,16 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await page.getByRole('textbox', { name: 'Company' }).fill('  ');
   expect(await button(page, 'Start').isDisabled()).toBe(true);
   await page.getByRole('textbox', { name: 'Company' }).fill(' Studio North');
-  await button(page, 'Start').click();
-  await page.getByText('Secure: your team asks you').waitFor();
   await expectUsable();
-  await button(page, 'Start with Secure').click();
+  await button(page, 'Start').click();
   await page.getByRole('dialog', { name: 'Tour' }).getByText('1 /').waitFor();
   await expectUsable();
   await button(page, 'Skip').click();
 
-  await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
+  const field = page.getByRole('textbox', { name: /^Message/ });
+  if (screen.hasTouch) await field.click();
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.type('Hello');
   await button(page, 'Send').click();
   await page.getByRole('log').getByText('Good morning, Anna.').waitFor();
   expect(await runtime.call('settings.get')).toMatchObject({
@@ -94,7 +95,7 @@ test('by keyboard alone with a local server, and once more from the palette', as
   }
 
   await page.getByText('Welcome to Tamsel').waitFor();
-  await press(/^Set up my team/, 'Claude Code');
+  await press(/^Set up my team/, 'Which AI do you have?');
   await press(/^Local server$/, 'A model server on this PC');
   await tabTo(/^URL$/);
   await page.keyboard.type(model.baseUrl);
@@ -105,8 +106,9 @@ test('by keyboard alone with a local server, and once more from the palette', as
   await page.keyboard.type('Studio North');
   await press(/^Back$/, 'Step 1 of 2');
   await press(/^Continue$/, 'About you');
-  await press(/^Start$/, 'Start with Trust AI');
-  await tabTo(/^Start with Trust AI$/);
+  await tabTo(/^Secure/);
+  await pressKeys(page, 'ArrowUp');
+  await tabTo(/^Start$/);
   await pressKeys(page, 'Enter');
   await page.waitForURL(/#\/chat\//);
   await page.getByRole('dialog', { name: 'Tour' }).waitFor();

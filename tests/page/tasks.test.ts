@@ -5,12 +5,15 @@ import { expect, test } from 'vitest';
 import { hourMs } from '../../common/time/durations.ts';
 import { clockTime } from '../../common/time/format-time.ts';
 import { gate } from '../../fakes/model-server/steps.ts';
+import { TasksRepo } from '../../runtime/tasks/store/tasks-repo.ts';
 import { colleagueToken } from '../support/colleague.ts';
+import { sampleTask } from '../support/sample-task.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { smallTouchTargets } from './accessibility.ts';
-import { pressKeys, screens } from './browser.ts';
+import { newProfile, openPage, pressKeys, screens } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
 import { finger, keys, mouse } from './hands.ts';
 import { openTasks } from './tasks-page.ts';
 
@@ -39,6 +42,31 @@ async function dragDown(block: Locator, pixels: number, touch?: boolean): Promis
   await page.mouse.move(x, y + pixels, { steps: 3 });
   await page.mouse.up();
 }
+
+test('of thousands of open tasks the newest load first, none is lost, and they are counted once all are there', async () => {
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('work.stop');
+  const { agentId } = await firstChat(runtime);
+  runtime.withData((db) => {
+    const tasks = new TasksRepo(db);
+    const insert = (n: number) => tasks.insert(sampleTask(`task_${n}`, { assigneeId: agentId, createdAt: n }));
+    db.tx(() => Array.from({ length: 2300 }, (_, n) => insert(n)));
+  });
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  const older = gate();
+  link.refuse = async ({ params }) => {
+    if (JSON.stringify(params ?? {}).includes('olderThan')) await older.wait;
+    return undefined;
+  };
+  const page = await openPage(runtime, { route: '/tasks', profile });
+  const asked = page.getByRole('region', { name: 'Asked by you' });
+  const count = asked.locator('.list-heading .count');
+  await asked.getByText('task_2299').waitFor();
+  expect(await count.count()).toBe(0);
+  older.open();
+  await expect.poll(() => count.textContent()).toBe('2300');
+});
 
 test('a file dropped on the page goes with the new task, and beside it changes nothing', async () => {
   const runtime = await launchSetUpRuntime();

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { seriousProblems } from './accessibility.ts';
 import { focusedName, pressKeys, screens } from './browser.ts';
-import { openFirstChat } from './chat-page.ts';
+import { openFeedbackPages } from './feedback-pages.ts';
 
 test.each(screens)('the film plays, seeks and ends: $name', async ({ screen }) => {
-  const { page } = await openFirstChat({ screen });
+  const { page } = await openFeedbackPages({ screen });
   await pressKeys(page, 'Control+k', ...'watch', 'Enter');
   const phase = () => page.locator('.tour-player').getAttribute('data-phase');
   await expect.poll(() => focusedName(page)).toBe('Play');

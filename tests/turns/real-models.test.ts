@@ -17,17 +17,18 @@ describe.each(wireNames)('over %s', (wire) => {
     const { runtime, page, model, say, answers, runs, runsAre, agentId } = await talkToModel(wire);
     const rest = gate();
     model.reply(
-      ['Let me note it.', { tool: 'files.write', args: { path: 'note.txt', content: 'Milk' } }, { usage }],
+      ['With pleasure.', { tool: 'files.write', args: { path: 'note.txt', content: 'Milk' } }, { usage }],
       [{ tool: 'files.read', args: { path: 'note.txt' } }, { tool: 'files.list', args: {} }, { usage }],
       ['It says', rest, ' Milk. <idle/>', { usage }],
     );
     await say('Note the milk');
     const streamed = () => page.events.filter(({ event }) => event.startsWith('message.')).map(({ data }) => data);
-    await expect.poll(streamed).toContainEqual(expect.objectContaining({ state: 'streaming', body: 'It says' }));
+    const streaming = { state: 'streaming', body: 'With pleasure.\n\nIt says' };
+    await expect.poll(streamed).toContainEqual(expect.objectContaining(streaming));
     rest.open();
     await runsAre('done');
 
-    expect(await answers()).toMatchObject([{ state: 'final', body: 'It says Milk.' }]);
+    expect(await answers()).toMatchObject([{ state: 'final', body: 'With pleasure.\n\nIt says Milk.' }]);
     expect(model.requests[2]?.results[0]?.text).toContain('Milk');
     const [run] = await runs();
     expect(run).toMatchObject({ inputTokens: 30_000, modelCalls: 3, costBasis: 'priors', route: { by: 'rules' } });

@@ -27,6 +27,12 @@ export function comingTime(at: number, now = Date.now()): string {
   return `${['today', 'tomorrow'][daysBetween(now, at)] ?? dayLabel(at, undefined, now)} ${timeOfDay(at)}`;
 }
 
+/** For a time before `now`: "09:05", "yesterday 09:05", "Mon 3 Feb 09:05" */
+export function pastTime(at: number, now = Date.now()): string {
+  const day = ['', 'yesterday'][daysBetween(at, now)] ?? dayLabel(at, undefined, now);
+  return `${day} ${timeOfDay(at)}`.trim();
+}
+
 /** After "Seen" or "Joined": "just now", "12 min ago", "3 h ago", "yesterday", "4 days ago", "3 Feb". */
 export function relativeTime(at: number, now = Date.now()): string {
   const minutes = Math.floor((now - at) / minuteMs);

@@ -8,6 +8,7 @@ export function feedbackReceiver(): Receiver | undefined {
   return checkReceiver({ publicKey, project, apiKey });
 }
 
+/** Without it, nothing that leads to a report is offered, nor the film about one. */
 export function feedbackAvailable(): boolean {
   return !limitedApp && feedbackReceiver() !== undefined;
 }

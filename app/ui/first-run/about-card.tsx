@@ -1,26 +1,23 @@
-import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.ts';
-import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { Button } from '../controls/button.tsx';
 import { Checkbox } from '../controls/choices/checkbox.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
 import { chatList } from '../data/chats/chat-store.ts';
+import { systemInfo } from '../data/load/store-state.ts';
 import { accountList } from '../data/models.ts';
+import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import type { AboutEntries } from './about-entries.ts';
 import { aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
 import { AboutFields } from './about-fields.tsx';
 import { paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
-import { ModeChoice, SecureNote } from './mode-choice.tsx';
+import { ModeChoice } from './mode-choice.tsx';
 import { SetupCard } from './setup-card.tsx';
 import { startCompany } from './start-company.ts';
 import { useManagerModel } from './use-manager-model.ts';
-
-/** The person has been told once what Secure means. */
-const noted = signal(false);
 
 export function AboutCard({ settings }: { settings: Settings }) {
   const [goingBack, runBack] = useBusyAction();
@@ -33,18 +30,11 @@ export function AboutCard({ settings }: { settings: Settings }) {
     () => settings.onboarding.completed || chatList.peek().some(({ lastMessageAt }) => lastMessageAt),
   );
   const entries = { ...aboutDefaults(settings, usedBefore), ...typedEntries.value };
-  const secureByDefault = !usedBefore && typedEntries.value.mode === undefined;
-  const showsNote = secureByDefault && noted.value;
   const mayStart = !busy && entries.company.trim() !== '';
   const edit = (change: Partial<AboutEntries>) => (typedEntries.value = { ...typedEntries.value, ...change });
 
-  async function start(mode: SecurityMode): Promise<void> {
-    setFailed(!(await runStart(() => startCompany(startPatch(settings, { ...entries, mode })), 'Could not start')));
-  }
-
-  function startTrusting(): void {
-    edit({ mode: 'trust' });
-    void start('trust');
+  async function start(): Promise<void> {
+    setFailed(!(await runStart(() => startCompany(startPatch(settings, entries)), 'Could not start')));
   }
 
   const answersWith = model ? `Your Manager answers with ${model}.` : '';
@@ -52,18 +42,21 @@ export function AboutCard({ settings }: { settings: Settings }) {
   return (
     <SetupCard id="first-run-about" title="About you" step={2} busy={busy}>
       <ModeChoice chosen={entries.mode} onChange={(mode) => edit({ mode })} />
-      <Checkbox
-        label={<b>Public library</b>}
-        hint="Let agents share skills and notes anyone can reuse. Tamsel checks for private details first."
-        checked={entries.share}
-        onChange={(share) => edit({ share })}
-      />
+      {systemInfo.value?.library && (
+        <Checkbox
+          label={<b>Public library</b>}
+          hint="Let agents share skills and notes anyone can reuse. Tamsel checks for private details first."
+          checked={entries.share}
+          onChange={(share) => edit({ share })}
+        />
+      )}
       <AboutFields entries={entries} onChange={edit} />
-      <small>
-        Tamsel adds 1 to an anonymous hourly counter when this PC is used – platform and hour and, once a day, on how
-        many of the last 7 days it was used (a number 1–7); no ID, no version, no content, and we store no IP address.
-      </small>
-      {showsNote && <SecureNote disabled={!mayStart} onTrust={startTrusting} />}
+      {feedbackAvailable() && (
+        <small>
+          Tamsel adds 1 to an anonymous hourly counter when this PC is used – platform and hour and, once a day, on how
+          many of the last 7 days it was used (a number 1–7); no ID, no version, no content, and we store no IP address.
+        </small>
+      )}
       <DialogActions message={failed ? 'Could not start – try again.' : status} tone={failed ? 'error' : 'default'}>
         <Button
           large
@@ -73,14 +66,8 @@ export function AboutCard({ settings }: { settings: Settings }) {
         >
           Back
         </Button>
-        <Button
-          large
-          variant="primary"
-          busy={starting}
-          disabled={!mayStart}
-          onClick={() => (secureByDefault && !noted.value ? (noted.value = true) : start(entries.mode))}
-        >
-          {showsNote ? 'Start with Secure' : 'Start'}
+        <Button large variant="primary" busy={starting} disabled={!mayStart} onClick={start}>
+          Start
         </Button>
       </DialogActions>
     </SetupCard>

@@ -26,6 +26,7 @@ export function AiCard({ settings }: { settings: Settings }) {
   const status = statusTexts[readiness] || (asksForPaidUse ? paidUseMissing : '');
   return (
     <SetupCard id="first-run-ai" title="AI" step={1} busy={busy}>
+      <p class="lead">Which AI do you have? One is enough to start.</p>
       <ModelSetupList connections />
       {asksForPaidUse && (
         <Rows>

@@ -1,9 +1,6 @@
-import { useEffect, useRef } from 'preact/hooks';
 import { modeCards } from '../../../common/security/security-modes.ts';
 import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import { securityModes } from '../../../common/security/security-settings.ts';
-import { Button } from '../controls/button.tsx';
-import { Callout } from '../controls/callout.tsx';
 import { RadioRow } from '../controls/choices/checkbox.tsx';
 
 export function ModeChoice({ chosen, onChange }: { chosen: SecurityMode; onChange(mode: SecurityMode): void }) {
@@ -23,29 +20,6 @@ export function ModeChoice({ chosen, onChange }: { chosen: SecurityMode; onChang
           onChange={() => onChange(mode)}
         />
       ))}
-    </div>
-  );
-}
-
-/** Shown once to whoever would start in Secure without having chosen it. */
-export function SecureNote({ disabled, onTrust }: { disabled: boolean; onTrust(): void }) {
-  const note = useRef<HTMLDivElement>(null);
-  useEffect(() => void note.current?.scrollIntoView({ block: 'center' }), []);
-  return (
-    <div ref={note} role="alert">
-      <Callout>
-        <div class="stack">
-          <p>
-            Secure: your team asks you before many steps and can't do everything on its own. You can switch any time in
-            Settings › Security.
-          </p>
-          <div>
-            <Button disabled={disabled} onClick={onTrust}>
-              Start with Trust AI
-            </Button>
-          </div>
-        </div>
-      </Callout>
     </div>
   );
 }

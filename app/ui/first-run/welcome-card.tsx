@@ -2,6 +2,7 @@ import { Callout } from '../controls/callout.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
 import { Icon } from '../controls/icon.tsx';
+import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { openTour } from '../tour/open-tour.ts';
@@ -43,12 +44,14 @@ export function WelcomeCard() {
         </span>
         <Icon name="arrow-right" size={16} class="muted" />
       </button>
-      <div>
-        <button type="button" class="link line touch-target" onClick={() => openTour()}>
-          <Icon name="play" size={14} />
-          Watch how it works
-        </button>
-      </div>
+      {feedbackAvailable() && (
+        <div>
+          <button type="button" class="link line touch-target" onClick={() => openTour()}>
+            <Icon name="play" size={14} />
+            Watch how it works
+          </button>
+        </div>
+      )}
     </SetupCard>
   );
 }

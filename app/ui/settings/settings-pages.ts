@@ -6,8 +6,8 @@ import type { IconName } from '../controls/icon-names.ts';
 import { Lazy } from '../controls/lazy.tsx';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
+import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { canCall } from '../foundation/link/session.ts';
-import { limitedApp } from '../foundation/platform.ts';
 import type { EntryBase } from './open-data-entry.ts';
 
 export interface SettingsPage {
@@ -181,7 +181,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'megaphone',
     keywords: ['report a bug', 'idea', 'tour', 'how it works', 'inbox'],
     requires: ['session.info'],
-    offered: () => !limitedApp,
+    offered: feedbackAvailable,
     view: new Lazy(async () => (await import('./reports/feedback-page.tsx')).FeedbackPage),
   },
   {

@@ -3,9 +3,8 @@ import { ListHeading, ListRow } from '../controls/layout/list-row.tsx';
 import { memo } from '../controls/memo.ts';
 import { useContextMenu } from '../controls/menus/use-context-menu.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
-import { storeLoaded } from '../data/load/store-state.ts';
 import { isOpenTask } from '../data/tasks/task-records.ts';
-import { taskRecords } from '../data/tasks/task-store.ts';
+import { allTasksRead, taskRecords } from '../data/tasks/task-store.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { taskMenu } from './actions/task-menu.ts';
@@ -29,7 +28,7 @@ export function QuestNav() {
       <ListHeading>With you</ListHeading>
       <SomeRows ids={questLines('withYou')} Row={QuestItem} />
       <ListRow lead={<QuestDot />} label="Other" aria-pressed={otherOnly.value} onClick={toggleOther}>
-        {storeLoaded.value && <span class="count">{questLines('other').length}</span>}
+        {allTasksRead.value && <span class="count">{questLines('other').length}</span>}
       </ListRow>
       {aiOnly.length > 0 && <ListHeading>AI only</ListHeading>}
       <SomeRows ids={aiOnly} Row={QuestItem} />

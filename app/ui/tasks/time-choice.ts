@@ -21,9 +21,9 @@ export function withDropped({ dropped = [] }: TimeChoice, phrase: TimePhrase): T
 }
 
 /** The phrases of a text, and the one that the runtime will use. */
-export function readTimes(text: string, choice: TimeChoice): { phrases: TimePhrase[]; chosen?: TimePhrase } {
+export function readTimes(text: string, choice: TimeChoice, daysCount?: boolean) {
   const phrases = parseTimePhrases(text, pageNow(), pageTimeZone.value);
-  return { phrases, chosen: choosePhrase(phrases, standingChoice(choice, phrases)) };
+  return { phrases, chosen: choosePhrase(phrases, standingChoice(choice, phrases), daysCount) };
 }
 
 export function phraseText({ at, allDay }: TimePhrase): string {

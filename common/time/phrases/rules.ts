@@ -81,6 +81,8 @@ const ruleTable: [pattern: string, read: Read][] = [
       `(?<name>${anyOf(words.englishShortWeekdays.keys())})${end}`,
     readWeekday,
   ],
+  // Fri, and nothing else
+  [raw`^\s*(?<name>${anyOf(words.englishShortWeekdays.keys())})\s*$`, readWeekday],
   // Mo 9:30, Fr, 3.5.
   [raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*\d)`, readShortWeekday],
   // 3.5., 3.5.2026

@@ -21,6 +21,8 @@ test.each([
   ['2026-01-13T15:00+01:00', '«nächsten Montag»', '2026-01-19T00:00+01:00 all day'],
   [monday, '«Freitagabend 7 Uhr»', '2026-01-16T19:00+01:00'],
   [monday, '«next Friday 3pm», or by «wed»', '2026-01-16T15:00+01:00', '2026-01-14T00:00+01:00 all day'],
+  [monday, '«Fri»', '2026-01-16T00:00+01:00 all day'],
+  [monday, 'Fri is the day, as is Wed'],
   [monday, '«the day after tomorrow, seven o’clock»', '2026-01-14T07:00+01:00'],
   [monday, '«in einer halben Stunde»', '2026-01-12T15:30+01:00 from now'],
   [monday, '«in 1,5 Stunden» «in 5m»', '2026-01-12T16:30+01:00 from now', '2026-01-12T15:05+01:00 from now'],

@@ -23,19 +23,34 @@ export interface MailTarget {
   onNewMail?(info: NewMailInfo): void;
   /** Nobody but the watch may log in for days: what it is refused, the person must hear of. */
   onRefused?(error: ReconnectNeeded): void;
-  mark?: MailMarkStore;
+  mark?: KeptValue<MailMark>;
+  /** The letters that Sent may lack, the newest first. */
+  letters?: KeptValue<LooseLetter[]>;
 }
 
 /** How far the inbox was reported: its UIDVALIDITY and the first UID that was not. */
 export interface MailMark {
   validity: number;
   next: number;
+  /** When the newest message of then arrived, by the server's clock (ms): UIDs end with their UIDVALIDITY. */
+  at?: number;
 }
 
-interface MailMarkStore {
+/** A letter that went out, or may have, while nobody saw its copy in Sent. */
+export interface LooseLetter {
+  messageId: string;
+  /** The addresses of all who were to get it. */
+  to: string;
+  subject: string;
+  at: number;
+  /** The mail server took it. */
+  isSent: boolean;
+}
+
+export interface KeptValue<Value> {
   /** Whatever was stored; it is checked by the reader. */
   get(): unknown;
-  set(mark: MailMark): void;
+  set(value: Value): void;
 }
 
 export interface NewMailInfo {

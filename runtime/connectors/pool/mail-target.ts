@@ -57,6 +57,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
         mark.set(value);
       },
     },
+    letters: sources.mailLetters(connector),
   } satisfies MailTarget);
   sources.newest.set(connector, target);
   return target;

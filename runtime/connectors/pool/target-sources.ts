@@ -4,7 +4,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { MailServer } from '../mail/mail-server.ts';
-import type { MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
+import type { KeptValue, LooseLetter, MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 
 export interface MailServers {
@@ -33,5 +33,6 @@ export interface TargetSources {
   onRefused(id: string, error: ReconnectNeeded): void;
   /** The mailboxes' newest connections. One that is on its way out may still run a call, but watches no more. */
   newest: WeakMap<MailConnector, MailTarget>;
-  mailMark(connector: MailConnector): { get(): unknown; set(mark: MailMark): void };
+  mailMark(connector: MailConnector): KeptValue<MailMark>;
+  mailLetters(connector: MailConnector): KeptValue<LooseLetter[]>;
 }

@@ -150,6 +150,7 @@ export class AppParts {
       },
       onRefused: (id, error) => this.logins.refused(id, error),
       mailMark: (connector) => this.kept.mailMark(connector),
+      mailLetters: (connector) => this.kept.mailLetters(connector),
     };
   }
 

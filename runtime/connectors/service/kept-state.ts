@@ -3,11 +3,11 @@ import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { lanOrigin } from '../../net/outgoing/safe-url.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
-import type { MailMark } from '../mail/mail-target.ts';
+import type { LooseLetter, MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 
-const kinds = ['tools', 'mailidentity', 'mailmark', 'typed'] as const;
+const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'typed'] as const;
 
 /** What is kept of each connector between starts, under its id. */
 export class KeptState {
@@ -32,7 +32,19 @@ export class KeptState {
         const kept = this.kv.get<MailMark & { address?: string }>(key);
         return kept && (kept.address ?? address) === address ? kept : undefined;
       },
-      set: ({ validity, next }: MailMark) => this.kv.set(key, { validity, next, address }),
+      set: (mark: MailMark) => this.kv.set(key, { ...mark, address }),
+    };
+  }
+
+  /** The letters that a mailbox's Sent may lack. */
+  mailLetters({ id, mail: { address } }: MailConnector) {
+    const key = `mailletters:${id}`;
+    return {
+      get: () => {
+        const kept = this.kv.get<{ address: string; letters: LooseLetter[] }>(key);
+        return kept?.address === address ? kept.letters : undefined;
+      },
+      set: (letters: LooseLetter[]) => this.kv.set(key, { address, letters }),
     };
   }
 

@@ -66,7 +66,11 @@ export class ToolLoop {
       for (let count = 0; count < maxSteps; count++) {
         const step = await this.#step(conversation, paused);
         paused = step.continue === true;
-        if (paused || (step.calls.length === 0 && this.#steered?.length)) continue;
+        if (paused) continue;
+        if (step.calls.length === 0 && this.#steered?.length) {
+          emitEvent(this.request, { type: 'answered' });
+          continue;
+        }
         if (step.done || step.calls.length === 0) {
           return { stop: 'done', ...(outputSchema && { structured: tryParseJson(redactKey(step.text, this.key)) }) };
         }

@@ -45,8 +45,11 @@ export type EngineEvent =
   | { type: 'text'; delta: string }
   | { type: 'reasoning'; delta: string; id?: string }
   | { type: 'reasoning_end'; id?: string; text?: string; signature?: string }
-  // Text written before a tool call: the streamed answer starts over.
-  | { type: 'commentary'; text: string }
+  // Text that is no part of the answer: the streamed one starts over. The turn runner finds out by itself what was
+  // written beside a tool call, and says whether it stays.
+  | { type: 'commentary'; text: string; stays?: 'always' | 'last' }
+  // The text so far is a whole answer. The model writes on only when a line was steered in.
+  | { type: 'answered' }
   // The text so far reached the runtime only as the model service's summary.
   | { type: 'narration' }
   | { type: 'plan'; steps: PlanStep[] }

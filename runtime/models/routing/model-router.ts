@@ -7,6 +7,7 @@ import type { Services } from '../../services.ts';
 import { HelperDefaultWatch } from './helper/helper-default-watch.ts';
 import { climbLadder } from './ladder/ladder.ts';
 import { startWeighing } from './ladder/weighing.ts';
+import { LateAccounts } from './late-accounts.ts';
 import type { RouteRequest } from './route-request.ts';
 import { noModelText, setupError } from './why/route-failure.ts';
 
@@ -19,12 +20,14 @@ interface CompanySharing {
 /** Picks the model, the account and the effort of a turn or a helper call. It writes nothing. */
 export class ModelRouter {
   readonly helperWatch: HelperDefaultWatch;
+  readonly late: LateAccounts;
 
   constructor(
     private readonly services: Services,
     private readonly sharing?: CompanySharing,
   ) {
     this.helperWatch = new HelperDefaultWatch(services);
+    this.late = new LateAccounts(services.clock);
   }
 
   /** Fails as `unavailable` when nothing can run, with `retryAfterMs` where the end of that is known. */
@@ -43,7 +46,11 @@ export class ModelRouter {
     if (isEmpty()) await catalog.refresh();
     const accounts = this.#accountsOf(request.agent);
     if (isEmpty()) throw new OstrelError('unavailable', noModelText);
-    return climbLadder(startWeighing(this.services, request, accounts, this.helperWatch.medians));
+    const climb = (exclude: readonly string[]) =>
+      climbLadder(startWeighing(this.services, { ...request, exclude }, accounts, this.helperWatch.medians));
+    const { exclude = [] } = request;
+    const late = this.late.ids;
+    return (late.length > 0 && attempt(() => climb([...exclude, ...late]))) || climb(exclude);
   }
 
   #accountsOf({ id, name }: RouteRequest['agent']): Account[] {

@@ -44,8 +44,9 @@ export class ChatBlockDelivery {
   readonly #heldIn = new Map<string, Taken['marker']>();
   /** By block, then by chat. */
   readonly #lineIds = new Map<string, Map<string, string>>();
-  readonly #addressed = new Set<string>();
   readonly #chatsOnHold = new Set<string>();
+  /** The held blocks that the agent's next turn brings up. */
+  readonly #broughtUp = new Set<string>();
   #buffer = '';
   /** The buffer's end, kept apart: to look into a growing string copies all of it. */
   #tail = '';
@@ -106,15 +107,10 @@ export class ChatBlockDelivery {
     await this.#queue;
   }
 
-  addressedChat(chatId: string): boolean {
-    return this.#addressed.has(chatId);
-  }
-
   /** Whether any of the blocks is in its chat, or held and brought up again. */
   wentOut(blocks: readonly ChatBlock[]): boolean {
-    return (
-      blocks.length > 0 && (this.#chatsOnHold.size > 0 || this.held.length > 0 || this.lineIdsOf(blocks).length > 0)
-    );
+    const comeLater = [...this.#broughtUp, ...this.held.map(chatBlockKey)];
+    return blocks.some((block) => comeLater.includes(chatBlockKey(block))) || this.lineIdsOf(blocks).length > 0;
   }
 
   lineIdsOf(blocks: readonly ChatBlock[]): string[] {
@@ -132,7 +128,6 @@ export class ChatBlockDelivery {
       if (!block.body || (this.#seen.has(key) && !this.#isWrittenAgain(key, marker))) continue;
       this.#seen.add(key);
       this.#heldIn.delete(key);
-      for (const to of block.to) this.#addressed.add(to);
       const problem = problemOf(block);
       if (!problem && block.to.some((to) => to === this.options.skip)) this.held.push(block);
       this.#enqueue(() =>
@@ -181,7 +176,6 @@ export class ChatBlockDelivery {
       this.posted.add(chatId);
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
-    this.#addressed.add(chatId);
     // Without the chat's id, which may have changed since an earlier run.
     const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}`;
     const stored = [runId, ...earlierRunIds].flatMap(
@@ -214,6 +208,7 @@ export class ChatBlockDelivery {
       this.#heldIn.set(key, marker);
       this.notes.record(text, 'chat block held');
     } else if (options.wakeOnHold && guarded(services.log, 'the wake for a held block failed', wake)) {
+      this.#broughtUp.add(key);
       this.notes.record(`${text} (My turn had ended: a new turn brings it.)`, 'chat block held');
     } else return false;
     this.#chatsOnHold.add(chatId);

@@ -23,8 +23,12 @@ export interface PromptRequest extends StableRequest {
   route: Pick<Route, 'engine' | 'modelId' | 'effort'>;
   conversationId?: string;
   taskId?: string;
-  /** "main", or "split:<part id>" for the turn of a part. */
+  /** Whose context it opens (`common/threads.ts`). */
   thread: string;
+  /** Who hears the turn's closing text, in the agent's words. */
+  hearers?: string;
+  /** Colleagues may come to read what the turn says. */
+  forColleagues?: boolean;
 }
 
 export interface Prompt {

@@ -13,6 +13,8 @@ const filterKeys = [
   'includeSteps',
   'limit',
   'completedSince',
+  'newest',
+  'olderThan',
 ] as const;
 
 export const listPersonTodos = forColleague<'todos.list'>(undefined, ({ limit }, person, { tasks }) =>

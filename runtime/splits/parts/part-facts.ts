@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { fullOrigin } from '../full-origin.ts';
 import type { SplitFacts } from '../split-facts.ts';
 
@@ -9,7 +10,7 @@ export function factsOf(services: Services, group: SplitGroup, part: SplitPart, 
   return dropUndefined({
     ...{ splitId: id, groupId, idx, of, title, context, model, effort, temperature, chat, pick },
     parentRunId: group.parentRunId,
-    parentThread: group.thread,
+    parentThread: threadOfTurn(services, { runId: group.parentRunId }),
     parentConversationId: group.conversationId,
     parentTaskId: group.taskId,
     parentSession: group.parentSession,

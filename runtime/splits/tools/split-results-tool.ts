@@ -1,11 +1,12 @@
 import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { mainThread } from '../../../common/threads.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { splitLimits } from '../split-limits.ts';
 import { stepsText } from '../texts/results-text.ts';
-import { findGroup, threadOfCaller } from './find-group.ts';
+import { findGroup } from './find-group.ts';
 import { words } from './part-spec-fields.ts';
 
 export const splitResultsTool = defineTool({
@@ -25,7 +26,7 @@ export const splitResultsTool = defineTool({
   run({ groupId, idx, steps }, context) {
     const { services, agent, split, runId } = context;
     if (!steps) {
-      const thread = threadOfCaller(context);
+      const thread = mainThread;
       return services.splits.results(agent.id, { groupId, idx, thread, runId: split ? undefined : runId });
     }
     const group = findGroup(context, groupId);

@@ -46,7 +46,7 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
   const waits = wait === true && !own;
   const caller = dropUndefined({
     ...{ agentId: agent.id, runId, modeKey: mode, conversationId, taskId, origin, split: own },
-    thread: own?.parentThread ?? mainThread,
+    thread: mainThread,
     cwd: workFolder(services, agent.id),
   });
   let group: ReturnType<typeof splits.create>;

@@ -34,7 +34,24 @@ export function verifySignature(rawKey: Uint8Array, data: Uint8Array, signature:
   }
 }
 
+/** Under these, one fixed signature holds for any text. The sign bit is left out. */
+const weakKeys = [
+  '0000000000000000000000000000000000000000000000000000000000000000',
+  '0100000000000000000000000000000000000000000000000000000000000000',
+  '26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05',
+  'c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a',
+  'ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f',
+  'edffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f',
+  'eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f',
+];
+
+function isWeak(rawKey: Uint8Array): boolean {
+  const bytes = Buffer.from(rawKey);
+  bytes[rawKeyBytes - 1] = (bytes.at(-1) ?? 0) & 0x7f;
+  return weakKeys.includes(bytes.toString('hex'));
+}
+
 function importPublicKey(rawKey: Uint8Array): KeyObject {
-  if (rawKey.length !== rawKeyBytes) throw new Error('Invalid Ed25519 public key');
+  if (rawKey.length !== rawKeyBytes || isWeak(rawKey)) throw new Error('Invalid Ed25519 public key');
   return createPublicKey({ key: Buffer.concat([publicKeyPrefix, rawKey]), type: 'spki', format: 'der' });
 }

@@ -23,6 +23,8 @@ export interface TaskFilter {
   readableByPerson?: string;
   search?: string;
   completedSince?: number;
+  newest?: boolean;
+  olderThan?: Pick<Task, 'createdAt' | 'id'>;
   limit?: number;
 }
 
@@ -69,6 +71,8 @@ export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[]
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
   where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, filter.completedSince);
 
+  where('(t.created_at, t.id) < (?, ?)', filter.olderThan?.createdAt, filter.olderThan?.id);
+
   const limit = clamp(Math.floor(filter.limit ?? defaultLimit), 1, maxLimit);
   return {
     sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT +?`,
@@ -76,7 +80,8 @@ export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[]
   };
 }
 
-function orderOf({ completedSince, givenBy }: TaskFilter): string {
+function orderOf({ completedSince, givenBy, newest }: TaskFilter): string {
+  if (newest) return 't.created_at DESC, t.id DESC';
   if (completedSince !== undefined) return `${finishTime} DESC, t.created_at DESC`;
   if (givenBy !== undefined) return 't.updated_at DESC';
   return `CASE t.status WHEN 'open' THEN 0 WHEN 'waiting' THEN 1 WHEN 'done' THEN 2 ELSE 3 END,

@@ -81,6 +81,7 @@ test('lists by every filter, in its order', async () => {
     [{ givenBy: ada }, 'quest'],
     [{ search: 'rechnung pruefen' }, 'plain'],
     [{ search: '"*!' }, ''],
+    [{ newest: true, olderThan: { createdAt: 1, id: 'plain' } }, 'dropped done'],
     [{ completedSince: 20 }, 'dropped done'],
     [{ completedSince: 21 }, 'dropped'],
   ];

@@ -8,7 +8,8 @@ import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
-import { hasColleagues, plainAnswerChat } from './answer-rule.ts';
+import { awaitingChat, hasColleagues } from './answer-rule.ts';
+import type { Stays } from './stays-beside.ts';
 
 const writeGapMs = 80;
 /** Each write costs as much as the text is long. So that the whole costs no more than that, long texts get fewer. */
@@ -17,10 +18,15 @@ const charsPerGapMs = 10;
 const unfinishedEnd = /(?:<chat\b[^<>]*|<[a-z/ ]{0,6}|\b(?:https?|wss?):\/\/\S*)$/i;
 
 /**
- * Shows an answer in its chat while it is written, as a "streaming" line. The words may yet turn out to be the
- * agent's own thinking, so they show only where no person but the owner reads, who may read the run log anyway.
+ * The answer of a turn as it grows, from the words beside its calls and the closing ones. It shows in its chat as a
+ * "streaming" line. The words may yet turn out to be the agent's own thinking, so they show only where no person but
+ * the owner reads, who may read the run log anyway.
  */
 export class AnswerDraft {
+  /** What was said beside calls, and stands whatever follows. */
+  readonly #said: string[] = [];
+  /** The last words beside a call that are not among these. */
+  #aside?: { text: string; stays: Stays };
   #text = '';
   #lineId?: string;
   #timer: unknown;
@@ -41,6 +47,30 @@ export class AnswerDraft {
     this.#text += delta;
     this.#behind = true;
     if (!this.#timer) this.#catchUp();
+  }
+
+  /** What was written last stood beside a call, or was a remark. */
+  setAside(text: string, stays: Stays): void {
+    const { blocks, rest } = parseChatBlocks(text, { final: true });
+    this.#aside = undefined;
+    if (rest && blocks.length === 0) {
+      if (stays === 'always') this.#said.push(rest);
+      else this.#aside = { text: rest, stays };
+    }
+    this.#text = '';
+    this.#behind = false;
+    guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
+  }
+
+  /** The whole answer, with these closing words. */
+  words(closing: string): string {
+    const last = this.#aside?.stays ? this.#aside.text : '';
+    return [...new Set([...this.#said, last, closing])].filter(Boolean).join('\n\n');
+  }
+
+  /** "Let me look", when nothing else was said. */
+  get remark(): string {
+    return this.#aside?.text ?? '';
   }
 
   /** The text so far was not the answer. */
@@ -78,11 +108,13 @@ export class AnswerDraft {
 
   #write(): void {
     const { services, turn } = this;
-    const chatId = plainAnswerChat(services, turn);
+    const chatId = awaitingChat(services, turn);
     const { blocks, open, rest } = parseChatBlocks(this.#text);
-    const body = maskAgentBody(services.secrets.redactUnfinished(rest.replace(unfinishedEnd, ''))).trimEnd();
+    const latest = open || blocks.length > 0 ? '' : rest.replace(unfinishedEnd, '');
+    const written = [...this.#said, latest].filter(Boolean).join('\n\n');
+    const body = maskAgentBody(services.secrets.redactUnfinished(written)).trimEnd();
     const draft = this.#line();
-    if (!chatId || open || blocks.length > 0 || !body || hasColleagues(services, chatId)) this.#remove();
+    if (!chatId || !body || hasColleagues(services, chatId)) this.#remove();
     else if (!draft)
       this.#lineId = services.chats.postAgentMessage(chatId, turn.work.agent.id, turn.runId, {
         body,

@@ -1,4 +1,4 @@
-// An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
+// Whether a person waits for a turn's answer, and whether they got one.
 
 import { humanId } from '../../../common/ids.ts';
 import { mainThread } from '../../../common/threads.ts';
@@ -9,15 +9,6 @@ import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { Turn } from '../run/turn.ts';
-
-/**
- * The chat that gets an answer without blocks: the turn's own, when a person waits there and no block addressed it.
- * Nobody waits after a line that names no one, a quiet line, an agent's line, a reminder or a check-in.
- */
-export function plainAnswerChat(services: Services, turn: Turn): string | undefined {
-  const chatId = awaitingChat(services, turn);
-  return chatId && !turn.blocks.addressedChat(chatId) ? chatId : undefined;
-}
 
 /** The turn's chat, when a person waits there to hear from it. */
 export function awaitingChat(services: Services, turn: Turn): string | undefined {
@@ -62,9 +53,16 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
 
 /** A person waits, and the finished turn has left them nothing to read. An agent with nothing to say says `<idle/>`. */
 export function isSilent(services: Services, turn: Turn, { text, files }: EngineResult): boolean {
-  const chatId = text.trim() || files?.length ? undefined : plainAnswerChat(services, turn);
+  const isEmpty = !text.trim() && !files?.length && !turn.draft.words('') && !turn.draft.remark;
+  const chatId = isEmpty ? awaitingChat(services, turn) : undefined;
   if (!chatId || services.splits.activeOn(turn.work.agent.id, mainThread, 1).length > 0) return false;
-  return !services.chats.messages(chatId, { limit: 50 }).some(({ runId }) => runId === turn.runId);
+  return !hasSpoken(services, turn, chatId);
+}
+
+/** Whether a line of the turn stands in the chat, or one with these very words. */
+export function hasSpoken({ chats }: Services, { runId }: Turn, chatId: string, words?: string): boolean {
+  const lines = chats.messages(chatId, { limit: 50 }).filter((line) => line.runId === runId && line.state === 'final');
+  return lines.some(({ body }) => words === undefined || body === words);
 }
 
 /** A task's room quotes the words that asked for the task. To the turn that reads them, they are the asker's own. */

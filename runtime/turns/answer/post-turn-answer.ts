@@ -1,37 +1,81 @@
 import { systemId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
 import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, hasColleagues, plainAnswerChat } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, hasSpoken } from './answer-rule.ts';
+import { mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
-/** Posts a finished turn's closing words where they are due, and journals them either way. */
+/**
+ * Posts a finished turn's words where they are due, and journals them either way. When nobody hears them, it gives what
+ * the agent must know: its context shows them as said.
+ */
 export function postTurnAnswer(
   services: Services,
   turn: Turn,
   { text, files }: EngineResult,
-  { blocks, rest }: ParsedText,
-): void {
-  // The words around blocks stay in the run log, unless no block went out: the owner who waits would hear nothing.
-  const asked = !turn.blocks.wentOut(blocks) && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
-  const chatId = asked && (blocks.length === 0 || !hasColleagues(services, asked)) ? asked : undefined;
+  closing: ParsedText,
+): string[] {
+  const { blocks } = closing;
+  const words = wordsOf(services, turn, closing);
+  const hearers: Hearers = words || files?.length ? hearersOf(services, turn) : {};
+  const { chatId, otherChat, ...how } = hearers;
   const { modelName: model, effort } = turn.route;
-  const line = chatId
-    ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })
-    : undefined;
+  const isRepeated = chatId !== undefined && !files?.length && hasSpoken(services, turn, chatId, words);
+  const line =
+    chatId && !otherChat && !isRepeated
+      ? turn.draft.finish(chatId, { ...how, body: words, state: 'final', meta: { model, effort }, files })
+      : undefined;
   if (line) ingestBlockTodos(services, line);
   else turn.draft.withdraw();
   removeEarlierFailures(services, turn);
 
-  if (!rest && blocks.length === 0) return;
+  if (!words && blocks.length === 0) return [];
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
-  const words = blocks.length > 0 && !line ? stripIdleTags(text).text : rest;
-  journalAnswer(services, turn.runId, words, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
+  const journalled = blocks.length > 0 && !line ? stripIdleTags(text).text : words;
+  journalAnswer(services, turn.runId, journalled, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
+  if (!words || line || isRepeated || turn.work.split) return [];
+  return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
+}
+
+/** All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out. */
+function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): string {
+  const { conversationId, split } = turn.work;
+  const isAside =
+    turn.blocks.wentOut(blocks) ||
+    (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
+  const words = turn.draft.words(isAside ? '' : rest);
+  const waiting = awaitingChat(services, turn);
+  const isDue = blocks.length === 0 && (split || (waiting && !hasSpoken(services, turn, waiting)));
+  return words || (isDue ? turn.draft.remark : '');
+}
+
+interface Hearers extends Omit<WordsPlace, 'to'> {
+  chatId?: string;
+  taskId?: string;
+  /** What keeps the words from this chat. */
+  otherChat?: string;
+}
+
+function hearersOf(services: Services, turn: Turn): Hearers {
+  const { to, ...how } = placeOfWords(services, turn);
+  const target = to && chatBlockTarget(services, { agentId: turn.work.agent.id, runId: turn.runId }, to);
+  if (!target || 'refusal' in target) return {};
+  return { ...how, ...target, otherChat: mayBelongTo(services, turn, target.chatId) };
+}
+
+const unheardText =
+  'What I wrote at the end of my last turn reached nobody. What somebody should still know of it goes into a <chat> block.';
+
+function heldText(chatId: string, otherChat: string, words: string): string {
+  return `What I wrote at the end of my last turn was not posted: it may have answered ${otherChat}, and in ${chatId} others read. It said: "${cutText(words, 1500)}". I write it again in a <chat> block, where it belongs.`;
 }
 
 /** Leaves the person who waits a line that says why no whole answer came, and from which they can ask again. */

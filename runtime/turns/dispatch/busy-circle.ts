@@ -1,3 +1,4 @@
+import { originScheduleId } from '../../../common/origin.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
@@ -88,7 +89,7 @@ interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
 function isFromTeam({ scheduler, db }: Services, { reason, origin, taskId, startedAt = Infinity }: Cause): boolean {
   if (taskId && isNewFromPerson(db, taskId, startedAt)) return false;
   if (colleaguesReasons.includes(reason) || isCheckIn({ origin })) return true;
-  const id = reason === 'schedule' ? origin?.source.replace(/^schedule:/, '') : undefined;
+  const id = reason === 'schedule' ? originScheduleId(origin) : undefined;
   const spec = id ? scheduler.get(id)?.spec : undefined;
   return spec !== undefined && isOnceSpec(spec);
 }

@@ -84,3 +84,23 @@ test('a reminder for the chat in which the agent works stands before that work',
   oneCall(work);
   expect((await next()).text).toMatch(/Medicine\n\nThis comes first.*My last turn was interrupted.*Long work$/s);
 });
+
+test('a reminder that comes late says for when it was meant, a repeating one too', async () => {
+  const { services, next, pass, ben, room } = await reminded();
+  services.org.update(ben, { status: 'paused' });
+  services.scheduler.create({
+    ownerId: ben,
+    kind: 'reminder',
+    title: 'Medicine',
+    conversationId: room,
+    spec: { everyMs: 60 * minute },
+  });
+  await pass(60 * minute);
+  await pass(20 * minute);
+  services.org.update(ben, { status: 'idle' });
+  const late = await next();
+  expect(late.text).toMatch(/^Medicine\nThis comes late: it was meant for Mon 2 Mar 10:00/);
+  await late.end('<idle/>');
+  await pass(40 * minute);
+  expect((await next()).text).toBe('Medicine');
+});

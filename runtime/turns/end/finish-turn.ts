@@ -95,7 +95,7 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
     ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result), error: error.message };
   }
-  addRepairNotes(services, turn.work.agent.id, turn.blocks.notes.forNextTurn);
+  addRepairNotes(services, turn.work.agent.id, turn.thread, turn.blocks.notes.forNextTurn);
   services.runs.end(turn.runId, {
     status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,
     error: ending.error,

@@ -28,10 +28,10 @@ type Blame = Pick<Attempt, 'accountsFailed' | 'held'>;
 
 export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
-  postTurnAnswer(services, turn, result, answer);
+  const notes = postTurnAnswer(services, turn, result, answer);
   markTurnRead(services, turn);
-  forgetRepairNotes(services, agent.id, turn.repairNotes);
-  addRepairNotes(services, agent.id, blockErrorLines(result.text));
+  forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
+  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
   finishWakes(services, turn);
 }
 
@@ -77,7 +77,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
   postNoAnswer(services, turn, 'failed', { ...contextLimitOf(turn, error), error: error.message });
   markInputRead(services, turn);
   finishWakes(services, turn);
-  addRepairNotes(services, agent.id, givenUpNotes(turn));
+  addRepairNotes(services, agent.id, turn.thread, givenUpNotes(turn));
   const notice = {
     title: `${agent.name} could not finish its work`,
     body: error.message,

@@ -1,14 +1,23 @@
-import { threadOf } from '../../../common/threads.ts';
 import type { Prompt } from '../../prompts/sections/prompt.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { hearersText } from '../answer/words-place.ts';
 import type { Turn } from '../run/turn.ts';
 
 /** The system prompt of an attempt on the turn's route. `direct` names the tools that a kept session began with. */
-export function attemptPrompt(services: Services, { work, route }: Turn, direct?: readonly string[]): Prompt {
+export function attemptPrompt(services: Services, turn: Turn, direct?: readonly string[]): Prompt {
+  const { runId, thread, work, route } = turn;
   const { agent, split } = work;
-  const mode = services.modes.get(agent.mode);
-  // A part works for the chat and the task of its origin.
-  const conversationId = work.conversationId ?? split?.parentConversationId;
-  const taskId = work.taskId ?? split?.parentTaskId;
-  return services.context.prompt({ agent, mode, route, conversationId, taskId, thread: threadOf(work), direct });
+  return services.context.prompt({
+    agent,
+    mode: services.modes.get(agent.mode),
+    route,
+    // A part works for the chat and the task of its origin.
+    conversationId: work.conversationId ?? split?.parentConversationId,
+    taskId: work.taskId ?? split?.parentTaskId,
+    thread,
+    forColleagues: colleaguesBehind(services, runId).length > 0,
+    hearers: split ? undefined : hearersText(services, turn),
+    direct,
+  });
 }

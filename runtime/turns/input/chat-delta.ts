@@ -23,18 +23,20 @@ interface ChatDelta {
   speakers: Speakers;
 }
 
-/** The lines of a chat after `afterSeq`; of very many, the newest. */
+/** The lines of a chat after `afterSeq`; of very many, the newest. Those up to `readSeq` only help to understand the others. */
 export function chatDelta(
   services: Services,
   agentId: string,
   chatId: string,
   afterSeq: number,
   showsImages = false,
+  readSeq = afterSeq,
 ): ChatDelta {
   const lines = linesAfter(services, agentId, chatId, afterSeq);
   const lastSeq = lines.at(-1)?.seq ?? afterSeq;
-  const count = lines.filter(({ authorId }) => authorId !== agentId).length;
-  const speakers = speakersOf(services, agentId, lines);
+  const unread = lines.filter(({ seq }) => seq > readSeq);
+  const count = unread.filter(({ authorId }) => authorId !== agentId).length;
+  const speakers = speakersOf(services, agentId, unread);
   if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers };
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];

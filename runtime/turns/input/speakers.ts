@@ -1,8 +1,11 @@
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+
+const linesLookedAt = 200;
 
 export interface Speakers {
   /** A person is among them. */
@@ -21,21 +24,27 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   return { person: people.length > 0, colleagues };
 }
 
-/** The colleagues whom a turn is for. Without new words of a person it follows who gave its task, or spoke last. */
-export function colleaguesOfTurn(
-  services: Services,
-  work: TurnWork,
-  { person, colleagues }: Speakers = { person: false, colleagues: [] },
-): string[] {
-  const { agent, split, taskId, conversationId } = work;
+/**
+ * The colleagues whom a turn is for, by the lines of its chat after `afterSeq`. Without new words of a person it follows
+ * who gave its task, or spoke last.
+ */
+export function colleaguesOfTurn(services: Services, work: TurnWork, afterSeq?: number): string[] {
+  const { agent, split, taskId, conversationId: chatId } = work;
   if (split) return colleaguesBehind(services, split.parentRunId);
+  const said = chatId
+    ? services.chats.messages(chatId, {
+        afterSeq: afterSeq ?? readSeqOf(services, agent.id, chatId),
+        limit: linesLookedAt,
+      })
+    : [];
+  const { person, colleagues } = speakersOf(services, agent.id, said);
   if (person) return colleagues;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   const giver = task && (task.assignedBy ?? task.createdBy);
   const lastPerson = () =>
-    conversationId
+    chatId
       ? services.chats
-          .messages(conversationId, { limit: 50 })
+          .messages(chatId, { limit: 50 })
           .findLast(({ authorId, kind }) => isHumanId(authorId) && kind !== 'status' && authorId !== agent.id)?.authorId
       : undefined;
   return [...colleagues, giver ?? lastPerson()].filter((id) => id !== undefined).filter(isPersonId);

@@ -15,6 +15,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
+import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
 
@@ -25,7 +26,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const said = (text: string, at = services.clock.now()) =>
     `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
-    ...wakeNotes(wakes),
+    ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => said(note)),
@@ -70,8 +71,9 @@ async function readChat(services: Services, turn: Turn) {
     );
   }
   const { vision } = turn.route.entry.caps;
-  const delta = conversationId ? chatDelta(services, agent.id, conversationId, fromSeq, vision) : undefined;
-  noteColleagues(services, turn.runId, colleaguesOfTurn(services, turn.work, delta?.speakers));
+  noteColleagues(services, turn.runId, colleaguesOfTurn(services, turn.work, fromSeq));
+  const knownSeq = conversationId ? lastKnownSeq(services, turn, conversationId, fromSeq) : 0;
+  const delta = conversationId ? chatDelta(services, agent.id, conversationId, knownSeq, vision, fromSeq) : undefined;
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
   return delta;
 }

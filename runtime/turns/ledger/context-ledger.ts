@@ -1,7 +1,7 @@
 import type { RunItem } from '../../../common/records/run.ts';
-import { threadOf } from '../../../common/threads.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './marks.ts';
@@ -158,7 +158,7 @@ export class ContextLedger {
 
   #storeOfRun(runId: string): ThreadStore | undefined {
     const run = this.services.runs.get(runId);
-    return run && this.store(run.agentId, threadOf({ split: run.splitId }));
+    return run && this.store(run.agentId, threadOfTurn(this.services, { runId, split: run.splitId }));
   }
 }
 

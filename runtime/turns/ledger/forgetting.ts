@@ -1,20 +1,17 @@
-import { mainThread } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
 import { dropAgentSessions, dropSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
 import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
 import { readEntry } from './read-entry.ts';
-import { allThreads, ThreadStore } from './thread-store.ts';
+import { allThreads, type ThreadStore, threadsOf } from './thread-store.ts';
 
 /** The ledger holds copies. What is deleted elsewhere must not live on in them. */
 export function watchForRemovals(services: Services): void {
   const { bus, chats } = services;
   bus.on('message.removed', ({ id, conversationId }) => {
-    for (const { memberId } of chats.members(conversationId)) {
-      const store = new ThreadStore(services, memberId, mainThread);
-      forgetItems(services, store, store.withRef(`msg:${id}`));
-    }
+    for (const { memberId } of chats.members(conversationId))
+      for (const store of threadsOf(services, memberId)) forgetItems(services, store, store.withRef(`msg:${id}`));
   });
   bus.on('conversation.removed', () => {
     const isGone = (item: ContextItem) => {

@@ -254,6 +254,12 @@ export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): Thr
     .map((row) => new ThreadStore(services, String(row.agent_id), String(row.conversation_id)));
 }
 
+export function threadsOf(services: Pick<Services, 'db' | 'kv' | 'clock'>, agentId: string): ThreadStore[] {
+  return services.db
+    .all('SELECT DISTINCT conversation_id FROM context_items WHERE agent_id = ?', [agentId])
+    .map((row) => new ThreadStore(services, agentId, String(row.conversation_id)));
+}
+
 function isInPlay({ state, applied }: ContextItem): boolean {
   return state !== 'hidden' || applied !== 'hidden';
 }

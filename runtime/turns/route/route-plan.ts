@@ -9,6 +9,7 @@ import type { RouteRequest } from '../../models/routing/route-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+import { colleaguesOfTurn } from '../input/speakers.ts';
 import { sessionBoundary } from '../sessions/session-boundary.ts';
 
 const runsLookedAt = 30;
@@ -27,7 +28,11 @@ export function routePlan(services: Services, work: TurnWork): RoutePlan {
   const { agent, conversationId, taskId } = work;
   const lines = unreadLines(services, work, focusLines);
   const choice = wishesFor(services, agent.id, taskId);
-  const { at, on } = sessionBoundary(services, agent.id, threadOf(work));
+  const { at, on } = sessionBoundary(
+    services,
+    agent.id,
+    threadOf({ ...work, colleagues: colleaguesOfTurn(services, work) }),
+  );
   const focus = [
     taskId && services.tasks.repo.get(taskId)?.title,
     ...work.wakes.map(({ note }) => note),

@@ -33,8 +33,13 @@ export function takeLimits(services: Services, route: TurnRoute, limits: UsageLi
 /** Tells the accounts how an attempt ended. A model that declined says nothing about its account. */
 export function markAccounts(services: Services, { account, model }: TurnRoute, result: StoppedRun): void {
   const mark = () => {
-    if (result.stop === 'done') return releaseAccountHold(services, account);
-    if (result.error?.details?.declined || result.error?.details?.setup) return;
+    if (result.stop === 'done') {
+      services.router.late.served(account.id);
+      return releaseAccountHold(services, account);
+    }
+    const { declined, setup, local, quietMs } = result.error?.details ?? {};
+    if (declined || setup) return;
+    if (local) services.router.late.failed(account.id, { quiet: quietMs !== undefined });
     for (const failed of [account, ...keyTwins(services, account)])
       markAccountAfterError(services, failed, model, result);
   };

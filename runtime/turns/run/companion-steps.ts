@@ -1,7 +1,6 @@
 import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
-import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
@@ -25,7 +24,7 @@ const maxLines = 200;
 export async function lookBeforeTurn(services: Services, turn: Turn, routes: RouteChooser): Promise<void> {
   const { signal, work, runId } = turn;
   if (work.split) return;
-  const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, work, signal));
+  const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, turn));
   // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
   turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
   const plan = withCurrentWishes(services, work, turn.plan);
@@ -54,18 +53,18 @@ export function withTrace(services: Services, turn: Turn, engine: Engine, input:
 }
 
 /** For a turn whose engine never ran: its notes and pointers wait for the next. */
-export function putTraceBack({ subconscious }: Services, { work, trace }: Turn): void {
-  if (trace) subconscious.putBack(work.agent.id, mainThread, trace);
+export function putTraceBack({ subconscious }: Services, { work, thread, trace }: Turn): void {
+  if (trace) subconscious.putBack(work.agent.id, thread, trace);
 }
 
-function beforeTurnInput(services: Services, work: TurnWork, signal: AbortSignal): BeforeTurnInput {
+function beforeTurnInput(services: Services, { thread, work, signal }: Turn): BeforeTurnInput {
   const { agent, conversationId, taskId } = work;
   const unread = unreadLines(services, work, maxLines).filter((line) => isNewsFor(agent.id, line));
   const said = unread.filter((line) => isPersonLine(line, agent.id));
   const woke = unread.filter((line) => line.authorKind === 'agent' || isExternalAgentId(line.authorId));
   return {
     agent,
-    thread: mainThread,
+    thread,
     conversationId,
     taskId,
     mode: agent.mode,

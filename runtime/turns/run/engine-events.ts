@@ -7,6 +7,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
+import type { Stays } from '../answer/stays-beside.ts';
 import { updateNote } from '../journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { turnRouteOf } from '../route/turn-route.ts';
@@ -35,7 +36,7 @@ export class EngineEvents {
     if (event.type === 'text') {
       turn.blocks.text(event.delta);
       turn.draft.append(event.delta);
-    } else if (event.type === 'commentary') this.#commentary(event.text);
+    } else if (event.type === 'commentary') this.#commentary(event.text, event.stays);
     else if (event.type === 'narration') turn.blocks.unseen();
     else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
     else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text, event.signature);
@@ -71,11 +72,11 @@ export class EngineEvents {
     turn.switchTo(turnRouteOf(services, { ...turn.route, modelId: entry?.id ?? modelId, effort }));
   }
 
-  #commentary(text: string): void {
+  #commentary(text: string, stays: Stays): void {
     const { turn } = this;
     const item = turn.note({ text: this.#scrub(text, maxNoteChars), commentary: true }, updateNote);
-    turn.draft.withdraw();
     turn.blocks.segment(text, false, item.id);
+    turn.draft.setAside(text, stays);
     this.#status(text);
   }
 

@@ -47,6 +47,17 @@ test.each<[string, ErrorData, string, string]>([
   expect([attempts[0]?.account.id ?? 'none', services.accounts.get('first')?.state]).toEqual([goesOnAt, state]);
 });
 
+test('what was said before an account failed is part of the answer that the next one ends', async () => {
+  const { room, say, next, answers } = await withAccounts({ id: 'first' }, { id: 'second' });
+  say(room, 'What is the notice period?');
+  const first = await next();
+  first.onEvent({ type: 'text', delta: 'Three months.' });
+  first.onEvent({ type: 'tool_start', callId: 'a', name: 'memory.write', args: {}, own: false });
+  await first.end(failing({ code: 'timeout', message: 'Slow.' }));
+  await (await next()).end('I noted it.');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Three months.\n\nI noted it.']);
+});
+
 test('accounts that fail and are never marked get one try each time, ever further apart, until one answers', async () => {
   const { room, say, next, pass, attempts, answers } = await withAccounts({ id: 'first' }, { id: 'second' });
   say(room, 'Hello');

@@ -1,6 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber } from '../../../common/json.ts';
-import { mainThread } from '../../../common/threads.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -65,7 +64,7 @@ export class OwnCallReviews {
       tellWaitMs,
       tell().catch(() => {}),
     );
-    if (!arrived) services.subconscious.putBack(agent.id, mainThread, { calls: [note] });
+    if (!arrived) services.subconscious.putBack(agent.id, turn.thread, { calls: [note] });
   }
 
   #forget(callId: string): void {

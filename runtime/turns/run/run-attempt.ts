@@ -47,23 +47,26 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const { signal } = watchdog;
   const events = new EngineEvents(services, turn, (error) => watchdog.cut(error));
   const reviews = new OwnCallReviews(services, turn, engine, signal);
-  const texts = new StepTexts();
+  const texts = new StepTexts(services.tools);
   const booking = new AttemptBooking(services, turn);
   const caller = toolCallerOf(turn, signal);
   const lease = engine.caps.mcp ? services.mcp.lease(caller, session.hub) : undefined;
   let over = false;
   let requests = 0;
   let spent: TokenUsage | undefined;
-  const onEvent = (event: EngineEvent) => {
-    if (over) return;
-    const commentary = texts.see(event);
-    if (commentary) onEvent(commentary);
+  const hear = (event: EngineEvent) => {
     for (const listener of [events, reviews, session])
       guarded(log, 'engine event handling failed', () => listener.onEvent(event), { runId });
     if (event.type === 'spent') {
       spent = event.usage;
       guarded(log, 'turn not priced', () => booking.note(event.usage, requests), { runId });
     }
+  };
+  const onEvent = (event: EngineEvent) => {
+    if (over) return;
+    const commentary = texts.see(event);
+    if (commentary) hear(commentary);
+    hear(event);
     watchdog.touch();
   };
   const run = async () =>
@@ -111,7 +114,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const ended: EngineResult = {
     stop: 'error',
     ...result,
-    text: texts.answerIn(result?.text ?? ''),
+    text: texts.closing(result?.text ?? ''),
     usage: result?.usage ?? events.usage ?? spent,
     ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
     unread: (turn.signal.aborted && result?.unread) || (requests === 0 && result?.stop !== 'done'),

@@ -1,28 +1,40 @@
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
+import type { ToolRegistry } from '../../tools/tool-registry.ts';
+import { staysBeside } from '../answer/stays-beside.ts';
 
-/**
- * The engines over a model's API give all that a turn wrote as its result. This tells the words written before a
- * tool call from the answer, as the other engines do themselves.
- */
+/** Cuts what a turn writes into the texts beside its tool calls and the closing one. */
 export class StepTexts {
   #before = '';
   #latest = '';
+  #answered = false;
 
-  /** The commentary that this event makes of the text before it. */
+  constructor(private readonly tools: Pick<ToolRegistry, 'get'>) {}
+
+  /** The text that ends with this event, when more is to come. */
   see(event: EngineEvent): EngineEvent | undefined {
-    if (event.type === 'text') this.#latest += event.delta;
-    else if (event.type === 'commentary') this.#latest = '';
-    if (event.type !== 'tool_start' || !this.#latest.trim()) return undefined;
     const text = this.#latest.trim();
-    this.#before += this.#latest;
-    this.#latest = '';
-    return { type: 'commentary', text };
+    if (event.type === 'text') {
+      const whole = this.#answered && text ? this.#cut({ type: 'commentary', text, stays: 'always' }) : undefined;
+      this.#latest += event.delta;
+      return whole;
+    }
+    if (event.type === 'answered') this.#answered = true;
+    else if (event.type === 'commentary') this.#latest = '';
+    if (event.type !== 'tool_start' || event.parent || !text) return undefined;
+    const stays = this.#answered ? 'always' : staysBeside(this.tools, event);
+    return this.#cut({ type: 'commentary', text, stays });
   }
 
-  /** A model that answered first and had nothing to add after its last call keeps that answer. */
-  answerIn(text: string): string {
+  /** Some engines give all that a turn wrote as its result, others only what came after the last call. */
+  closing(text: string): string {
     const before = this.#before.trim();
-    const closing = text.startsWith(before) ? text.slice(before.length).trim() : text;
-    return before ? closing || text : text;
+    return text.startsWith(before) ? text.slice(before.length).trim() : text;
+  }
+
+  #cut(commentary: EngineEvent): EngineEvent {
+    this.#before += this.#latest;
+    this.#latest = '';
+    this.#answered = false;
+    return commentary;
   }
 }

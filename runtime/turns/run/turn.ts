@@ -13,11 +13,13 @@ import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts'
 import type { Services } from '../../services.ts';
 import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
+import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
+import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { repairNotesOf } from '../repair-notes.ts';
@@ -81,7 +83,6 @@ export class Turn {
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     this.earlier = earlierAttempts(services, work);
-    this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -90,6 +91,8 @@ export class Turn {
       splitId: split?.splitId,
     });
     this.runId = run.id;
+    noteColleagues(services, run.id, colleaguesOfTurn(services, work));
+    this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
     this.activity = dropUndefined({
       ...about,
       ...shownRoute(route, plan),
@@ -107,6 +110,11 @@ export class Turn {
       wakeOnHold: !split,
       earlierRunIds: isResumed(work) ? this.earlier.map(({ id }) => id) : [],
     });
+  }
+
+  /** Whose context it goes on in. */
+  get thread(): string {
+    return threadOfTurn(this.services, { runId: this.runId, split: this.work.split });
   }
 
   get signal(): AbortSignal {

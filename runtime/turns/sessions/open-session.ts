@@ -1,4 +1,3 @@
-import { threadOf } from '../../../common/threads.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
@@ -42,7 +41,7 @@ export async function openSession(
 ): Promise<AttemptSession> {
   const { runId, work, route } = turn;
   const { agent } = work;
-  const store = services.ledger.store(agent.id, threadOf(work));
+  const store = services.ledger.store(agent.id, turn.thread);
   const record = new AttemptRecord(services, store, { runId, origin: { engine: engine.id, model: route.modelId } });
   const context: AttemptContext = {
     services,

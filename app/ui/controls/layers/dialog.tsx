@@ -8,6 +8,7 @@ import { together } from '../listen.ts';
 import { DialogSlot } from './dialog-slot.tsx';
 import { dimTitleBarForDialogs } from './dim-title-bar.ts';
 import { registerDialog } from './layers.ts';
+import { showModal } from './show-modal.ts';
 
 interface DialogProps {
   open: boolean;
@@ -35,8 +36,8 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
   useLayoutEffect(() => {
     const element = dialog.current;
     if (!open || !element) return;
-    element.showModal();
-    return together(registerDialog({ element, close: () => latestClose.current() }), () => element.close());
+    const close = showModal(element);
+    return together(registerDialog({ element, close: () => latestClose.current() }), close);
   }, [open]);
 
   return (

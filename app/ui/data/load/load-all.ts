@@ -10,8 +10,8 @@ import { forgetSettledLines, linesOf, putLine, queueLinesLoad, startLoadGenerati
 import { accountList, reloadModels, usageList } from '../models.ts';
 import { agentList, liveRuns, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
-import { finishedSince, replaceTasks } from '../tasks/task-store.ts';
-import { type InitialData, loadInitialData } from './load-initial-data.ts';
+import { finishedSince, putTasks, replaceTasks } from '../tasks/task-store.ts';
+import { hasOlderTasks, type InitialData, loadInitialData, loadOlderTasks } from './load-initial-data.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo } from './store-state.ts';
 
 const maxStaleReloads = 20;
@@ -41,6 +41,14 @@ export async function loadAll(): Promise<void> {
       fillStore(data);
       for (const change of changes) change();
     });
+    if (hasOlderTasks(data)) {
+      const older = await loadOlderTasks(data);
+      if (changesDuringLoad !== changes) return;
+      batch(() => {
+        replaceTasks([...data.open, ...older, ...data.otherTasks], data.readSince);
+        for (const change of changes) change();
+      });
+    }
     failures = 0;
     rpc.call('system.info').then(
       (info) => (systemInfo.value = info),
@@ -56,7 +64,8 @@ export async function loadAll(): Promise<void> {
 }
 
 function fillStore(data: InitialData): void {
-  const { settings, chats, agents, people, activity, tasks, readSince, state, accounts, usage, askedAt } = data;
+  const { settings, chats, agents, people, activity, readSince, state, accounts, usage, askedAt } = data;
+  const tasks = [...data.open, ...data.otherTasks];
   takeSettings(settings);
   replaceChats(chats);
   agentList.value = agents;
@@ -64,7 +73,8 @@ function fillStore(data: InitialData): void {
   liveRuns.value = activity;
   if (accounts) accountList.value = accounts;
   if (usage) usageList.value = usage;
-  replaceTasks(tasks, readSince);
+  if (hasOlderTasks(data)) putTasks(tasks);
+  else replaceTasks(tasks, readSince);
   if (canCall('ui.saveDraft')) applyServerDrafts(state, askedAt);
   loadError.value = null;
   storeLoaded.value = true;

@@ -1,8 +1,11 @@
 import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
+import type { TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
+
+const tasksAtOnce = 1000;
 
 type ListMethod = { [Name in Method]: Result<Name> extends unknown[] ? Name : never }[Method];
 
@@ -21,7 +24,7 @@ export async function loadInitialData(finishedSince: number) {
     listIfOffered('people.list'),
     listIfOffered('agents.activity'),
     listIfOffered('todos.list', { limit: 200 }),
-    listIfOffered('tasks.list', { status: openStatuses, limit: 1000 }),
+    openTasks(),
     finishedSince > 0
       ? listIfOffered('tasks.list', {
           status: closedStatuses,
@@ -32,20 +35,37 @@ export async function loadInitialData(finishedSince: number) {
       : [],
     rpc.call('ui.state'),
   ]);
-  const tasks = [...open, ...todos, ...finished];
   return {
     settings,
     chats,
     agents,
     people,
     activity,
-    tasks,
+    open,
+    otherTasks: [...todos, ...finished],
     readSince: finishedSince,
     state,
     askedAt,
     accounts: await accounts,
     usage: await usage,
   };
+}
+
+export function hasOlderTasks({ open }: InitialData): boolean {
+  return open.length === tasksAtOnce;
+}
+
+/** The open tasks that the first list had no room for. */
+export async function loadOlderTasks({ open }: InitialData): Promise<TaskView[]> {
+  const older: TaskView[] = [];
+  for (let last = open; last.length === tasksAtOnce; older.push(...last)) last = await openTasks(last.at(-1));
+  return older;
+}
+
+/** The newest first. */
+function openTasks(last?: TaskView): Promise<TaskView[]> {
+  const olderThan = last && { createdAt: last.createdAt, id: last.id };
+  return listIfOffered('tasks.list', { status: openStatuses, newest: true, olderThan, limit: tasksAtOnce });
 }
 
 /** What this connection may not read counts as empty. */

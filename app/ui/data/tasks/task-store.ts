@@ -20,6 +20,9 @@ const todoRecords = new SignalMap<TaskRecord>();
 /** From when finished tasks are read and kept; 0 for none. */
 export const finishedSince = signal(0);
 
+/** Until then some open tasks may be missing, and none are counted. */
+export const allTasksRead = signal(false);
+
 /** Every task with its steps and progress, in their order. */
 export const tasksById = computed(() => withSteps(taskRecords.list.value));
 export const humanTodos = computed(() => todoRecords.list.value.toSorted(todoOrder));
@@ -47,6 +50,7 @@ export function removeTask(id: string): void {
 export function replaceTasks(loaded: readonly IncomingTask[], readSince = 0): void {
   const records = afterLoad(byId(taskRecords.list.peek()), loaded, readSince);
   batch(() => {
+    allTasksRead.value = true;
     taskRecords.replace(records);
     todoRecords.replace(byId([...records.values()].filter(isHumanTodo)));
   });

@@ -8,9 +8,9 @@ import { clamp } from '../../../../common/clamp.ts';
 import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
 import { workspaceHasNewTab } from '../../foundation/page-signals.ts';
-import { limitedApp } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
@@ -91,11 +91,11 @@ function WorkspaceCell() {
 }
 
 function FeedbackCell() {
-  return limitedApp ? null : (
+  return feedbackAvailable() ? (
     <div class="feedback-cell" data-cell="feedback">
       <FeedbackKey />
     </div>
-  );
+  ) : null;
 }
 
 function MainSlot() {

@@ -3,6 +3,7 @@ import { Lazy } from '../../controls/lazy.tsx';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { noticePriority } from '../../controls/notices/notices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
+import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import {
   feedbackFormOpen,
@@ -11,7 +12,6 @@ import {
   personDialog,
   rememberTarget,
 } from '../../foundation/page-signals.ts';
-import { limitedApp } from '../../foundation/platform.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
@@ -48,7 +48,7 @@ export const lazyOverlays: Partial<
     view: new Lazy(async () => (await import('../../team/people/person-dialogs.tsx')).PersonDialogs),
   },
   feedback: {
-    open: () => !limitedApp && (storeLoaded.value || feedbackFormOpen.value),
+    open: () => feedbackAvailable() && (storeLoaded.value || feedbackFormOpen.value),
     view: new Lazy(async () => (await import('../../feedback/feedback-layer.tsx')).FeedbackLayer),
   },
   tour: {

@@ -3,16 +3,17 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentList } from '../../data/organisation.ts';
+import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { composerPrefill, shortcutsOpen } from '../../foundation/page-signals.ts';
-import { limitedApp } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { comboLabel } from '../../foundation/shortcuts.ts';
 import { searchSettings } from '../../settings/search/search-settings.ts';
 import { settingsQuery } from '../../settings/search/settings-query.ts';
 import { allowedPages, type SettingsPage } from '../../settings/settings-pages.ts';
 import { openTour } from '../../tour/open-tour.ts';
+import { showTour, tourChat } from '../../tour/spotlight/show-tour.ts';
 import { toggleSidebar } from '../desktop/frame-layout.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
@@ -52,7 +53,7 @@ function actionEntries(): PaletteEntry[] {
       },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
-    !limitedApp && {
+    feedbackAvailable() && {
       id: 'a:feedback',
       label: 'Feedback',
       icon: 'megaphone',
@@ -71,7 +72,8 @@ function actionEntries(): PaletteEntry[] {
       icon: 'command',
       run: () => (shortcutsOpen.value = true),
     },
-    { id: 'a:tour', label: 'Watch how it works', icon: 'play', run: () => openTour() },
+    feedbackAvailable() && { id: 'a:film', label: 'Watch how it works', icon: 'play', run: () => openTour() },
+    tourChat() !== undefined && { id: 'a:tour', label: 'Show the tour', icon: 'lightbulb', run: showTour },
   ];
   return actions.flatMap((action) => (action ? { ...action, group: 'Actions' } : []));
 }

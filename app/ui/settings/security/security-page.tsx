@@ -4,6 +4,7 @@ import { trustAgreements } from '../../../../common/security/security-topics.ts'
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue } from '../../data/settings.ts';
+import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
 import { SecurityHistory } from './history/security-history.tsx';
@@ -34,10 +35,10 @@ export function SecurityPage() {
         <ModeRow mode={mode} />
         <SwitchRow name="otherPcs" />
         <SwitchRow name="pcUse" />
-        {mode === 'trust' && <SwitchRow name="feedback" />}
+        {mode === 'trust' && feedbackAvailable() && <SwitchRow name="feedback" />}
       </SettingsGroup>
       {mode === 'trust' ? <TrustAgreements texts={texts} /> : <SecureSections texts={texts} />}
-      <LibrarySharing shared={shared} />
+      {systemInfo.value?.library && <LibrarySharing shared={shared} />}
       <SecurityHistory changeToken={JSON.stringify([section, shared])} texts={texts.entries} />
       <WaitingRequests />
     </>

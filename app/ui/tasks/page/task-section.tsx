@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
 import { loadError, storeLoaded } from '../../data/load/store-state.ts';
+import { allTasksRead } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 
 interface TaskSectionProps {
@@ -17,7 +18,7 @@ export function TaskSection({ title, count, empty, extra, children }: TaskSectio
   return (
     <section aria-label={title}>
       <ListHeading>
-        {title} {storeLoaded.value && <span class="count">{count}</span>}
+        {title} {allTasksRead.value && <span class="count">{count}</span>}
         {extra}
       </ListHeading>
       {children}

@@ -49,7 +49,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
   const [choice, setChoice] = useState<TimeChoice>({});
   const [busy, run] = useBusyAction();
   const form = useFirstFocus<HTMLFormElement>();
-  const { phrases, chosen } = readTimes(text, choice);
+  const { phrases, chosen } = readTimes(text, choice, true);
 
   async function set(phrase?: TimePhrase): Promise<void> {
     if (await run(() => updateTask(task, phraseToTime(task, phrase), 'Could not set the time'))) onDone();

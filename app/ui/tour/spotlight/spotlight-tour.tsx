@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { showModal } from '../../controls/layers/show-modal.ts';
 import { closestTo } from '../../controls/listen.ts';
 import type { TipPlacement, WindowRect } from './place-tip-bubble.ts';
 import { placeTipBubble } from './place-tip-bubble.ts';
@@ -20,7 +21,7 @@ export function SpotlightTour({ steps, onEnd }: { steps: SpotlightStep[]; onEnd(
   const next = () => (index + 1 < steps.length ? setPlace({ index: index + 1, backwards: false }) : onEnd());
   const back = () => index > 0 && setPlace({ index: index - 1, backwards: true });
 
-  useLayoutEffect(() => dialog.current?.showModal(), []);
+  useLayoutEffect(() => (dialog.current ? showModal(dialog.current) : undefined), []);
   useLayoutEffect(() => {
     const control = step && findStepTarget(step);
     if (!control) return void (backwards && index > 0 ? back() : next());

@@ -42,6 +42,11 @@ export function presetForDomain(domain: string, addresses: Addresses): MailLooku
   );
 }
 
+/** The people who have mail there have nothing else in common. */
+export function isPublicMailDomain(domain: string): boolean {
+  return microsoftMail.test(domain) || mailPresets.some(({ domains }) => domains.includes(domain));
+}
+
 /** By the host that takes a domain's mail. */
 export function presetForHost(host: string, addresses: Addresses): MailLookup | undefined {
   if (domainAllowed(googleHosts, host)) return serversOf(gmail, addresses);

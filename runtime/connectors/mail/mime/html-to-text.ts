@@ -4,6 +4,8 @@ const unseen = new Map(
   ['script', 'style', 'head', 'title', 'template', 'svg'].map((name) => [name, new RegExp(`</${name}[^<>]*>`, 'gi')]),
 );
 const commentEnd = /-->/g;
+/** Without their end these go on, as in every browser; a mail is often read only in part. */
+const toTheEnd = ['comment', 'script', 'style', 'title'];
 const startsLine = /^(p|div|tr|h[1-6]|table|blockquote|hr|br)$/;
 const endsLine = /^(p|div|tr|h[1-6]|ul|ol|table|blockquote|section|article|header|footer)$/;
 const href = /(?:^|\s)href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+))/i;
@@ -29,8 +31,10 @@ export function htmlToText(html: string): string {
   };
   const skipTo = (name: string, end: RegExp | undefined): void => {
     if (!end || unclosed.has(name)) return;
-    end.lastIndex = tags.lastIndex;
+    // The shortest comment is "<!-->".
+    end.lastIndex = tags.lastIndex - (end === commentEnd ? 2 : 0);
     if (end.test(html)) tags.lastIndex = end.lastIndex;
+    else if (toTheEnd.includes(name)) tags.lastIndex = html.length;
     else unclosed.add(name);
   };
   const closeLink = () => {

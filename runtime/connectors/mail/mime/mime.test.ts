@@ -20,6 +20,9 @@ test.each([
   ['Gr\xc3\xbc\xc3\x9fe', 'Grüße'],
   ['Gr\xfc\xdfe', 'Grüße'],
   ['=?utf-8?Q?a=0D=0ABcc:_b@c.de?=', 'a Bcc: b@c.de'],
+  ['=?ISO-2022-JP?B?GyRCOkQbKEI=?= =?ISO-2022-JP?B?GyRCNUEbKEI=?=', '債義'],
+  ['\x1b$B@A5a=q\x1b(B 5', '請求書 5'],
+  ['=?cp932?B?kL+LgY+R?=', '請求書'],
 ])('the subject %j', (header, subject) => {
   expect(parsed(`Subject: ${header}\r\n\r\n`).subject).toBe(subject);
 });
@@ -29,6 +32,25 @@ test.each<[string, string, object]>([
     'plain before HTML',
     partsOf('multipart/alternative', '\nPlain', 'Content-Type: text/html\n\n<b>x</b>'),
     { text: 'Plain' },
+  ],
+  [
+    'HTML behind an empty text',
+    partsOf('multipart/alternative', '\n \n', 'Content-Type: text/html\n\n<b>x</b>'),
+    { text: 'x', fromHtml: true },
+  ],
+  [
+    'HTML behind a text that says next to nothing',
+    partsOf(
+      'multipart/alternative',
+      '\nSee the web: https://x.de/abc',
+      'Content-Type: text/html\n\nYour invoice: 40 euros',
+    ),
+    { text: 'Your invoice: 40 euros' },
+  ],
+  [
+    'all that is no alternative',
+    partsOf('multipart/mixed', 'Content-Type: text/html\n\n<b>A</b>', '\nfoot', 'Content-Type: text/html\n\nB'),
+    { text: 'A\n\nfoot\n\nB' },
   ],
   ['HTML alone', 'Content-Type: text/html\n\n<p>A<p>B', { text: 'A\nB', fromHtml: true }],
   ['two texts', partsOf('multipart/mixed', '\nA', 'Content-Type: text/plain; name=x.txt\n\nB'), { text: 'A\n\nB' }],
@@ -112,6 +134,12 @@ test('HTML as text', () => {
   );
 });
 
+test.each([
+  ['<title>x</title><style>p { color: red }', ''],
+  ['<!--[if !mso]><!--><p>A</p><!--<![endif]--><!--> B', 'A\nB'],
+  ['A<!-- cut', 'A'],
+])('what nobody sees of %j is left out', (html, text) => expect(htmlToText(html)).toBe(text));
+
 test('a message is built line by line', () => {
   const { raw, messageId } = buildMessage({
     from: { address: 'me@x.de' },
@@ -165,6 +193,8 @@ test.each<[string, Partial<typeof mail>, boolean, string[][]]>([
   ['everyone once', {}, true, [['ann@x.de'], ['bob@x.de']]],
   ['the reply address', { replyTo: [bob] as never }, true, [['bob@x.de'], ['ann@x.de']]],
   ['the recipients of own mail', { from: [me] as never }, false, [['bob@x.de'], []]],
+  ['the sender who names me for the reply', { replyTo: [me] as never }, false, [['ann@x.de'], []]],
+  ['nobody, when the sender cannot be read', { from: [] }, false, [[], []]],
   ['nobody, when the sender is no address', { from: [{ address: 'ann bob@x.de' }] as never }, false, [[], []]],
 ])('a reply goes to %s', (_, changed, all, expected) => {
   const { to, cc } = replyRecipients({ ...mail, ...changed }, 'me@X.de', all);

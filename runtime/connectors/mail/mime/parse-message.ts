@@ -1,8 +1,7 @@
 import { decodeWords } from './encoded-words.ts';
-import { htmlToText } from './html-to-text.ts';
 import { type MailAddress, parseAddresses } from './mail-address.ts';
 import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
-import { type MailAttachment, type MailContent, type OpenAttachment, walkPart } from './walk-parts.ts';
+import { type MailAttachment, type OpenAttachment, type TextPiece, walkPart } from './walk-parts.ts';
 
 export interface ParsedMail {
   headers: HeaderMap;
@@ -18,13 +17,14 @@ export interface ParsedMail {
   inReplyTo?: string;
   references: string[];
   text: string;
-  /** There was no plain text, so `text` was made from the HTML. */
+  /** Some of `text` was made from HTML. */
   fromHtml: boolean;
   attachments: MailAttachment[];
 }
 
 export function parseMessage(raw: Buffer): ParsedMail {
-  const { headers, content } = contentOf(raw);
+  const { headers, pieces, attachments } = contentOf(raw);
+  const said = pieces.filter(({ text }) => text.trim());
   const people = (name: string) => parseAddresses(headers.get(name)?.join(', ') ?? '');
   const firstPeople = (name: string) => parseAddresses(firstHeader(headers, name) ?? '');
   const ids = (name: string) => angleIds(firstHeader(headers, name) ?? '');
@@ -39,22 +39,24 @@ export function parseMessage(raw: Buffer): ParsedMail {
     messageId: ids('message-id')[0],
     inReplyTo: ids('in-reply-to')[0],
     references: ids('references'),
-    text: (content.plain ?? htmlToText(content.html ?? '')).replaceAll('\r\n', '\n'),
-    fromHtml: content.plain === undefined && content.html !== undefined,
-    attachments: content.attachments.map(({ name, type, size }) => ({ name, type, size })),
+    text: said
+      .map(({ text }) => text)
+      .join('\n\n')
+      .replaceAll('\r\n', '\n'),
+    fromHtml: said.some(({ fromHtml }) => fromHtml),
+    attachments: attachments.map(({ name, type, size }) => ({ name, type, size })),
   };
 }
 
 /** In the order in which `parseMessage` lists them. */
 export function openAttachments(raw: Buffer): OpenAttachment[] {
-  return contentOf(raw).content.attachments;
+  return contentOf(raw).attachments;
 }
 
-function contentOf(raw: Buffer): { headers: HeaderMap; content: MailContent } {
+function contentOf(raw: Buffer): { headers: HeaderMap; pieces: TextPiece[]; attachments: OpenAttachment[] } {
   const { headers, body } = splitHeaders(raw);
-  const content: MailContent = { attachments: [], parts: 0 };
-  walkPart(headers, body, content);
-  return { headers, content };
+  const found = { attachments: [], parts: 0 };
+  return { headers, pieces: walkPart(headers, body, found), attachments: found.attachments };
 }
 
 function angleIds(header: string): string[] {

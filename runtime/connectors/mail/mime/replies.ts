@@ -15,6 +15,7 @@ export function replyRecipients(
   own: string,
   all: boolean,
 ): { to: MailAddress[]; cc: MailAddress[] } {
+  const isOther = ({ address }: MailAddress) => address.toLowerCase() !== own.toLowerCase();
   const used = new Set([own.toLowerCase()]);
   const unused = (list: MailAddress[]) =>
     list.filter(({ address }) => {
@@ -22,10 +23,10 @@ export function replyRecipients(
       // A stranger wrote these: one that is no address would reach somebody else, or break our headers.
       return isMailAddress(address) && !used.has(key) && used.add(key);
     });
-  const authors = replyTo.length > 0 ? replyTo : from;
-  // Own mail is answered to the people it went to.
-  const isOwn = authors.every(({ address }) => address.toLowerCase() === own.toLowerCase());
-  return { to: unused(isOwn ? to : authors), cc: all ? unused([...to, ...cc]) : [] };
+  const authors = [replyTo, from].find((people) => people.some(isOther));
+  // Own mail is answered to the people it went to; mail without a sender that can be read, to nobody.
+  const isOwn = from.length > 0 && !authors;
+  return { to: unused(isOwn ? to : (authors ?? [])), cc: all ? unused([...to, ...cc]) : [] };
 }
 
 export function replyThreading({ messageId, references }: Pick<ParsedMail, 'messageId' | 'references'>): {

@@ -1,3 +1,5 @@
+import { decodeCharset } from './decode-charset.ts';
+
 /** Values by name in lower case, in the order of the message, each on one line. */
 export type HeaderMap = ReadonlyMap<string, string[]>;
 
@@ -45,8 +47,9 @@ function headerEnd(message: Buffer): { end: number; bodyStart: number } {
   return lf < 0 ? { end: message.length, bodyStart: message.length } : { end: lf, bodyStart: lf + 2 };
 }
 
-/** Some senders write UTF-8 into headers as it is; what is none stays Latin-1. */
+/** Some senders write UTF-8 or Japanese into headers as it is; what is neither stays Latin-1. */
 function rawText(value: string): string {
+  if (/\u001b[$(]/.test(value)) return decodeCharset(Buffer.from(value, 'latin1'), 'iso-2022-jp');
   if (!/[\u0080-\u00ff]/.test(value)) return value;
   const text = Buffer.from(value, 'latin1').toString();
   return text.includes('\ufffd') ? value : text;

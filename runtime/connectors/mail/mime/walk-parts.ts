@@ -1,6 +1,7 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { decodeCharset } from './decode-charset.ts';
 import { parseParams } from './header-params.ts';
+import { htmlToText } from './html-to-text.ts';
 import { decodeQuotedPrintable } from './quoted-printable.ts';
 import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
 
@@ -16,10 +17,14 @@ export interface OpenAttachment extends MailAttachment {
   bytes: Buffer;
 }
 
-/** What a message holds, gathered from all its parts. */
-export interface MailContent {
-  plain?: string;
-  html?: string;
+/** A piece of the text that people read. */
+export interface TextPiece {
+  text: string;
+  fromHtml: boolean;
+}
+
+/** What a message holds beside its text, gathered from all its parts. */
+export interface FoundParts {
   attachments: OpenAttachment[];
   /** How many parts were looked at. */
   parts: number;
@@ -34,20 +39,22 @@ const [lineFeed, carriageReturn, dash] = [0x0a, 0x0d, 0x2d];
 /** What may follow a boundary: white space, or the end of the message. */
 const lineEnds: (number | undefined)[] = [lineFeed, carriageReturn, 0x20, 0x09, undefined];
 
-export function walkPart(headers: HeaderMap, body: Buffer, found: MailContent, depth = 0): void {
-  if (++found.parts > maxParts) return;
+/** Gives the text of the part, in the order of the message. */
+export function walkPart(headers: HeaderMap, body: Buffer, found: FoundParts, depth = 0): TextPiece[] {
+  if (++found.parts > maxParts) return [];
   const { value, params } = parseParams(firstHeader(headers, 'content-type'));
   const disposition = parseParams(firstHeader(headers, 'content-disposition'));
   const type = value || 'text/plain';
   const boundary = params.get('boundary');
   const isMultipart = type.startsWith('multipart/');
   if (isMultipart && boundary && depth < maxDepth) {
+    const parts: TextPiece[][] = [];
     for (const bytes of splitMultipart(body, boundary)) {
       const part = splitHeaders(bytes, maxPartHeaderLines);
-      walkPart(part.headers, part.body, found, depth + 1);
-      if (found.parts > maxParts) return;
+      parts.push(walkPart(part.headers, part.body, found, depth + 1));
+      if (found.parts > maxParts) break;
     }
-    return;
+    return type === 'multipart/alternative' ? fullestOf(parts) : parts.flat();
   }
   const name = disposition.params.get('filename') || params.get('name');
   const isText = type === 'text/plain' || type === 'text/html';
@@ -60,12 +67,30 @@ export function walkPart(headers: HeaderMap, body: Buffer, found: MailContent, d
       size: bytes.length,
       bytes,
     });
-  } else if (isText) addText(found, type, decodeCharset(transferDecode(headers, body), params.get('charset')));
+    return [];
+  }
+  if (!isText) return [];
+  const text = decodeCharset(transferDecode(headers, body), params.get('charset'));
+  const fromHtml = type === 'text/html';
+  return [{ text: fromHtml ? htmlToText(text) : text, fromHtml }];
 }
 
-function addText(found: MailContent, type: string, text: string): void {
-  if (type === 'text/html') found.html ??= text;
-  else found.plain = found.plain === undefined ? text : `${found.plain}\n\n${text}`;
+/** The first, which is the plainest, unless another says much more: some only say that there is another. */
+function fullestOf(parts: readonly TextPiece[][]): TextPiece[] {
+  let fullest: TextPiece[] = [];
+  let most = 0;
+  for (const pieces of parts) {
+    const words = wordsIn(pieces);
+    if (words === 0 || words < 1.5 * most) continue;
+    fullest = pieces;
+    most = words;
+  }
+  return fullest;
+}
+
+/** In letters. Links count for nothing: HTML is full of them. */
+function wordsIn(pieces: readonly TextPiece[]): number {
+  return pieces.reduce((sum, { text }) => sum + text.replace(/https?:\S+|\s+/g, '').length, 0);
 }
 
 /** The parts between the lines that begin with the boundary. One pass over the bytes, whatever the boundary is. */

@@ -58,12 +58,14 @@ test.each([
   ['Auto-Submitted: no', 'a@x.de', undefined],
   ['Auto-Submitted: auto-generated; x', 'a@x.de', 'auto-reply'],
   ['Precedence: list\nList-Id: x', 'a@x.de', 'bulk mail'],
+  ['Precedence: list\nList-Id: Info <info.X.de>\nList-Unsubscribe: <x>', 'a@y.de', undefined],
+  ['List-Id: <news.y.de>', 'a@y.de', 'newsletter or mailing list'],
   ['List-Unsubscribe: <x>', 'a@x.de', 'newsletter or mailing list'],
   ['Return-Path: < >', 'a@x.de', 'delivery report'],
   ['', 'NoReply+abc@x.de', 'no-reply sender'],
   ['', 'noreplies@x.de', undefined],
 ])('mail with %j from %s is automatic: %s', (headers, sender, reason) => {
-  expect(automaticReason(splitHeaders(Buffer.from(`${headers}\n\n`)).headers, sender)).toBe(reason);
+  expect(automaticReason(splitHeaders(Buffer.from(`${headers}\n\n`)).headers, sender, 'me@x.de')).toBe(reason);
 });
 
 test('only mail that new mail started is marked', () => {

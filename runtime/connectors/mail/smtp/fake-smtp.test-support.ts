@@ -2,7 +2,7 @@ import type { MailServer } from '../mail-server.ts';
 import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 
 /** What the server says to a line that begins so. "" says nothing, and "close" hangs up. */
-export type SmtpAnswers = Record<string, string>;
+export type SmtpAnswers = Record<string, string | (() => string)>;
 
 const ready: SmtpAnswers = {
   '': '220 hi',
@@ -17,9 +17,11 @@ export async function fakeSmtp(answers: SmtpAnswers = {}, tls: MailServer['tls']
   const script = { ...ready, ...answers };
   const lines: string[] = [];
   const server = await fakeMailServer(tls, (line) => {
-    const answer = (text: string) => {
+    const answer = (given: string | (() => string)) => {
+      const text = typeof given === 'string' ? given : given();
       if (text === 'close') line.socket.destroy();
       else if (text) line.send(`${text}\r\n`);
+      return text;
     };
     let held = '';
     let isData = false;
@@ -31,8 +33,7 @@ export async function fakeSmtp(answers: SmtpAnswers = {}, tls: MailServer['tls']
         lines.push(text);
         if (isData && text !== '.') continue;
         const start = Object.keys(script).findLast((key) => key && text.startsWith(key));
-        answer(start ? (script[start] ?? '') : '250 ok');
-        isData = text === 'DATA' && script.DATA === ready.DATA;
+        isData = answer(start ? (script[start] ?? '') : '250 ok').startsWith('354');
         if (text === 'STARTTLS') line.startTls();
       }
     };

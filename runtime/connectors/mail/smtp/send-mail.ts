@@ -19,6 +19,8 @@ export interface SendRequest {
   timeoutMs?: number;
   /** Throws when the mail must not go out. Asked again before every step that matters. */
   assertCurrent?(): void | Promise<void>;
+  /** Called before the first byte of the message leaves. */
+  onLeave?(): void;
 }
 
 export interface SendResult {
@@ -45,6 +47,7 @@ export async function sendMail(request: SendRequest): Promise<SendResult> {
     await assertCurrent();
     await connection.expect(354, 'data', 'DATA');
     await assertCurrent();
+    request.onLeave?.();
     await deliver(connection, dotStuff(request.raw));
     await part(connection, 'QUIT');
     return result;
@@ -107,7 +110,8 @@ async function deliver(connection: SmtpConnection, data: Buffer): Promise<void> 
   try {
     // From here on the server may have the message.
     await connection.write(data);
-    reply = await connection.reply();
+    // Many servers look for spam first, and whoever gives up here never learns what became of the message.
+    reply = await connection.reply(5);
   } catch (error) {
     throw withSent(error, true);
   }

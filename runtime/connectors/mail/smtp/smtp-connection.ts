@@ -3,7 +3,7 @@ import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailServer, MailSockets } from '../mail-server.ts';
 import { ImapLineReader } from '../wire/line-reader.ts';
 import { openMailSocket, upgradeToTls, writeSocket } from '../wire/mail-socket.ts';
-import { answerInTime, mailTransportError } from '../wire/mail-transport-error.ts';
+import { answerInTime, answerMs, mailTransportError } from '../wire/mail-transport-error.ts';
 import { SmtpError, type SmtpStage } from './smtp-error.ts';
 
 export interface SmtpReply {
@@ -30,8 +30,9 @@ export class SmtpConnection {
     this.#reader = new ImapLineReader(socket);
   }
 
-  reply(): Promise<SmtpReply> {
-    return this.#inTime(this.readReply());
+  /** `patience`: how many times as long as usual the server may take. */
+  reply(patience = 1): Promise<SmtpReply> {
+    return this.#inTime(this.readReply(), patience);
   }
 
   async readReply(): Promise<SmtpReply> {
@@ -86,9 +87,9 @@ export class SmtpConnection {
     this.socket.destroy();
   }
 
-  async #inTime<T>(work: Promise<T>): Promise<T> {
+  async #inTime<T>(work: Promise<T>, patience = 1): Promise<T> {
     try {
-      return await answerInTime(work, this.server.host, this.timeoutMs);
+      return await answerInTime(work, this.server.host, patience * (this.timeoutMs ?? answerMs));
     } catch (error) {
       throw mailTransportError(error, this.server.host);
     }

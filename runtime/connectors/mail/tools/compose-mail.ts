@@ -25,7 +25,7 @@ export const saveDraft: MailTool = async (context, args) => {
 
 export const sendLetter: MailTool = async (context, args) => {
   const letter = await writeLetter(context, args, addressParam(args, 'bcc'));
-  return deliverMail(context, letter, build(context, letter, args));
+  return deliverMail(context, letter, build(context, letter, args), { again: args.again === true });
 };
 
 export const replyToMail: MailTool = async (context, args) => {
@@ -38,7 +38,7 @@ export const replyToMail: MailTool = async (context, args) => {
   refuseTooMany(cc, 'cc');
   const subject = firstChars(replySubject(mail.subject), maxSubject);
   const letter = { to, cc, bcc: [], subject, text: quoteReply(text, mail), ...replyThreading(mail) };
-  return deliverMail(context, letter, build(context, letter, args), id);
+  return deliverMail(context, letter, build(context, letter, args), { answered: id, again: args.again === true });
 };
 
 async function writeLetter(context: MailToolContext, args: JsonObject, bcc: MailAddress[] = []): Promise<Letter> {

@@ -1,17 +1,27 @@
 import { domainAllowed } from '../../../../common/web-hosts.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
+import { imapString } from '../imap/imap-strings.ts';
+import type { LooseLetter } from '../mail-target.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { checkContactStops } from '../rules/contact-stops.ts';
 import { type SendResult, sendMail } from '../smtp/send-mail.ts';
 import { SmtpError } from '../smtp/smtp-error.ts';
 import { peopleText } from './header-text.ts';
 import { type Letter, letterRecord } from './letter.ts';
+import { forgetLetter, noteLetter, refuseSecondTry } from './loose-letters.ts';
 import { folderForRole, type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 interface BuiltMessage {
   raw: Buffer;
   messageId: string;
+}
+
+interface DeliverOptions {
+  /** The message that this is a reply to. */
+  answered?: string;
+  /** Also when the same letter may have gone out before. */
+  again?: boolean;
 }
 
 const gmailDomains = ['gmail.com', 'googlemail.com'];
@@ -20,11 +30,16 @@ const gmailDomains = ['gmail.com', 'googlemail.com'];
 export async function deliverMail(
   context: MailToolContext,
   letter: Letter,
-  { raw, messageId }: BuiltMessage,
-  answered?: string,
+  message: BuiltMessage,
+  { answered, again }: DeliverOptions = {},
 ): Promise<McpToolResult> {
   const { mailbox, target } = context;
-  const { rejected } = await send(context, letter, raw);
+  const { to, cc, bcc, subject } = letter;
+  const { messageId } = message;
+  const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
+  const loose = { messageId, to: recipients.join(', '), subject, at: Date.now(), isSent: false };
+  if (!again) refuseSecondTry(target, loose);
+  const { rejected } = await send(context, recipients, message.raw, loose);
   const notes = rejected.length > 0 ? [`Not delivered to: ${rejected.join(', ')}.`] : [];
   const afterwards = async (work: () => Promise<unknown>, failure: string) => {
     await work().catch(() => notes.push(failure));
@@ -33,20 +48,28 @@ export async function deliverMail(
     const mark = async () => mailbox.store(await mailbox.locate(answered), '+', ['\\Answered', '\\Seen']);
     await afterwards(mark, 'The reply mark on the original could not be set.');
   }
-  if (!domainAllowed(gmailDomains, target.smtp.host)) {
-    const keep = async () => mailbox.append(await folderForRole(mailbox, 'sent', 'Sent'), raw, ['\\Seen']);
-    await afterwards(keep, 'Sent, but the copy in the Sent folder could not be saved.');
-  }
+  const keep = async () => {
+    try {
+      if (!domainAllowed(gmailDomains, target.smtp.host)) await keepCopy(context, message);
+      forgetLetter(target, loose);
+    } catch (error) {
+      noteLetter(target, { ...loose, isSent: true });
+      throw error;
+    }
+  };
+  await afterwards(keep, 'Sent, but the copy in the Sent folder could not be saved.');
 
-  const { to, cc, bcc, subject } = letter;
   const copies = [cc.length > 0 && `, cc ${peopleText(cc)}`, bcc.length > 0 && `, bcc ${peopleText(bcc)}`];
   const sent = `Sent "${subject}" to ${peopleText(to)}${copies.filter(Boolean).join('')}.`;
   return mailResult([sent, ...notes].join(' '), { ...letterRecord(letter), messageId, sent: true, notes });
 }
 
-async function send(context: MailToolContext, { to, cc, bcc }: Letter, raw: Buffer): Promise<SendResult> {
-  const { target, sockets, timeoutMs, signal } = context;
-  const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
+async function send(
+  { target, sockets, timeoutMs, signal }: MailToolContext,
+  recipients: string[],
+  raw: Buffer,
+  loose: LooseLetter,
+): Promise<SendResult> {
   const assertCurrent = async () => {
     target.assertCurrent?.();
     if (signal?.aborted) throw new McpTransportError('The call was stopped.');
@@ -55,9 +78,34 @@ async function send(context: MailToolContext, { to, cc, bcc }: Letter, raw: Buff
   await assertCurrent();
   const login = await target.login();
   try {
-    const from = target.address;
-    return await sendMail({ server: target.smtp, login, from, to: recipients, raw, sockets, timeoutMs, assertCurrent });
+    return await sendMail({
+      server: target.smtp,
+      login,
+      from: target.address,
+      to: recipients,
+      raw,
+      sockets,
+      timeoutMs,
+      assertCurrent,
+      // Before it goes: nothing may be left to do this afterwards.
+      onLeave: () => noteLetter(target, loose),
+    });
   } catch (error) {
+    if (!(error instanceof McpTransportError && error.sent)) forgetLetter(target, loose);
     throw error instanceof SmtpError ? new MailError(`Not sent: ${error.message}`) : error;
+  }
+}
+
+/** Once more when it fails: the connection may have been dead, and the folder may have another name now. */
+async function keepCopy({ mailbox }: MailToolContext, { raw, messageId }: BuiltMessage): Promise<void> {
+  const keep = async () => mailbox.append(await folderForRole(mailbox, 'sent', 'Sent'), raw, ['\\Seen']);
+  try {
+    await keep();
+  } catch {
+    await mailbox.folders(true);
+    const sent = await mailbox.special('sent');
+    if (sent) await mailbox.select(sent);
+    const isThere = sent && (await mailbox.searchUids(['HEADER Message-ID', imapString(messageId)])).length > 0;
+    if (!isThere) await keep();
   }
 }

@@ -10,6 +10,8 @@ const people = (description: string) => ({
 const flag = (description?: string) => ({ type: 'boolean', ...(description && { description }) });
 const messageId = text('A message id from search (folder/uidvalidity/uid).');
 
+const again = flag('true: also when an earlier try of the same letter may have gone out.');
+
 const message = {
   to: people('Recipient address(es).'),
   cc: people('Copy to.'),
@@ -82,7 +84,7 @@ export const mailTools: McpTool[] = [
     'Send a message',
     'Sends an email from this mailbox over its SMTP server and keeps the copy in Sent, the record of everything sent from here. replyTo (a message id) threads it as a reply.',
     sends,
-    { ...message, bcc: people('Blind copy to.') },
+    { ...message, bcc: people('Blind copy to.'), again },
     ['to', 'subject', 'text'],
   ),
   tool(
@@ -90,7 +92,7 @@ export const mailTools: McpTool[] = [
     'Reply to a message',
     'Sends a reply to a message (to its sender, or with all: true to everyone on it), quoting the original, in the same thread.',
     sends,
-    { id: messageId, text: text('My reply (plain text).'), all: flag('Reply to all recipients.') },
+    { id: messageId, text: text('My reply (plain text).'), all: flag('Reply to all recipients.'), again },
     ['id', 'text'],
   ),
   tool(

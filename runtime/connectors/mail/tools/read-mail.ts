@@ -18,7 +18,7 @@ export const readMail: MailTool = async (context, args) => {
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
   const text = clipped(mail.text);
   const isShortened = truncated || text.length < mail.text.length;
-  const automatic = automaticReason(mail.headers, mail.from[0]?.address);
+  const automatic = automaticReason(mail.headers, mail.from[0]?.address, context.target.address);
   const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
   const date = mailDateIso(mail.date) ?? brief(mail.date ?? '', 100);
   const subject = subjectText(mail.subject);

@@ -12,6 +12,7 @@ import { parseMessage } from '../mime/parse-message.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
+import { missingIn } from './loose-letters.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
 interface MessageSummary {
@@ -32,7 +33,7 @@ interface MessageSummary {
 const listingItems = 'FLAGS ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[]<0.8192>';
 const [defaultLimit, maxLimit] = [20, 50];
 
-export const searchMail: MailTool = async ({ mailbox }, args) => {
+export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const folder = await mailbox.folder(textParam(args, 'folder') ?? 'INBOX');
   const uidValidity = await mailbox.select(folder);
   const uids = await mailbox.searchUids(criteriaOf(args, mailbox.caps.has('X-GM-EXT-1')));
@@ -40,14 +41,17 @@ export const searchMail: MailTool = async ({ mailbox }, args) => {
   const found = await mailbox.fetch(newest, listingItems);
   const messages = newest.flatMap((uid) => {
     const attributes = found.get(uid);
-    return attributes ? summaryOf(attributes, mailId(folder.name, uidValidity, uid)) : [];
+    return attributes ? summaryOf(attributes, mailId(folder.name, uidValidity, uid), target.address) : [];
   });
 
   const shown = uids.length > messages.length ? `, the newest ${messages.length}` : '';
   const head = `${countOf(uids.length, 'message')} in ${folder.name}${shown}:`;
   const text =
     messages.length > 0 ? [head, ...messages.map(hitText)].join('\n') : `No messages in ${folder.name} match.`;
-  return mailResult(text, { folder: folder.name, total: uids.length, messages });
+  const missing = folder.use === 'sent' ? await missingIn(mailbox, target) : [];
+  const alsoSent = missing.length > 0 ? { alsoSent: missing } : {};
+  const record = { folder: folder.name, total: uids.length, messages, ...alsoSent };
+  return mailResult([text, ...missing.map((letter) => `Not in this folder: ${letter}`)].join('\n'), record);
 };
 
 function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
@@ -79,7 +83,7 @@ function limitOf(value: unknown): number {
   return Number.isInteger(value) ? clamp(Number(value), 1, maxLimit) : defaultLimit;
 }
 
-function summaryOf(attributes: FetchAttributes, id: string): MessageSummary {
+function summaryOf(attributes: FetchAttributes, id: string, own: string): MessageSummary {
   const envelope = envelopeOf(attributes.get('ENVELOPE'));
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
   const start = attributes.get('BODY[]');
@@ -94,7 +98,7 @@ function summaryOf(attributes: FetchAttributes, id: string): MessageSummary {
     unread: !flags.includes('\\seen'),
     flagged: flags.includes('\\flagged'),
     size: Number(attributes.get('RFC822.SIZE')) || undefined,
-    automatic: automaticReason(headers, envelope.from[0]?.address),
+    automatic: automaticReason(headers, envelope.from[0]?.address, own),
   });
 }
 

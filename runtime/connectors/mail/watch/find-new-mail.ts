@@ -1,10 +1,20 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
 import type { UntaggedResponse } from '../imap/classify-response.ts';
 import type { ImapConnection } from '../imap/imap-connection.ts';
-import { type Envelope, envelopeOf, type FetchAttributes, fetchAttributes, flagList } from '../imap/response-values.ts';
+import {
+  type Envelope,
+  envelopeOf,
+  type FetchAttributes,
+  fetchAttributes,
+  flagList,
+  imapText,
+} from '../imap/response-values.ts';
 import type { MailMark, NewMailInfo } from '../mail-target.ts';
 import { mailId } from '../mailbox/mail-id.ts';
+import { searchDate } from '../mailbox/search-date.ts';
+import { mailDateIso } from '../mime/display.ts';
 import { decodeWords } from '../mime/encoded-words.ts';
 import { displayAddress } from '../mime/mail-address.ts';
 import { splitHeaders } from '../mime/split-headers.ts';
@@ -18,40 +28,63 @@ interface Growth {
   /** The inbox's UIDVALIDITY. */
   validity?: number;
   mark?: MailMark;
+  /** The mailbox's address. */
+  own: string;
 }
 
 export interface NewMail {
   info: NewMailInfo;
   /** The first UID that is not reported by this. */
   next?: number;
+  /** When the newest of them arrived. */
+  at?: number;
 }
 
 /** More than these count as new without a look. */
 const window = 50;
+/** Of an inbox that counts anew, so many are compared by their time. */
+const maxCompared = 2000;
 const maxSubject = 200;
-const items = `UID FLAGS ENVELOPE BODY.PEEK[HEADER.FIELDS (${automaticHeaders})]`;
+const items = `UID FLAGS INTERNALDATE ENVELOPE BODY.PEEK[HEADER.FIELDS (${automaticHeaders})]`;
 
 /** The mail since the last report; none when what arrived is gone again. */
-export async function findNewMail(
-  client: ImapConnection,
-  { grown, exists, validity, mark }: Growth,
-): Promise<NewMail | undefined> {
+export async function findNewMail(client: ImapConnection, growth: Growth): Promise<NewMail | undefined> {
+  const { grown, exists, mark } = growth;
   if (!mark) {
     if (exists <= 0 || grown <= 0) return undefined;
     const count = Math.min(grown, window, exists);
-    return { info: await lookAt(client, `FETCH ${exists - count + 1}:${exists}`, grown, count, validity) };
+    return lookAt(client, `FETCH ${exists - count + 1}:${exists}`, grown, count, growth);
   }
-  const { untagged } = await client.command([`UID SEARCH UID ${mark.next}:*`]);
-  const uids = untagged
-    .flatMap(({ type, values }) => (type === 'SEARCH' ? values.map(Number) : []))
-    // A server answers "n:*" with its newest message, even when that is older.
-    .filter((uid) => uid >= mark.next)
-    .sort((a, b) => a - b);
+  // A server answers "n:*" with its newest message, even when that is older.
+  const uids = (await search(client, `UID ${mark.next}:*`)).filter((uid) => uid >= mark.next);
   const newest = uids.at(-1);
   if (newest === undefined) return undefined;
   const looked = uids.slice(-window);
-  const fetch = `UID FETCH ${looked.join(',')}`;
-  return { info: await lookAt(client, fetch, uids.length, looked.length, validity), next: newest + 1 };
+  const found = await lookAt(client, `UID FETCH ${looked.join(',')}`, uids.length, looked.length, growth);
+  return { ...found, next: newest + 1 };
+}
+
+/** The first UID of those that arrived later: after a server began to count anew, nothing else tells what is new. */
+export async function firstArrivedAfter(client: ImapConnection, at: number): Promise<number | undefined> {
+  // Searches know days only, and those of the server's own zone.
+  const day = searchDate(new Date(Math.max(0, at - dayMs)).toISOString());
+  const uids = (await search(client, `SINCE ${day}`)).slice(-maxCompared);
+  if (uids.length === 0) return undefined;
+  const { untagged } = await client.command([`UID FETCH ${uids.join(',')} (UID INTERNALDATE)`]);
+  const later = messagesIn(untagged).find((message) => arrivalOf(message) > at);
+  return later && Number(later.get('UID'));
+}
+
+/** When the last message of the inbox arrived, if the server says it. */
+export async function newestArrival(client: ImapConnection, exists: number): Promise<number | undefined> {
+  if (exists <= 0) return 0;
+  const { untagged } = await client.command([`FETCH ${exists} (UID INTERNALDATE)`]);
+  return lastArrival(messagesIn(untagged));
+}
+
+async function search(client: ImapConnection, criteria: string): Promise<number[]> {
+  const { untagged } = await client.command([`UID SEARCH ${criteria}`]);
+  return untagged.flatMap(({ type, values }) => (type === 'SEARCH' ? values.map(Number) : [])).sort((a, b) => a - b);
 }
 
 /** Counts what a person may want to hear of: neither read already nor written by a machine. */
@@ -60,23 +93,25 @@ async function lookAt(
   fetch: string,
   total: number,
   looked: number,
-  validity?: number,
-): Promise<NewMailInfo> {
+  { validity, own }: Growth,
+): Promise<NewMail> {
   let found: FetchAttributes[];
   try {
-    found = messagesIn((await client.command([`${fetch} (${items})`])).untagged);
+    const { untagged } = await client.command([`${fetch} (${items})`]);
+    found = messagesIn(untagged).filter((message) => message.has('ENVELOPE'));
   } catch (error) {
     if (!client.isOpen) throw error;
-    return { count: Math.max(1, total) };
+    return { info: { count: Math.max(1, total) } };
   }
-  const news = found.filter(isNews);
+  const news = found.filter((message) => isNews(message, own));
   const newest = envelopeOf(news.at(-1)?.get('ENVELOPE'));
-  return dropUndefined({
+  const info = dropUndefined({
     count: total - looked + news.length,
     from: senderOf(newest),
     subject: firstChars(decodeWords(newest.subject ?? ''), maxSubject) || undefined,
     messageIds: validity ? news.map((message) => mailId('INBOX', validity, String(message.get('UID')))) : undefined,
   });
+  return { info, at: lastArrival(found) };
 }
 
 /** In the order of the inbox. */
@@ -90,14 +125,23 @@ function messagesIn(untagged: UntaggedResponse[]): FetchAttributes[] {
   return [...messages]
     .sort(([a], [b]) => a - b)
     .map(([, attributes]) => attributes)
-    .filter((attributes) => attributes.has('ENVELOPE') && Number(attributes.get('UID')) > 0);
+    .filter((attributes) => Number(attributes.get('UID')) > 0);
 }
 
-function isNews(message: FetchAttributes): boolean {
+function lastArrival(messages: FetchAttributes[]): number | undefined {
+  return Math.max(0, ...messages.map(arrivalOf)) || undefined;
+}
+
+/** 0 when the server does not say. */
+function arrivalOf(message: FetchAttributes): number {
+  return Date.parse(mailDateIso(imapText(message.get('INTERNALDATE'))) ?? '') || 0;
+}
+
+function isNews(message: FetchAttributes, own: string): boolean {
   const isRead = flagList(message.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\seen');
   const [, fields] = [...message].find(([name]) => name.startsWith('BODY[HEADER')) ?? [];
   const { headers } = splitHeaders(fields instanceof Buffer ? fields : Buffer.from(String(fields ?? '')));
-  return !isRead && !automaticReason(headers, envelopeOf(message.get('ENVELOPE')).from[0]?.address);
+  return !isRead && !automaticReason(headers, envelopeOf(message.get('ENVELOPE')).from[0]?.address, own);
 }
 
 function senderOf({ from: [sender] }: Envelope): string | undefined {

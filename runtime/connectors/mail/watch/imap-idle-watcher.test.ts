@@ -19,7 +19,7 @@ async function inbox({ caps = 'IDLE LITERAL+', on = (_: string): string | undefi
         return `* ${uids.length} EXISTS\n* OK [UIDVALIDITY ${box.validity}] x\n* OK [UIDNEXT ${box.next}] x\n% OK`;
       }
       if (command.startsWith('UID SEARCH')) {
-        const found = uids.filter((uid) => uid >= Number(command.split(/[ :]/)[3]));
+        const found = uids.filter((uid) => command.includes('SINCE') || uid >= Number(command.split(/[ :]/)[3]));
         return `* SEARCH ${(found.length > 0 ? found : uids.slice(-1)).join(' ')}\n% OK`;
       }
       if (!command.startsWith('UID FETCH')) return undefined;
@@ -32,7 +32,11 @@ async function inbox({ caps = 'IDLE LITERAL+', on = (_: string): string | undefi
   });
   const put = (flags = '', header = '') => {
     const envelope = `(NIL "Mail ${box.next}" (("Ann" NIL "ann" "x.de")) NIL NIL NIL NIL NIL NIL NIL)`;
-    messages.set(box.next++, `FLAGS (${flags}) ENVELOPE ${envelope} BODY[HEADER.FIELDS (X)] "${header}"`);
+    const date = `"02-Mar-2026 09:00:${`${box.next}`.padStart(2, '0')} +0100"`;
+    messages.set(
+      box.next++,
+      `FLAGS (${flags}) INTERNALDATE ${date} ENVELOPE ${envelope} BODY[HEADER.FIELDS (X)] "${header}"`,
+    );
   };
   const announce = () => fake.line().send(`* ${messages.size} EXISTS\r\n`);
   const watch = (target: MailTarget, pace: WatchPace = { backoffMinMs: 20, backoffMaxMs: 20 }) => {
@@ -71,11 +75,12 @@ test('each mail is reported once, also one that came while nobody watched', asyn
   expect(news).toEqual([report(4), report(5)]);
   second.close();
 
-  // The server counts anew: all of it is old mail.
+  // The server counts anew, after one more came.
   box.validity = 8;
-  const third = watch(target);
-  await expect.poll(() => third.state).toBe('idle');
-  expect([news.length, mark()]).toEqual([2, { validity: 8, next: 8 }]);
+  put();
+  watch(target);
+  await expect.poll(() => mark()).toMatchObject({ validity: 8, next: 9 });
+  expect(news.slice(2)).toEqual([{ ...report(8), messageIds: ['INBOX/8/8'] }]);
 });
 
 test('of a flood the newest fifty are looked at', async () => {

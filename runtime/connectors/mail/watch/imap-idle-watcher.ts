@@ -10,7 +10,7 @@ import { imapLogin } from '../imap/login-guard.ts';
 import type { MailSockets } from '../mail-server.ts';
 import type { MailMark, MailTarget } from '../mail-target.ts';
 import { codeNumber } from '../mailbox/mail-id.ts';
-import { findNewMail, type NewMail } from './find-new-mail.ts';
+import { findNewMail, firstArrivedAfter, type NewMail, newestArrival } from './find-new-mail.ts';
 
 /** For tests: real mail servers want the usual pace. */
 export interface WatchPace {
@@ -123,10 +123,28 @@ export class ImapIdleWatcher {
     const held = opened.untagged.findLast(({ type }) => type === 'EXISTS')?.num ?? 0;
     this.#validity = codeNumber(opened, 'UIDVALIDITY');
     const next = codeNumber(opened, 'UIDNEXT');
-    const mark = this.#mark();
+    const mark = await this.#markIn(client, held, next);
     const missed = mark && next ? Math.max(0, next - mark.next) : 0;
     this.#grown = missed + Math.max(0, this.#exists - held);
-    if (this.#validity && next && !mark) this.#setMark({ validity: this.#validity, next });
+  }
+
+  /** The first watch begins with what comes next. When the server counts anew, the mark moves to its new numbers. */
+  async #markIn(client: ImapConnection, held: number, next: number | undefined): Promise<MailMark | undefined> {
+    const mark = this.#seen ?? storedMark(this.target);
+    const validity = this.#validity;
+    if (!validity || mark?.validity === validity) return this.#mark();
+    if (!next) return undefined;
+    let { at } = mark ?? {};
+    let first: number | undefined;
+    try {
+      if (mark && at !== undefined) first = await firstArrivedAfter(client, at);
+      at ??= await newestArrival(client, held);
+    } catch (error) {
+      if (!client.isOpen) throw error;
+    }
+    const moved = { validity, next: first ?? next, at };
+    this.#setMark(moved);
+    return moved;
   }
 
   #hear({ type, num = 0 }: UntaggedResponse): void {
@@ -145,6 +163,7 @@ export class ImapIdleWatcher {
       exists: this.#exists,
       validity: this.#validity,
       mark: this.#mark(),
+      own: this.target.address,
     }).catch((error): NewMail => {
       if (!client.isOpen) throw error;
       // Better a wake without details than mail that nobody hears of.
@@ -153,7 +172,8 @@ export class ImapIdleWatcher {
     if (!found) return;
     if (found.info.count > 0) this.target.onNewMail?.(found.info);
     // Right behind the notice: whatever ends the process in between has the same mail reported twice.
-    if (found.next && this.#validity) this.#setMark({ validity: this.#validity, next: found.next });
+    const { next, at = this.#mark()?.at } = found;
+    if (next && this.#validity) this.#setMark({ validity: this.#validity, next, at });
   }
 
   /** Only while the inbox still counts as it did. */
@@ -177,7 +197,8 @@ function storedMark({ mark }: MailTarget): MailMark | undefined {
     const stored = mark?.get();
     if (!isPlainObject(stored)) return undefined;
     const [validity, next] = [Number(stored.validity), Number(stored.next)];
-    return [validity, next].every((value) => Number.isInteger(value) && value > 0) ? { validity, next } : undefined;
+    const at = typeof stored.at === 'number' ? stored.at : undefined;
+    return [validity, next].every((value) => Number.isInteger(value) && value > 0) ? { validity, next, at } : undefined;
   } catch {
     return undefined;
   }

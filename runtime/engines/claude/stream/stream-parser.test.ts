@@ -33,7 +33,7 @@ function parse(...lines: unknown[]) {
   return { parser, events, shown, state: parser.state };
 }
 
-test('words before a call are commentary, and each text is shown once, in its own paragraph', () => {
+test('the answer begins after the last call, and each text is shown once, in its own paragraph', () => {
   const { parser, events, shown } = parse(
     7,
     says('a', 'Look'),
@@ -41,10 +41,7 @@ test('words before a call are commentary, and each text is shown once, in its ow
     says('b', 'One'),
     says('c', 'Two'),
   );
-  expect(events.slice(1, 3)).toMatchObject([
-    { type: 'commentary', text: 'Look' },
-    { type: 'tool_start', name: 'chat.list', own: false },
-  ]);
+  expect(events[1]).toMatchObject({ type: 'tool_start', name: 'chat.list', own: false });
   expect([shown, parser.answer()]).toEqual(['LookOne\n\nTwo', 'One\n\nTwo']);
   expect(parse(says('a', 'Look'), uses('Bash'), result()).parser.answer()).toBe('');
 });
@@ -60,7 +57,7 @@ test("a sub-agent's calls are reported, its words are not", () => {
     ...side,
   });
   expect(events).toMatchObject([
-    { own: true },
+    { own: true, parent: 'p' },
     { note: 'running ls' },
     { type: 'tool_end', ok: false, output: 'a\n\nb' },
   ]);

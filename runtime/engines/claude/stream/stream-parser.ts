@@ -46,7 +46,7 @@ export class ClaudeStreamParser {
     }
   }
 
-  /** What came before a tool use was commentary, and is no part of it. */
+  /** What came after the last tool use. */
   answer(): string {
     const { answer, finalText = '', isError, text } = this.state;
     return answer.join('\n\n').trim() || (!isError && finalText.trim()) || (this.#commented ? '' : text.trim());
@@ -118,7 +118,7 @@ export class ClaudeStreamParser {
     const error = isMain ? asText(line.error) : '';
     if (error) state.assistantError = firstChars(error, 80);
     for (const [index, block] of asObjects(content).entries()) {
-      if (block.type === 'tool_use') this.#toolUse(block, isMain);
+      if (block.type === 'tool_use') this.#toolUse(block, asText(line.parent_tool_use_id));
       // The text of a failed message is Claude Code's report of the failure: the agent did not say it.
       if (!isMain || error) continue;
       if (block.type === 'thinking') this.#thinking.whole(asText(id), block, index, narrations.includes(index));
@@ -143,14 +143,12 @@ export class ClaudeStreamParser {
     this.#gap = '';
   }
 
-  #toolUse(block: JsonObject, isMain: boolean): void {
-    const text = isMain && this.state.answer.splice(0).join('\n\n').trim();
-    if (text) {
+  #toolUse(block: JsonObject, parent: string): void {
+    if (!parent && this.state.answer.splice(0).length > 0) {
       this.#commented = true;
       this.#gap = '';
-      this.emit({ type: 'commentary', text });
     }
-    for (const event of toolUseEvents(block, this.mask)) this.emit(event);
+    for (const event of toolUseEvents(block, this.mask, parent)) this.emit(event);
   }
 
   #limit(line: JsonObject): void {

@@ -5,9 +5,10 @@ import type { EngineEvent, ToolEnd } from '../../contract/engine-event.ts';
 import type { Masker } from '../../mask-strings.ts';
 import { mcpToolPrefix } from '../command-line.ts';
 
-export function toolUseEvents({ id, name: spelled, input }: JsonObject, mask: Masker): EngineEvent[] {
+/** `parent` is the call that started the sub-agent whose call this is. */
+export function toolUseEvents({ id, name: spelled, input }: JsonObject, mask: Masker, parent = ''): EngineEvent[] {
   const name = asText(spelled) || 'tool';
-  const call = { type: 'tool_start', callId: asText(id), args: asObject(input) } as const;
+  const call = { type: 'tool_start', callId: asText(id), args: asObject(input), ...(parent && { parent }) } as const;
   if (name.startsWith(mcpToolPrefix)) {
     return [{ ...call, name: name.slice(mcpToolPrefix.length).replaceAll('__', '.'), own: false }];
   }

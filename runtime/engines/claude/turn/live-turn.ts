@@ -147,6 +147,7 @@ export class LiveTurn {
   #modelCallStarted(): void {
     const { modelCalls, requestModel } = this.#parser.state;
     const asked = this.#switch;
+    if (this.#resting) emitEvent(this.request, { type: 'answered' });
     this.#resting = false;
     this.#steered.modelCallStarted();
     if (!asked || modelCalls <= asked.afterCalls || requestModel !== asked.model.replace(/-1m$/, '')) return;

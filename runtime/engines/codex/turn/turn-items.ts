@@ -103,6 +103,7 @@ export class TurnItems {
     message.commentary ||= phase === 'commentary';
     if (typeof text === 'string') Object.assign(message, { text, completed: true });
     if (message.commentary && message.text.trim()) this.turn.emit({ type: 'commentary', text: message.text });
+    if (phase === 'final_answer') this.turn.emit({ type: 'answered' });
   }
 
   #keepImage(result: string): void {

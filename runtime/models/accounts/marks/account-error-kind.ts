@@ -17,13 +17,12 @@ export function accountErrorKind({ stop, error }: StoppedRun): AccountErrorKind 
   return /is not installed\.?$/.test(error.message) ? 'missing' : 'overload';
 }
 
-/** Lets a time-out and a hosted server's bare failure fail over. A time-out never cools the account. */
+/** Lets a time-out and a server's bare failure fail over. Marked `local`, they never cool the account. */
 export function localizeRunError<Run extends StoppedRun>(run: Run, account: Account): Run {
   const { error } = run;
   if (run.stop !== 'error' || !error || error.details?.setup) return run;
-  if (error.code === 'timeout') {
-    return { ...run, error: { ...error, code: 'unavailable', details: { ...error.details, local: true } } };
-  }
-  const bare = error.code === 'internal' && /^The model request failed \(HTTP 50[024]\)\.$/.test(error.message);
-  return bare && !isLocalAccount(account) ? { ...run, error: { ...error, code: 'unavailable' } } : run;
+  const bare = error.code === 'internal' && /^The model request failed \(HTTP 5\d\d\)\.$/.test(error.message);
+  if (error.code !== 'timeout' && !bare) return run;
+  const local = error.code === 'timeout' || isLocalAccount(account);
+  return { ...run, error: { ...error, code: 'unavailable', ...(local && { details: { ...error.details, local } }) } };
 }

@@ -28,6 +28,7 @@ export function namedModelWhy(
   const { pool, services } = weighing;
   const { exclude, now } = pool.access;
   if (!model?.available) return 'no account of it is connected';
+  if (model.accounts.some((id) => services.router.late.ids.includes(id))) return 'it did not answer lately';
   if ([model.id, ...model.accounts].some((id) => exclude.includes(id))) return 'it just failed in this turn';
   const fault = pool.unusable(model) ?? (pool.inBand(model) ? undefined : 'policy');
   if (fault) return faultWords(weighing, fault);

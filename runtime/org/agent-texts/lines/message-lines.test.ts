@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
-import { dayMs } from '../../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { aModel } from '../../../models/catalog/catalog.test-support.ts';
@@ -70,7 +70,7 @@ test('a header names the chat, the author and the time; only the owner is shown 
 });
 
 test('a text carries the notes of its kind, state and channel', async () => {
-  const { services, chatId, mara, ben, say, text, chat } = await launchChat();
+  const { services, chatId, mara, ben, now, say, text, chat } = await launchChat();
   const ask = say(chatId, '# Which "day"?\nMore', { authorId: mara });
   const bens = say(chatId, 'Mine', { authorId: ben });
   const elsewhere = say(chat([ben]), 'Not for Mara');
@@ -99,6 +99,8 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ meta: { via: 'bridge' } }, 'Hi\n(via Telegram)'],
     [{ authorId: 'ext:api:k:Bot', authorKind: 'external', meta: { via: 'bridge' } }, 'Hi'],
     [{ meta: { via: 'phone' } }, 'Hi\n(from the phone bubble)'],
+    [{ meta: { plannedAt: now - 3 * minuteMs } }, 'Hi'],
+    [{ meta: { plannedAt: now - hourMs } }, 'Hi\n(sent late: it was scheduled for 09:00)'],
     [{ replyTo: ask.id }, `(reply to Mara (me): "Which 'day'?")\nHi`],
     [{ replyTo: elsewhere.id }, '(reply to a deleted message)\nHi'],
     [answer, `(answer to the ask "Which 'day'?")\nHi`],

@@ -1,7 +1,9 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
+import { isLate } from '../../../../common/schedules/late.ts';
 import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../../calls/call-running.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined, quoted } from '../wording.ts';
@@ -49,7 +51,12 @@ function content(context: LineContext, line: Message, limit: number): string {
   const ultra = line.authorKind === 'human' && meta.ultra ? ultraNote : '';
   if (!text) return ultra;
   const said = joined(' ', [important, text, taskId && kind !== 'answer' && taskMark, ultra]);
-  return asLines([said, callLineNote(context, line), channelNote(line)]);
+  return asLines([said, callLineNote(context, line), channelNote(line), lateNote(context, line)]);
+}
+
+function lateNote({ zone }: LineContext, { createdAt, meta: { plannedAt } }: Message): string {
+  if (plannedAt === undefined || !isLate(plannedAt, createdAt)) return '';
+  return `(sent late: it was scheduled for ${timeOrDayTime(plannedAt, zone, createdAt)})`;
 }
 
 function isOwnVoice({ agentId }: LineContext, line: Message): boolean {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { appFileLimits } from '../../../../common/blocks/app-file-checks.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { mainThread } from '../../../../common/threads.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
@@ -30,7 +31,7 @@ test('the files of a line that a crash kept from being stored are stored at the 
   await vi.waitFor(() => expect(updated).toHaveLength(2));
   expect(services.chats.message(line!.id)?.body).toContain('"fileId"');
   // At each start, the agent would be told again of a file that it has long sent anew.
-  expect(repairNotesOf(services, ben)).toEqual([]);
+  expect(repairNotesOf(services, ben, mainThread)).toEqual([]);
 });
 
 test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {

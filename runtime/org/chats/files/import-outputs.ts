@@ -1,4 +1,5 @@
 import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { mainThread } from '../../../../common/threads.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
@@ -7,6 +8,7 @@ import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts'
 import type { Services } from '../../../services.ts';
 import { folderOfRun } from '../../../splits/folder-of-run.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
+import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';
 
 /** Stores the files an agent's line names or brings. Gives the line as it then stands, unless it was deleted meanwhile. */
@@ -40,7 +42,8 @@ export async function importOutputs(
     attachments: oncePerFile([...line.attachments, ...attachments]),
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
-  if (!isRepeat) addRepairNotes(services, agentId, rewritten?.notes ?? []);
+  const thread = runId ? threadOfTurn(services, { runId }) : mainThread;
+  if (!isRepeat) addRepairNotes(services, agentId, thread, rewritten?.notes ?? []);
   return imported;
 }
 

@@ -9,7 +9,7 @@ import { appendLine, refuseNonMember } from './send-line.ts';
 
 export interface AgentLine
   extends Pick<Message, 'body'>,
-    Partial<Pick<Message, 'state' | 'priority' | 'silent' | 'meta'>> {
+    Partial<Pick<Message, 'state' | 'priority' | 'silent' | 'mentions' | 'taskId' | 'meta'>> {
   /** Files the engine handed over with the line. */
   files?: HandedFile[];
 }

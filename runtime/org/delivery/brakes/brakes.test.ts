@@ -49,7 +49,7 @@ test('a round of three stops after twelve changes of speaker; a task line starts
   expect(exchange(company, room, [ben], 1)).toBe('w');
 });
 
-test('work and mentions are no turns of a ping-pong, but twenty lines a minute are the limit', async () => {
+test('work is no turn of a ping-pong, a mention alone is, and twenty lines a minute are the limit', async () => {
   const company = await testCompany();
   const { services, chat, ben, ida } = company;
   const runWith = (...items: NewRunItem[]) => {
@@ -62,10 +62,11 @@ test('work and mentions are no turns of a ping-pong, but twenty lines a minute a
   const failed = runWith(call('Read'), call('Bash'), { kind: 'tool_result', data: { callId: 'Bash', ok: false } });
   const pair = [ben, ida];
   expect(exchange(company, chat(pair), pair, 9, { runId: failed })).toBe('wwwwwww--');
+  expect(exchange(company, chat(pair), pair, 9, { mentions: pair })).toBe('wwwwwww--');
 
   const room = chat(pair);
   expect(exchange(company, room, pair, 10, { runId: worked })).toBe('w'.repeat(10));
-  expect(exchange(company, room, pair, 12, { mentions: pair })).toBe(`${'w'.repeat(10)}--`);
+  expect(exchange(company, room, pair, 12, { runId: worked })).toBe(`${'w'.repeat(10)}--`);
   expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
   services.clock.advance(61_000);
   expect(exchange(company, room, pair, 1)).toBe('w');

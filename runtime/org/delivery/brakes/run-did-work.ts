@@ -12,7 +12,8 @@ interface ToolUse {
 }
 
 const scriptSteps = ['exec', 'wait'];
-const readingTool =
+/** By its name, one of an engine's own tools only looks something up. */
+export const readingTool =
   /^(?:mcp__.+?__)?(?:read|view|grep|glob|ls|list|search|find|web_?search|web_?fetch|fetch|todo_?read|notebook_?read)$/i;
 const organisingTool = /^(?:tasks|schedules|agents|human)\./;
 

@@ -57,11 +57,10 @@ export class LineRouter {
     });
   }
 
-  #passesBrake({ line, members, candidates, mentioned }: RoutedLine): boolean {
+  #passesBrake({ line, members, candidates }: RoutedLine): boolean {
     const isOtherOutsider = ({ memberId }: Member) => memberId !== line.authorId && isExternalAgentId(memberId);
     if (candidates.length === 0 && !members.some(isOtherOutsider)) return false;
-    const handsOn = line.authorKind === 'agent' && mentioned.length > 0;
-    const progress = handsOn || (line.runId !== undefined && runDidWork(this.services, line.runId));
+    const progress = line.runId !== undefined && runDidWork(this.services, line.runId);
     return this.#guard.agentLine(line, progress) && candidates.length > 0;
   }
 

@@ -9,6 +9,13 @@ const nudgeAfterMs = 300_000;
 export const unaddressedLineNote =
   'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise. If no one claims it, the lead checks once.';
 
+const nudgeStart = /^Line #\d+ here names no one/m;
+
+/** Whether an agent was only woken for a line that may as well be somebody else's. */
+export function isForWhoeverMinds(note = ''): boolean {
+  return note.includes(unaddressedLineNote) || nudgeStart.test(note);
+}
+
 /** Finds who answers a line that names no one. */
 export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;

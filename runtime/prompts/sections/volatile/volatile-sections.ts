@@ -60,12 +60,25 @@ const mainTurnOnly: readonly SectionKey[] = [
   'context',
 ];
 
+/** What the owner and other agents are at is no business of the colleagues whom a turn works for. */
+const ownersAffairs: readonly SectionKey[] = [
+  'work-nearby',
+  'chats',
+  'told',
+  'splits',
+  'part-lines',
+  'team',
+  'quests',
+  'calendar',
+  'related',
+];
+
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function volatileSections(services: Services, request: PromptRequest): SystemSection[] {
   const writers = sectionWriters(services, request);
-  const isPart = isSplitThread(request.thread);
+  const left = [isSplitThread(request.thread) ? mainTurnOnly : [], request.forColleagues ? ownersAffairs : []].flat();
   return sectionOrder.flatMap((name): SystemSection[] => {
-    if (isPart && mainTurnOnly.includes(name)) return [];
+    if (left.includes(name)) return [];
     const write = () => services.secrets.redact(writers[name]?.() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
     if (text === undefined) return [{ name, text: '', failed: true }];

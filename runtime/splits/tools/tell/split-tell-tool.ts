@@ -1,6 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
+import { mainThread } from '../../../../common/threads.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -10,7 +11,7 @@ import { errorResult } from '../../../tools/tool-result.ts';
 import type { SplitFacts } from '../../split-facts.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/answer.ts';
-import { findGroup, threadOfCaller } from '../find-group.ts';
+import { findGroup } from '../find-group.ts';
 import { words } from '../part-spec-fields.ts';
 import { noteToOrigin } from './deliver-note.ts';
 import { hasSettings, type Message, settingsText, tellPart } from './tell-part.ts';
@@ -78,7 +79,7 @@ function stopEveryGroup({ text, ...settings }: TellArgs, context: ToolContext) {
   if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
   const groups = services.splits
     .list({ agentId: agent.id, active: true })
-    .filter(({ thread }) => thread === threadOfCaller(context));
+    .filter(({ thread }) => thread === mainThread);
   return {
     ok: true,
     stopped: groups.reduce((sum, { id }) => sum + services.splits.stop({ groupId: id }, agent.id), 0),

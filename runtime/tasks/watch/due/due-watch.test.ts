@@ -55,12 +55,12 @@ test.each(['sleep', 'restart'])(
   },
 );
 
-test('a sleep that nobody announces is noticed within a minute', async () => {
-  const { services, timers, add, rung, inMs } = await ringing();
+test('a sleep that nobody announces is noticed within a minute, and what rings late says for when it was due', async () => {
+  const { services, timers, add, notices, inMs } = await ringing();
   add('Missed', inMs(5 * hourMs));
   services.clock.advance(6 * hourMs);
   await timers.pass(minuteMs);
-  expect(rung()).toEqual(['Due: Missed']);
+  expect(notices).toMatchObject([{ title: 'Due: Missed', body: 'Was due 15:00' }]);
 });
 
 test('to-dos due close together share a notice; a timer and a colleague get their own', async () => {

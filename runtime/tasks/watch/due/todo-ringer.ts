@@ -1,9 +1,11 @@
 import { setFields } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { isLate } from '../../../../common/schedules/late.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -72,7 +74,10 @@ export class TodoRinger {
     const items: DueItem[] = [];
     for (const task of rung) {
       const who = assigneeOf(task);
-      const about = { title: cutText(task.title, 80), body: cutText(task.notes, 160), taskId: task.id };
+      const at = task.ledger.ringedAt ?? now;
+      const late = isLate(at, now) ? `Was due ${timeOrDayTime(at, personZone(this.services), now)}` : '';
+      const body = [late, cutText(task.notes, 160)].filter(Boolean).join(' · ');
+      const about = { title: cutText(task.title, 80), body, taskId: task.id };
       if (task.widget?.type === 'timer') wakeOrNotify(this.services, who, { kind: 'todo', ...about });
       else items.push({ who, ...about });
     }

@@ -1,8 +1,8 @@
 import { is } from '../../../../common/fields/is.ts';
-import { threadOf } from '../../../../common/threads.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { foldContext } from '../fold/fold-context.ts';
 import { openFoldView } from '../fold/fold-view.ts';
 import { maxHideIds } from '../fold/hide-items.ts';
@@ -44,7 +44,7 @@ export const foldTool = defineTool({
       ]),
     ),
   run(request, context) {
-    const view = openFoldView(context.services, context.agent.id, threadOf(context));
+    const view = openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));
     return typeof view === 'string' ? view : foldContext(view, context.runId, request);
   },
 });

@@ -1,8 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
-import { threadOf } from '../../../../common/threads.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
-import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { openFoldView } from '../fold/fold-view.ts';
 import { listContext } from '../fold/list-context.ts';
 
@@ -16,10 +15,9 @@ export const listContextTool = defineTool({
   },
   category: 'read',
   needs: {},
-  refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: () => reversibleEffect('List my context'),
   run(page, context) {
-    const view = openFoldView(context.services, context.agent.id, threadOf(context));
+    const view = openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));
     return typeof view === 'string' ? view : listContext(view, page);
   },
 });

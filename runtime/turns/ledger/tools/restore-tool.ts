@@ -1,8 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
-import { threadOf } from '../../../../common/threads.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
-import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { maxRestoredItems, restoreContext } from '../fold/restore-context.ts';
 
 export const restoreTool = defineTool({
@@ -18,10 +17,9 @@ export const restoreTool = defineTool({
   },
   category: 'read',
   needs: {},
-  refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
   run(request, context) {
     const { services, agent } = context;
-    return restoreContext(services, services.ledger.store(agent.id, threadOf(context)), request);
+    return restoreContext(services, services.ledger.store(agent.id, threadOfTurn(context.services, context)), request);
   },
 });

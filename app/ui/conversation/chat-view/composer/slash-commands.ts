@@ -1,7 +1,7 @@
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { feedbackAvailable } from '../../../feedback/feedback-receiver.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { limitedApp } from '../../../foundation/platform.ts';
 import { sendComposer } from './send-composer.ts';
 
 const slashCommands = [
@@ -19,7 +19,7 @@ export interface SlashCommand {
 }
 
 export function availableCommands() {
-  return slashCommands.filter(({ name, needs }) => canCall(needs) && !(limitedApp && name === 'feedback'));
+  return slashCommands.filter(({ name, needs }) => canCall(needs) && (name !== 'feedback' || feedbackAvailable()));
 }
 
 /** Nothing for a text that only looks like a command: that is sent as a line. */

@@ -34,6 +34,9 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   const accounts = orderedAccounts(accountList.value, Date.now());
   const mayAdd = canCall('accounts.add');
   const addIcon = connections ? undefined : 'plus';
+  // The first run shows a plan once: as its button, and then as its login.
+  const hasRow = (plan: string) => runningPlan.value !== plan && accounts.some(({ provider }) => provider === plan);
+  const planButtons = planProviders.filter((plan) => !connections || !hasRow(plan));
 
   function openForm(opened: OpenForm): void {
     // How an earlier sign-in ended would seem to be about the form.
@@ -74,7 +77,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   return (
     <div class="stack">
       <Rows>
-        {!scanned && <SettingsRow icon="terminal-window" label="Plans on this PC" hint="Looking…" />}
+        {!scanned && !connections && <SettingsRow icon="terminal-window" label="Plans on this PC" hint="Looking…" />}
         {planRowOrder.map((provider) => (
           <PlanRows key={provider} {...{ provider, accounts, running, detection, connections }} />
         ))}
@@ -82,7 +85,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
         {keyVariables.map((name) => report?.envKeys.includes(name) && <EnvKeyRow key={name} envVar={name} />)}
       </Rows>
       <div ref={buttons} class="line wrap">
-        {planProviders.map((provider) => (
+        {planButtons.map((provider) => (
           <Button
             key={provider}
             icon={addIcon}

@@ -21,9 +21,11 @@ export function PlanRows({ provider, accounts, running, detection, connections }
   const logins = accounts.filter((account) => account.provider === provider && account.auth === 'cli');
   const offers = found.filter((offer) => offer.provider === provider);
   if (logins.length + offers.length === 0) {
-    const installed = clis.some((cli) => cli.provider === provider && cli.path);
+    const cli = clis.find((one) => one.provider === provider);
+    // The plan's button says the same.
+    if (connections && hasPlanButton(provider) && !cli?.loggedIn) return null;
     const offered = detection.scanned && (hasPlanButton(provider) || (!connections && provider in installHints));
-    return offered || installed ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
+    return offered || cli?.path ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
   }
   return (
     <>

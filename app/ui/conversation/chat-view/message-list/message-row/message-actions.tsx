@@ -1,10 +1,11 @@
 import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
+import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
 import { Tag } from '../../../../controls/tag.tsx';
-import { fullTime, timeOfDay } from '../../../../controls/time-texts.ts';
+import { fullTime, pastTime, timeOfDay } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { isOwnLine } from '../../../../data/lines/line.ts';
 import { modelList } from '../../../../data/models.ts';
@@ -36,6 +37,9 @@ export function MessageActions({ message, suggested, held, tools }: RowFacts & {
       ))}
       {tag && <Tag title={tag.title}>{tag.label}</Tag>}
       <time title={timeTitle(message)}>{timeOfDay(createdAt)}</time>
+      {meta.plannedAt !== undefined && isLate(meta.plannedAt, createdAt) && (
+        <span title={`Scheduled for ${fullTime(meta.plannedAt)}`}>meant for {pastTime(meta.plannedAt, createdAt)}</span>
+      )}
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
       {own ? <Receipt message={message} held={held} /> : tools}

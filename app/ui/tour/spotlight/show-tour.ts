@@ -1,0 +1,18 @@
+import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
+import { topManager } from '../../../../common/org/top-manager.ts';
+import { type Chat, chatList } from '../../data/chats/chat-store.ts';
+import { activeAgentList } from '../../data/organisation.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+
+/** The tour walks over the Manager's chat; without one there is none. */
+export function tourChat(): Chat | undefined {
+  const lead = topManager(activeAgentList.value);
+  return lead && findDirectChat(chatList.value, lead.id);
+}
+
+export async function showTour(): Promise<void> {
+  const chat = tourChat();
+  if (!chat) return;
+  goTo.chat(chat.id);
+  await (await import('./start-spotlight.tsx')).startSpotlight();
+}

@@ -1,0 +1,62 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import { imapString } from '../imap/imap-strings.ts';
+import type { LooseLetter, MailTarget } from '../mail-target.ts';
+import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';
+import { MailError } from '../mailbox/mail-error.ts';
+
+const maxKept = 50;
+const maxShown = 10;
+
+/** The newest first. */
+export function looseLetters({ letters }: MailTarget): LooseLetter[] {
+  const kept = letters?.get();
+  return Array.isArray(kept) ? kept.filter((letter) => isPlainObject(letter) && typeof letter.to === 'string') : [];
+}
+
+/** In the place of what was noted of the letter and of its earlier tries. */
+export function noteLetter(target: MailTarget, letter: LooseLetter): void {
+  const others = looseLetters(target).filter(
+    (other) => other.messageId !== letter.messageId && !isEarlierTry(other, letter),
+  );
+  target.letters?.set([letter, ...others].slice(0, maxKept));
+}
+
+/** It did not go out, or Sent holds it. */
+export function forgetLetter(target: MailTarget, { messageId }: Pick<LooseLetter, 'messageId'>): void {
+  const letters = looseLetters(target);
+  const others = letters.filter((letter) => letter.messageId !== messageId);
+  if (others.length < letters.length) target.letters?.set(others);
+}
+
+/** An agent may know of no earlier try: whatever ended the connection may have ended its turn too. */
+export function refuseSecondTry(target: MailTarget, letter: LooseLetter): void {
+  const earlier = looseLetters(target).find((other) => isEarlierTry(other, letter));
+  if (!earlier) return;
+  throw new MailError(
+    `Not sent: ${looseText(earlier)} Only if it is known that it did not arrive, or the person wants it sent once more: again: true.`,
+  );
+}
+
+/** For the folder of sent mail, which is selected. */
+export async function missingIn(mailbox: ImapMailbox, target: MailTarget): Promise<string[]> {
+  const missing: string[] = [];
+  for (const letter of looseLetters(target).slice(0, maxShown)) {
+    // Some providers put the copy there themselves.
+    const found = await mailbox.searchUids(['HEADER Message-ID', imapString(letter.messageId)]);
+    if (found.length > 0) forgetLetter(target, letter);
+    else missing.push(looseText(letter));
+  }
+  return missing;
+}
+
+/** Written again, a letter has other words but the same subject. */
+function isEarlierTry(earlier: LooseLetter, { to, subject }: LooseLetter): boolean {
+  return !earlier.isSent && earlier.to === to && earlier.subject === subject;
+}
+
+function looseText({ subject, to, at, isSent }: LooseLetter): string {
+  const when = new Date(at).toISOString().slice(0, 16).replace('T', ' ');
+  return isSent
+    ? `"${subject}" to ${to} went out (${when} UTC), without a copy in Sent.`
+    : `"${subject}" to ${to} may have gone out (${when} UTC): the connection broke before the mail server answered.`;
+}

@@ -1,0 +1,116 @@
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { counterBytes, openAt, sealAt } from './agreement.ts';
+import type { PeerVersion } from './handshake.ts';
+import { type LinkWire, maxFrameBytes } from './link-wire.ts';
+
+const counterSize = 8;
+const minFrameBytes = counterSize + 16;
+const maxHeld = 256;
+const mib = 1024 * 1024;
+
+interface Peer {
+  id: string;
+  publicKey: Uint8Array;
+  version: PeerVersion;
+}
+
+type MessageListener = (message: unknown) => void;
+type CloseListener = (code: number, reason: unknown) => void;
+
+/** JSON messages between two devices that have proved who they are. Only a handshake makes one. */
+export class LinkChannel {
+  closed = false;
+  #sent = 0n;
+  #received = -1n;
+  /** What came before anybody listened. */
+  #held: unknown[] = [];
+  #isHandingOver = false;
+  readonly #onMessage: MessageListener[] = [];
+  readonly #onClose: CloseListener[] = [];
+
+  constructor(
+    private readonly wire: LinkWire,
+    readonly peer: Peer,
+    private readonly keys: { send: Uint8Array; receive: Uint8Array },
+  ) {
+    wire.onMessage((frame, isText) => this.receive(frame, isText));
+    wire.onClose((code, reason) => this.#end(code, reason));
+  }
+
+  send(message: unknown): void {
+    if (this.closed) throw new Error('Channel closed');
+    const plain = Buffer.from(JSON.stringify(message));
+    if (plain.length + minFrameBytes > maxFrameBytes) {
+      const text = `Too large for the link: ${(plain.length / mib).toFixed(1)} MB (at most 8 MB per message).`;
+      throw new OstrelError('bad_request', text, { details: { reachable: false, bytes: plain.length } });
+    }
+    const counter = this.#sent++;
+    const sealed = sealAt(this.keys.send, counter, plain);
+    try {
+      this.wire.send(Buffer.concat([counterBytes(counter), sealed]));
+    } catch {
+      this.close();
+    }
+  }
+
+  /** The listener also gets what was held for it, right after this call. */
+  onMessage(listener: MessageListener): void {
+    this.#onMessage.push(listener);
+    if (this.#held.length === 0 || this.#isHandingOver) return;
+    this.#isHandingOver = true;
+    queueMicrotask(() => {
+      this.#isHandingOver = false;
+      for (const message of this.#held.splice(0)) this.#deliver(message);
+    });
+  }
+
+  onClose(listener: CloseListener): void {
+    this.#onClose.push(listener);
+  }
+
+  receive(frame: Uint8Array, isText: boolean): void {
+    if (this.closed) return;
+    const message = isText ? undefined : this.#open(frame);
+    const isHeard = this.#onMessage.length > 0 && !this.#isHandingOver;
+    if (!message || (!isHeard && this.#held.length === maxHeld)) this.close();
+    else if (isHeard) this.#deliver(message.json);
+    else this.#held.push(message.json);
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.wire.close(1000, 'bye');
+    this.#end(1000, 'bye');
+  }
+
+  /** Nothing for a frame that was replayed, sent out of order, or made by anybody but the peer. */
+  #open(frame: Uint8Array): { json: unknown } | undefined {
+    if (frame.length < minFrameBytes || frame.length > maxFrameBytes) return undefined;
+    const counter = Buffer.from(frame.buffer, frame.byteOffset, counterSize).readBigUInt64BE();
+    if (counter <= this.#received) return undefined;
+    this.#received = counter;
+    const plain = openAt(this.keys.receive, counter, frame.subarray(counterSize));
+    return plain && attempt(() => ({ json: JSON.parse(Buffer.from(plain).toString()) as unknown }));
+  }
+
+  #deliver(message: unknown): void {
+    for (const listener of [...this.#onMessage]) {
+      try {
+        listener(message);
+      } catch (error) {
+        // One listener's fault is the runtime's to report, and no reason to end the link.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+  }
+
+  #end(code: number, reason: unknown): void {
+    if (this.closed) return;
+    this.closed = true;
+    this.#held = [];
+    for (const listener of this.#onClose) listener(code, reason);
+  }
+}

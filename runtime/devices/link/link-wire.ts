@@ -1,0 +1,49 @@
+import type { WebSocket } from 'ws';
+
+export const maxFrameBytes = 8 * 1024 * 1024;
+
+/** Carries frames in order, both ways: a WebSocket, a tunnel through the relay, or a direct path. */
+export interface LinkWire {
+  send(frame: string | Uint8Array): void;
+  close(code?: number, reason?: string): void;
+  onMessage(listener: (frame: Uint8Array, isText: boolean) => void): void;
+  /** May be called more than once: an error, then the close. */
+  onClose(listener: (code: number, reason: unknown) => void): void;
+  /** For the caller to say that a handshake went through. */
+  trusted?(): void;
+}
+
+export const silentCode = 4008;
+const errorCode = 1006;
+const maxErrorChars = 80;
+const silentSockets = new WeakSet<WebSocket>();
+
+/** Its wire will say that it was cut for its silence. */
+export function markSilent(socket: WebSocket): void {
+  silentSockets.add(socket);
+}
+
+export function socketWire(socket: WebSocket, now: () => number = Date.now): LinkWire {
+  const madeAt = now();
+  return {
+    send: (frame) => socket.send(frame),
+    close: (code, reason) => socket.close(code, reason),
+    onMessage: (listener) =>
+      void socket.on('message', (data: Buffer | ArrayBuffer | Buffer[], isBinary) =>
+        listener(Array.isArray(data) ? Buffer.concat(data) : new Uint8Array(data as Buffer), !isBinary),
+      ),
+    onClose(listener) {
+      socket.on('close', (code, reason) =>
+        listener(silentSockets.has(socket) ? silentCode : code, reason.toString().slice(0, maxErrorChars)),
+      );
+      socket.on('error', (error: NodeJS.ErrnoException) =>
+        listener(errorCode, {
+          error: error.code ?? error.message.slice(0, maxErrorChars),
+          syscall: error.syscall,
+          ageMs: now() - madeAt,
+          buffered: socket.bufferedAmount,
+        }),
+      );
+    },
+  };
+}

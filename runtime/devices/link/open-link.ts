@@ -1,0 +1,119 @@
+import { randomBytes } from 'node:crypto';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { verifySignature } from '../../storage/devices/keys.ts';
+import { newEphemeral, sharedSecret } from './agreement.ts';
+import {
+  helloVersion,
+  introduction,
+  keyField,
+  type LinkSigner,
+  linkKeys,
+  maxRows,
+  proof,
+  versionIn,
+} from './handshake.ts';
+import { HandshakeFrames } from './handshake-frames.ts';
+import { LinkChannel } from './link-channel.ts';
+import type { LinkWire } from './link-wire.ts';
+
+export const handshakeMs = 10 * secondMs;
+
+/** Of a device that dialled. `admit` has the last word, and may write: by then the device has proved its key. */
+export interface Admission {
+  deviceId: string;
+  admit?(): boolean;
+}
+
+interface DialOptions {
+  /** The id of the device that has this key, if it is the one that was meant. What the other side calls itself counts for nothing. */
+  expect(publicKey: Uint8Array): string | undefined;
+  signal?: AbortSignal;
+}
+
+interface AcceptOptions {
+  trust(publicKey: Uint8Array, id: string, rows: JsonObject[]): Admission | undefined | Promise<Admission | undefined>;
+  signal?: AbortSignal;
+}
+
+/** Closes the wire when it fails. */
+export async function dialLink(
+  wire: LinkWire,
+  signer: LinkSigner,
+  { expect, signal = AbortSignal.timeout(handshakeMs) }: DialOptions,
+): Promise<LinkChannel> {
+  const frames = new HandshakeFrames(wire);
+  const ephemeral = newEphemeral();
+  const nonce = randomBytes(16);
+  const rows = signer.rows?.slice(0, maxRows) ?? [];
+  const hello = { t: 'hello', v: helloVersion, ...introduction(signer, ephemeral), n: toBase64Url(nonce) };
+  wire.send(JSON.stringify(rows.length > 0 ? { ...hello, rows } : hello));
+  try {
+    const { fields } = await frames.next(signal);
+    if (fields.t !== 'welcome' || typeof fields.id !== 'string') throw new Error('Handshake: bad welcome');
+    const [publicKey, theirs, signature] = [keyField(fields, 'pub'), keyField(fields, 'eph'), keyField(fields, 'sig')];
+    const own = { publicKey: signer.publicKey, ephemeral: ephemeral.publicKey };
+    const secret = sharedSecret(ephemeral.privateKey, theirs);
+    const keys = linkKeys(secret, own, nonce, { publicKey, ephemeral: theirs });
+    if (!verifySignature(publicKey, proof('server', keys), signature))
+      throw new Error("Handshake: the other device's signature is not valid");
+    const id = expect(publicKey);
+    if (!id) return refuse(wire, 'unexpected peer', 'This is not the paired device.');
+    const peer = { id, publicKey, version: versionIn(fields) };
+    const channel = new LinkChannel(wire, peer, { send: keys.toListener, receive: keys.toDialler });
+    wire.send(JSON.stringify({ t: 'auth', sig: toBase64Url(signer.sign(proof('client', keys))) }));
+    for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);
+    return channel;
+  } catch (error) {
+    wire.close();
+    throw error;
+  }
+}
+
+/** Leaves the wire to the caller when it fails, unless it refused the other side. */
+export async function acceptLink(
+  wire: LinkWire,
+  signer: LinkSigner,
+  { trust, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
+): Promise<LinkChannel> {
+  const frames = new HandshakeFrames(wire);
+  const { text, fields } = await frames.next(signal);
+  if (fields.t !== 'hello' || fields.v !== helloVersion || typeof fields.id !== 'string')
+    throw new Error('Handshake: bad hello');
+  const [publicKey, theirs, nonce] = [keyField(fields, 'pub'), keyField(fields, 'eph'), keyField(fields, 'n')];
+  const ephemeral = newEphemeral();
+  const own = { publicKey: signer.publicKey, ephemeral: ephemeral.publicKey };
+  const secret = sharedSecret(ephemeral.privateKey, theirs);
+  const keys = linkKeys(secret, { publicKey, ephemeral: theirs }, nonce, own);
+  if (Buffer.from(publicKey).equals(signer.publicKey))
+    return refuse(wire, 'self', 'A dial of this device reached this device itself', 4000);
+
+  const rows = Array.isArray(fields.rows) ? fields.rows.slice(0, maxRows).filter(isPlainObject) : [];
+  const admission = await trust(publicKey, fields.id, rows);
+  if (!admission) return refuse(wire, 'unknown device', 'Unknown device');
+
+  const sig = toBase64Url(signer.sign(proof('server', keys)));
+  wire.send(JSON.stringify({ t: 'welcome', ...introduction(signer, ephemeral), sig }));
+  const { fields: auth } = await frames.next(signal, text);
+  if (auth.t !== 'auth' || !hasProved(publicKey, proof('client', keys), auth))
+    return refuse(wire, 'bad signature', "The other device's signature is not valid");
+  if (admission.admit?.() === false) return refuse(wire, 'unknown device', 'Unknown device');
+  const peer = { id: admission.deviceId, publicKey, version: versionIn(fields) };
+  const channel = new LinkChannel(wire, peer, { send: keys.toDialler, receive: keys.toListener });
+  for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);
+  return channel;
+}
+
+function hasProved(publicKey: Uint8Array, signed: Uint8Array, auth: JsonObject): boolean {
+  try {
+    return verifySignature(publicKey, signed, keyField(auth, 'sig'));
+  } catch {
+    return false;
+  }
+}
+
+function refuse(wire: LinkWire, reason: string, text: string, code = 4003): never {
+  wire.close(code, reason);
+  throw new Error(text);
+}

@@ -1,0 +1,27 @@
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+
+/**
+ * The accounts that took a request lately and did not serve it, though nothing is known to be wrong with them. They are
+ * asked last: their next failure would cost up to ten minutes again.
+ */
+export class LateAccounts {
+  readonly #failures = new Map<string, { count: number; until: number }>();
+
+  constructor(private readonly clock: Pick<Clock, 'now'>) {}
+
+  get ids(): string[] {
+    const now = this.clock.now();
+    return [...this.#failures].filter(([, { until }]) => until > now).map(([id]) => id);
+  }
+
+  failed(accountId: string, { quiet }: { quiet: boolean }): void {
+    const count = (this.#failures.get(accountId)?.count ?? 0) + 1;
+    const row = quiet ? backoffTable.quiet : backoffTable.work;
+    this.#failures.set(accountId, { count, until: this.clock.now() + backoffDelay(count, row) });
+  }
+
+  served(accountId: string): void {
+    this.#failures.delete(accountId);
+  }
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { testTurns } from '../../../tests/support/test-turns.ts';
+import type { EngineEvent } from '../../engines/contract/engine-event.ts';
+
+const says = (delta: string): EngineEvent => ({ type: 'text', delta });
+const calls = (name: string, own = false, args = {}): EngineEvent => ({
+  type: 'tool_start',
+  callId: name,
+  name,
+  args,
+  own,
+});
+const answered: EngineEvent = { type: 'answered' };
+
+// biome-ignore format: a table
+const cases: [string, EngineEvent[], string, string | undefined][] = [
+  ['an answer beside a note', [says('Three months.'), calls('memory.write')], 'I noted it.', 'Three months.\n\nI noted it.'],
+  ['an answer beside the last call', [says('Three months.'), calls('memory.write')], '<idle/>', 'Three months.'],
+  ['a remark before a search', [says('Let me look.'), calls('knowledge.find')], 'Three months.', 'Three months.'],
+  ['a remark before a search by way of another tool', [says('Let me look.'), calls('tools.call', false, { name: 'files__read' })], 'Three months.', 'Three months.'],
+  ['an answer that was looked up once more', [says('Three months.'), calls('knowledge.find')], '<idle/>', 'Three months.'],
+  ["a coding agent's work", [says('First.'), calls('Edit', true), says('\n\nThen.'), calls('Write', true)], 'Done.', 'Then.\n\nDone.'],
+  ["a coding agent's search", [says('Let me look.'), calls('Grep', true)], 'Done.', 'Done.'],
+  ['a whole answer, and a line that came in', [says('Three months.'), answered, says('\n\nLet me look.'), calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
+  ['a whole answer, and a call for a line that came in', [says('Three months.'), answered, calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
+  ['nothing to say', [calls('memory.write')], '<idle/>', undefined],
+];
+
+test.each(cases)('%s', async (_, events, closing, expected) => {
+  const before = events.flatMap((event) => (event.type === 'text' ? event.delta : [])).join('');
+  // Over a model's API the result is all that was written, with a coding agent what came after the last call.
+  for (const result of [`${before}\n\n${closing}`, closing]) {
+    const { services, chat, say, next, answers, ben } = await testTurns();
+    const room = chat([ben]);
+    say(room, 'What is the notice period?');
+    const turn = await next();
+    for (const event of events) turn.onEvent(event);
+    await turn.end(result);
+    expect(answers(room).map(({ body }) => body)).toEqual(expected ? [expected] : []);
+    expect(services.log.problems()).toEqual([]);
+  }
+});
+
+test('what was said beside a note stays on show while the turn goes on', async () => {
+  const { chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const turn = await next();
+  for (const event of [says('Three months.'), calls('memory.write')]) turn.onEvent(event);
+  expect(answers(room)).toMatchObject([{ state: 'streaming', body: 'Three months.' }]);
+});
+
+test('after a block to the chat the closing words are heard too, unless they repeat it', async () => {
+  const { chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  for (const closing of ['Three months.', 'One moment.']) {
+    say(room, 'What is the notice period?');
+    const turn = await next();
+    for (const event of [says(`<chat to="${room}">One moment.</chat>`), calls('knowledge.find')]) turn.onEvent(event);
+    await turn.end(closing);
+  }
+  expect(answers(room).map(({ body }) => body)).toEqual(['One moment.', 'Three months.', 'One moment.']);
+});

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { chatOrigin, origins } from '../../../common/origin.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { WakeRequest } from '../../tasks/wakes/wake.ts';
+
+/** Ben with the owner alone, with the owner and Theo, and with Theo alone. */
+async function bensChats() {
+  const company = await testTurns();
+  const { services, chat, ben, theo } = company;
+  services.org.update(theo, { status: 'paused' });
+  const chats = { own: chat([ben]), group: chat([ben, theo]), pair: openDirectChat(services, ben, theo) };
+  const wake = (request: Omit<WakeRequest, 'agentId'>) => services.wakes.wake({ agentId: ben, ...request });
+  const remind = (note: { conversationId: string; taskId?: string }) =>
+    services.scheduler.create({
+      ownerId: ben,
+      kind: 'reminder',
+      title: 'The cake!',
+      spec: { at: services.clock.now() + 4 * minuteMs },
+      ...note,
+    });
+  const task = (createdBy: string, chatId?: string) =>
+    services.tasks.create({
+      title: 'Bake',
+      assigneeId: ben,
+      createdBy,
+      origin: chatId ? chatOrigin(chatId) : undefined,
+    }).id;
+  return { ...company, chats, wake, remind, task };
+}
+
+type Begin = (company: Awaited<ReturnType<typeof bensChats>>) => unknown;
+
+// biome-ignore format: a table
+const cases: [string, Begin, string][] = [
+  ['a line of the person', ({ say, chats }) => say(chats.own, 'Hello'), 'own'],
+  ['a line in a group that names it', ({ say, chats }) => say(chats.group, '@Ben?'), 'group'],
+  ['a line in a group that names no one', ({ say, chats }) => say(chats.group, 'Who?'), 'nobody'],
+  ['a quiet line of the person', ({ say, chats }) => say(chats.own, 'By the way', { silent: true }), 'own, silent'],
+  ["a colleague's mention", ({ say, chats, theo }) => say(chats.group, '@Ben?', { authorId: theo }), 'group for Theo'],
+  ["a colleague's line to it alone", ({ say, chats, theo }) => say(chats.pair, 'Ben?', { authorId: theo }), 'pair'],
+  ['a note set in a chat', ({ remind, chats }) => remind({ conversationId: chats.own }), 'own'],
+  ['a note on a task, set in a chat', ({ remind, task, chats }) => remind({ conversationId: chats.own, taskId: task('human') }), 'task for the owner; own'],
+  ["the person's task", ({ task }) => task(humanId), 'task for the owner'],
+  ["a colleague's task", ({ task, theo }) => task(theo), 'task, silent'],
+  ['a result for a task that a person asked for in a chat', ({ wake, task, chats, ben }) => wake({ reason: 'child', taskId: task(ben, chats.own) }), 'own'],
+  ['a result for a task that a colleague asked for', ({ wake, task, chats, ben }) => wake({ reason: 'child', taskId: task(ben, chats.pair) }), 'task, silent'],
+  ['a result for a chat', ({ wake, chats }) => wake({ reason: 'child', conversationId: chats.own }), 'own'],
+  ['a block that was held', ({ wake, chats }) => wake({ reason: 'message', conversationId: chats.own, note: 'It was held.' }), 'own'],
+  ['a check-in', ({ wake, chats }) => wake({ reason: 'schedule', conversationId: chats.own, origin: origins.checkIn }), 'own, silent'],
+  ['a look of its own at all its work', ({ wake }) => wake({ reason: 'schedule', note: 'Good morning' }), 'nobody'],
+];
+
+test.each(cases)('%s: the closing words go where the agent was told', async (_, begin, expected) => {
+  const company = await bensChats();
+  const { services, chats, ben, pass, next, attempts, heard } = company;
+  begin(company);
+  const lines = heard('message.created');
+  const placeOf = (line = lines.find(({ authorId }) => authorId === ben)) => {
+    if (!line) return 'nobody';
+    const chat = Object.entries(chats).find(([, id]) => id === line.conversationId)?.[0] ?? 'task';
+    const people = line.mentions.map((id) => ` for ${services.org.get(id)?.name ?? 'the owner'}`);
+    return [chat, ...people, line.silent ? ', silent' : ''].join('');
+  };
+  const places: string[] = [];
+  for (let looks = 0; looks < 3; looks++, await pass(3 * minuteMs)) {
+    if (attempts.length === 0) continue;
+    const { system, end } = await next();
+    lines.length = 0;
+    await end('Said <idle/>');
+    const place = placeOf();
+    expect(system.volatile).toContain(place === 'nobody' ? 'Nobody hears my closing text' : 'My closing text goes');
+    places.push(place);
+  }
+  expect(places.join('; ')).toBe(expected);
+  expect(services.log.problems()).toEqual([]);
+});
+
+test('a block that was held does not keep the plain answer after it back', async () => {
+  const { chat, say, next, answers, ben } = await testTurns({
+    engine: { steerConfirms: true, steer: async () => true },
+  });
+  const room = chat([ben]);
+  say(room, 'Shall I take the train?');
+  const turn = await next();
+  say(room, 'Or the plane?');
+  await settled();
+  turn.onEvent({ type: 'text', delta: `<chat to="${room}">The train.</chat>` });
+  await settled();
+  await turn.end('The plane.');
+  expect(answers(room).map(({ body }) => body)).toEqual(['The plane.']);
+});
+
+test('words that may answer a private line reach no group, and the agent writes them again', async () => {
+  const { services, chat, say, next, answers, ben, theo } = await testTurns({ engine: { steer: async () => true } });
+  const [group, own] = [chat([ben, theo]), chat([ben])];
+  say(group, '@Ben, when is the party?');
+  const turn = await next();
+  say(own, 'What do we give Theo?');
+  await settled();
+  services.clock.advance(1);
+  await turn.end('A bicycle.');
+  const again = await next();
+  expect(again.text).toMatch(/not posted: it may have answered .*"A bicycle\."/);
+  await again.end(`<chat to="${group}">On Friday.</chat>`);
+  expect([answers(group), answers(own)]).toMatchObject([[{ body: 'On Friday.' }], []]);
+});

@@ -1,0 +1,106 @@
+// What an agent says in a <chat> block goes where the block says. All its other words go where this file says.
+
+import { agentIdsOf } from '../../../common/chats/members.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import { originChatId, originScheduleId, origins } from '../../../common/origin.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { assignerOf } from '../../../common/tasks/task-state.ts';
+import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
+import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
+import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
+import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import type { Turn } from '../run/turn.ts';
+import { awaitingChat } from './answer-rule.ts';
+
+export interface WordsPlace {
+  /** A chat, or the task in whose room the words stand. Without it nobody hears them. */
+  to?: string;
+  /** Whom they are for. Other agents in the chat sleep on. */
+  mentions?: string[];
+  silent?: boolean;
+}
+
+const nowhere: WordsPlace = {};
+
+/**
+ * The chat that the turn is about hears them. A turn about a task speaks where a person asked for the task, or else in
+ * the task's room. Who only overhears a chat, still waits for other parts of split work, or works on no chat and no
+ * task, speaks to nobody.
+ */
+export function placeOfWords(services: Services, turn: Turn): WordsPlace {
+  const { conversationId, taskId, split, wakes } = turn.work;
+  if (split) return nowhere;
+  const awaited = awaitingChat(services, turn);
+  if (awaited) return { to: awaited };
+  if (turn.splitResults?.isPartial && wakes.every(({ reason }) => reason === 'child')) return nowhere;
+
+  // An agent that only looks in on its own work rings for nobody.
+  const hasWorked = () => wakes.some(isCheckIn) && workedSince(services.db, [turn.runId], 0);
+  const isQuiet = wakes.length > 0 && wakes.every((wake) => isCheckIn(wake) || isQuietLook(wake)) && !hasWorked();
+  const say = (to: string, mentions: string[]) => (isQuiet ? { to, silent: true } : { to, mentions });
+  const isGroup = (chatId: string) => agentIdsOf(services.chats.members(chatId)).length > 1;
+  if (conversationId) {
+    if (!isGroup(conversationId)) return say(conversationId, []);
+    const callers = callersOf(services, turn, conversationId);
+    const overhears = wakes.every((wake) => isForWhoeverMinds(wake.note) || isQuietLook(wake));
+    if (overhears && callers.length === 0) return nowhere;
+    return say(conversationId, callers.length > 0 ? callers : peopleIn(services, conversationId));
+  }
+
+  const task = taskId ? services.tasks.repo.get(taskId) : undefined;
+  if (!task) return nowhere;
+  const asked = chatBehind(services, turn, task);
+  if (asked) return say(asked, isGroup(asked) ? peopleIn(services, asked) : []);
+  const giver = assignerOf(task);
+  return isHumanId(giver) ? say(task.id, [giver]) : { to: task.id, silent: true };
+}
+
+/** The same, told to the agent before it speaks. */
+export function hearersText(services: Services, turn: Turn): string {
+  const { to } = placeOfWords(services, turn);
+  if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
+  if (to === turn.work.conversationId) return 'My closing text goes there.';
+  const chat = to === turn.work.taskId ? undefined : services.chats.summaryIfAny(to);
+  if (!chat) return `My closing text goes to the thread of my task ${to}.`;
+  return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.`;
+}
+
+/**
+ * A line of another chat that came in meanwhile and got no block there may be what the words answer. Gives that chat
+ * when somebody would hear them here who does not read there.
+ */
+export function mayBelongTo({ chats }: Services, { work: { agent }, steering, blocks }: Turn, chatId: string) {
+  const readers = (id: string) => chats.members(id).map(({ memberId }) => memberId);
+  const hearers = readers(chatId).filter((id) => id !== agent.id && id !== humanId);
+  const others = [...(steering.reading?.others.keys() ?? [])].filter((id) => id !== chatId && !blocks.posted.has(id));
+  return others.find((id) => !hearers.every((hearer) => readers(id).includes(hearer)));
+}
+
+/** The agents whose lines named this one. An answer to such a line names nobody by itself, or two would never end. */
+function callersOf({ chats }: Services, { work: { agent }, steering }: Turn, chatId: string): string[] {
+  const afterSeq = steering.reading?.fromSeq;
+  if (afterSeq === undefined) return [];
+  const lines = chats.messages(chatId, { afterSeq }).filter(({ seq }) => seq <= steering.readThrough(chatId));
+  const names = lines
+    .filter(({ authorKind, authorId }) => authorKind === 'agent' && authorId !== agent.id)
+    .filter(({ authorId, body }) => chats.mentionsOf(chatId, authorId, body).includes(agent.id));
+  return [...new Set(names.map(({ authorId }) => authorId))];
+}
+
+/** Where the notes were set that woke the agent, or where a person asked for the task. */
+function chatBehind(services: Services, { work: { agent, wakes } }: Turn, { origin }: Task): string | undefined {
+  const noteChat = (wake: Wake) => services.scheduler.get(originScheduleId(wake.origin) ?? '')?.conversationId;
+  const [chatId, ...others] = new Set(wakes.map((wake) => noteChat(wake) ?? originChatId(origin)));
+  const isOpen = chatId !== undefined && others.length === 0 && services.chats.isMember(chatId, agent.id);
+  return isOpen && peopleIn(services, chatId).length > 0 ? chatId : undefined;
+}
+
+function peopleIn({ chats }: Services, chatId: string): string[] {
+  return chats.members(chatId).flatMap(({ kind, memberId }) => (kind === 'human' ? memberId : []));
+}
+
+function isQuietLook({ origin }: Wake): boolean {
+  return origin?.source === origins.quiet.source;
+}
