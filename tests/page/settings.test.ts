@@ -30,8 +30,6 @@ test.each(screens)('every settings page is found, and can be read and hit: $name
   let shown: string | null = null;
   for (const title of titles) {
     await page.getByRole('searchbox', { name: 'Search settings' }).fill(title);
-    // A row that has only just come under a resting mouse takes no press.
-    if (!screen.hasTouch) await page.mouse.move(0, 0);
     await pages.filter({ hasText: title }).first().click();
     await expect.poll(() => content.getAttribute('data-section')).not.toBe(shown);
     shown = await content.getAttribute('data-section');

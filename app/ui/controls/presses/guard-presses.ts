@@ -35,7 +35,8 @@ let hovered: Element | null = null;
 let seen: Element | null = null;
 /** Where and when a control came under the resting mouse by itself. */
 let arrival: (Point & { at: number }) | undefined;
-let wheelAt = -Infinity;
+/** When the person last scrolled or typed. They see what comes of it. */
+let workedAt = -Infinity;
 
 let press: Press | undefined;
 /** The first of several presses in quick succession. */
@@ -44,7 +45,8 @@ let first: Press | undefined;
 /** One guard for the whole page. A key presses what has the focus, wherever that moves, so keys pass. */
 export function guardPresses(): void {
   const early = { capture: true, passive: true };
-  listen(window, 'wheel', ({ timeStamp }) => (wheelAt = timeStamp), early);
+  for (const name of ['wheel', 'input'] as const)
+    listen(window, name, ({ timeStamp }) => (workedAt = timeStamp), early);
   listen(window, 'pointerover', onOver, early);
   listen(window, 'pointermove', onMove, early);
   listen(window, 'pointerdown', onDown, early);
@@ -60,7 +62,7 @@ function onOver(event: PointerEvent): void {
   if (!arrival || at - arrival.at >= readingMs) seen = hovered;
   hovered = control;
   const rested = mouse !== undefined && distance(mouse, point) === 0;
-  arrival = rested && at - wheelAt >= readingMs && control !== seen ? { ...point, at } : undefined;
+  arrival = rested && at - workedAt >= readingMs && control !== seen ? { ...point, at } : undefined;
 }
 
 function onMove(event: PointerEvent): void {
