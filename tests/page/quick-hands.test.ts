@@ -97,3 +97,24 @@ test.each([{ reload: false }, { reload: true }])(
     await pressTwice(() => page.getByRole('button', { name: 'Schedule', exact: true }).click(), schedules);
   },
 );
+
+test('what is being written in a line or the task field stays when the person looks elsewhere', async () => {
+  const { runtime, page, chat, chatId } = await openFirstChat({ paused: true });
+  await chat.send('Se you at six');
+  await expect.poll(() => chat.settled()).toHaveLength(1);
+  await page.getByText('Se you at six').last().click({ button: 'right' });
+  await page.locator('.menu-item', { hasText: 'Edit' }).click();
+  const editor = page.getByRole('textbox', { name: 'Edit message' });
+  await editor.fill('See you at seven');
+
+  await page.evaluate(() => location.assign('#/tasks'));
+  const field = page.getByRole('textbox', { name: 'New task' });
+  await field.fill('Book the hall');
+  await page.reload();
+  await expect.poll(() => field.inputValue()).toBe('Book the hall');
+  await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
+  await expect.poll(() => editor.inputValue()).toBe('See you at seven');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => chat.settled()).toEqual(['See you at seven']);
+  expect(await runtime.call('messages.list', { conversationId: chatId })).toMatchObject([{ body: 'See you at seven' }]);
+});

@@ -6,7 +6,14 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { currentChatId, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts } from '../drafts/drafts.ts';
 import { isStale } from '../lines/line.ts';
-import { forgetSettledLines, linesOf, putLine, queueLinesLoad, startLoadGeneration } from '../lines/lines-store.ts';
+import {
+  forgetDeletedLines,
+  forgetSettledLines,
+  linesOf,
+  putLine,
+  queueLinesLoad,
+  startLoadGeneration,
+} from '../lines/lines-store.ts';
 import { accountList, reloadModels, usageList } from '../models.ts';
 import { agentList, liveRuns, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
@@ -85,6 +92,7 @@ function fillStore(data: InitialData): void {
 
 function takeLastLines(chats: readonly ChatSummary[]): void {
   const lines = chats.flatMap(({ last }) => last ?? []).sort((a, b) => b.createdAt - a.createdAt);
+  for (const { id, last } of chats) if (!last) forgetDeletedLines(id);
   const stale = lines.filter((line) => isStale(linesOf(line.conversationId), line));
   for (const { conversationId } of stale.slice(maxStaleReloads)) forgetSettledLines(conversationId);
   for (const line of lines) putLine(line, { create: true, mayLoad: false });

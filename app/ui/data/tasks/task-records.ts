@@ -43,10 +43,13 @@ export function mergeTasks<Held extends Records>(records: Held, tasks: readonly 
   return records;
 }
 
-/** A load lists every open task and those finished since `readSince`, so one of these that it lacks is gone. */
+/** A load lists every open task and those finished since `readSince`, so one of these that it lacks is gone, with its parts. */
 export function afterLoad(held: ReadonlyMap<string, TaskRecord>, loaded: readonly IncomingTask[], readSince = 0) {
   const unread = [...held].filter(([, task]) => !isOpenTask(task) && !(readSince && finishedAt(task) >= readSince));
-  return mergeTasks(new Map(unread), loaded);
+  const records = mergeTasks(new Map(unread), loaded);
+  for (const [id, { parentId }] of unread)
+    if (parentId && held.has(parentId) && !records.has(parentId)) records.delete(id);
+  return records;
 }
 
 export function withSteps(records: Iterable<TaskRecord>): ReadonlyMap<string, TaskView> {

@@ -1,11 +1,13 @@
 import { batch, type Signal, signal } from '@preact/signals';
 import { newId } from '../../../../../common/ids.ts';
+import { asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { uploadAttachment } from '../../../data/files/upload-file.ts';
+import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import type { Scope } from '../../calendar/date-state.ts';
@@ -22,9 +24,12 @@ export interface TaskLine {
   field: { current: HTMLTextAreaElement | null };
 }
 
-function emptyLine(): TaskLine {
+function lineOf(scope: Scope): TaskLine {
+  const key = `task.${scope}`;
+  const text = signal(asText(readWidgetDraft(key)));
+  text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
   return {
-    text: signal(''),
+    text,
     choice: signal({}),
     files: signal([]),
     uploads: signal(0),
@@ -33,8 +38,8 @@ function emptyLine(): TaskLine {
   };
 }
 
-/** What is typed outlives the view. */
-export const taskLines: Record<Scope, TaskLine> = { main: emptyLine(), pane: emptyLine() };
+/** What is typed outlives the view, and the text the page too. */
+export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
 export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
   batch(() => {
