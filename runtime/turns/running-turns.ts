@@ -73,12 +73,17 @@ export class RunningTurns {
     void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
-  /** A line was edited or deleted: the turns that have read it hear of that. */
+  /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
   lineChanged({ conversationId, seq }: Message, by: string): void {
     for (const { work, steering } of this.runner.live.keys()) {
-      if (work.split || work.agent.id === by || steering.readThrough(conversationId) < seq) continue;
+      if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
+      steering.takeBack(conversationId);
       void steering.takeLines(conversationId);
     }
+  }
+
+  chatRemoved(chatId: string): void {
+    for (const { steering } of this.runner.live.keys()) steering.takeBack(chatId);
   }
 
   /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
