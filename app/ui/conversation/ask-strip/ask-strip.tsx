@@ -14,5 +14,5 @@ export function AskStrip({ chatId }: { chatId: string }) {
   const todo =
     ofRoom[0] ??
     asks.findLast(({ conversationId, widget }) => conversationId === chatId && widget && isImportantAsk(widget));
-  return todo ? <LazyBand chatId={chatId} todo={todo} inRoom={inRoom} more={ofRoom.length - 1} /> : null;
+  return todo ? <LazyBand key={todo.id} chatId={chatId} todo={todo} inRoom={inRoom} more={ofRoom.length - 1} /> : null;
 }
