@@ -289,6 +289,8 @@ test('a reply that is being typed outlasts a change of its card', async () => {
   const reply = page.getByRole('textbox', { name: 'Your answer' });
   await view.button('Reply').click();
   await reply.fill('From six on');
+  await page.reload();
+  await expect.poll(() => reply.inputValue()).toBe('From six on');
   await runtime.call('tasks.delete', { id: ids[0]! });
   await cards.getByText('· 2 tasks').waitFor();
   expect(await reply.count()).toBe(1);

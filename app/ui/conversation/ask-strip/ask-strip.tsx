@@ -12,7 +12,8 @@ const LazyBand = lazyView(async () => (await import('./ask-band.tsx')).AskBand);
 export function AskStrip({ chatId }: { chatId: string }) {
   const inRoom = chatsById.get(chatId)?.task === true;
   const [todo, ...others] = inRoom ? roomAsks(chatId).filter((ask) => !isAskedIn(ask, chatId)) : importantAsks(chatId);
-  return todo ? <LazyBand chatId={chatId} todo={todo} inRoom={inRoom} more={inRoom ? others.length : 0} /> : null;
+  const more = inRoom ? others.length : 0;
+  return todo ? <LazyBand key={todo.id} chatId={chatId} todo={todo} inRoom={inRoom} more={more} /> : null;
 }
 
 /** The newest first. */

@@ -5,7 +5,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { askText, confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { doneCountOf, isOpenTask } from '../../data/tasks/task-records.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
@@ -51,8 +51,9 @@ export function undoTask({ id }: Task) {
   return takeTask(rpc.call('tasks.undo', { id }), 'Nothing to undo', 'Undone');
 }
 
-export function finishTodo({ id }: Task, answer?: JsonObject) {
-  return takeTask(rpc.call('tasks.finish', { id, answer, clientId: newId('up') }), 'Could not complete');
+export function finishTodo(task: Task, answer?: JsonObject) {
+  const params = { id: task.id, answer, clientId: newId('up'), doneCount: doneCountOf(task) };
+  return takeTask(rpc.call('tasks.finish', params), 'Could not complete');
 }
 
 export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise<void> {
