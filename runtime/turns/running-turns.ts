@@ -113,6 +113,11 @@ export class RunningTurns {
     return taken;
   }
 
+  /** Shows that a step of the turn waits for the person's answer to this to-do, or no longer does. */
+  showWait(runId: string, waitsOn: string | undefined): void {
+    this.runner.find((live) => live.runId === runId)?.show({ waitsOn });
+  }
+
   /** The line up to which a running turn has seen a chat; 0 for none. */
   seenSeq(agentId: string, runId: string, chatId: string): number {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
