@@ -30,6 +30,8 @@ interface Reading extends TurnReading {
 export class Steering {
   /** Of the latest attempt; absent until the first has its input. */
   reading?: Reading;
+  /** A person's line came in while it ran. */
+  personSpoke = false;
   #engine?: Engine;
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
@@ -154,6 +156,7 @@ export class Steering {
       handed(after);
       return false;
     }
+    this.personSpoke ||= speakers.person;
     turn.note({ steered: true, lines: count, conversationId: chatId });
     return true;
   }
