@@ -15,6 +15,8 @@ export interface LiveActivity {
   note?: string;
   /** The tool call that it waits for. */
   step?: string;
+  /** A step of it waits for the person's yes: the to-do that asks for it. */
+  waitsOn?: string;
   engine?: string;
   /** The catalog's id. */
   model?: string;

@@ -40,6 +40,11 @@ export class ToolLoop {
     return text.trim() !== '' && this.#steered?.push({ text, taken }) !== undefined;
   }
 
+  recall(taken: () => void): boolean {
+    const at = this.#steered?.findIndex((line) => line.taken === taken) ?? -1;
+    return at >= 0 && this.#steered?.splice(at, 1).length === 1;
+  }
+
   async run(start: () => Promise<ApiConversation>): Promise<EngineResult> {
     const ending = await this.#converse(start).catch((thrown) => {
       if (thrown instanceof ModelCallError && thrown.usage) this.#tally.add(thrown.usage);

@@ -87,6 +87,8 @@ export interface Engine {
 
   // Into a running turn; false when that run is not running or cannot take it now.
   steer?(runId: string, text: string, taken?: () => void): Promise<boolean>;
+  /** Takes a steered text back, known by its `taken`; false once the model may have read it. */
+  recall?(taken: () => void): boolean;
   tell?(runId: string, call: TraceCall): Promise<boolean>;
   setModel?(runId: string, model: string, effort: Effort): Promise<boolean>;
 

@@ -36,6 +36,14 @@ test('a secret across the cut of a long output shows no piece of itself', () => 
   expect(output.text((text) => text.replaceAll(secret, '*'))).not.toContain('S');
 });
 
+test.each(['a', 'я', '中', '🦊'])('as much of a long output is shown in any script (%s)', (letter) => {
+  const output = new BoundedOutput();
+  const line = Buffer.from(letter.repeat(1000));
+  for (let n = 0; n < 500; n++) output.add(line);
+  const [start, , end] = output.text((text) => text).split('\n');
+  expect([start, end]).toEqual([6000, 14_000].map((length) => letter.repeat(length / letter.length)));
+});
+
 test('Stop ends a command with all its children, even those that ignore signals or leave its group', async () => {
   const { services, mara } = await testCompany();
   const call = toolsOf(services, mara);

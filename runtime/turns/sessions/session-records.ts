@@ -40,7 +40,7 @@ export const historyKey = 'ledger';
 
 const marks = 'session-turns';
 const missed = 'session-missed';
-const starts = 'session-start';
+export const starts = 'session-start';
 const sent = 'volatile-sent';
 
 export function readSessionStart(kv: KvStore, at: SessionKey, key: string | undefined): SessionStart | undefined {
