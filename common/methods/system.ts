@@ -10,7 +10,7 @@ const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 
 interface RestoreStatus {
   staged?: { path: string; stagedAt: number };
-  last?: { ok: boolean; at: number; from: string; backupAt?: unknown; error?: unknown };
+  last?: { ok: boolean; at: number; from: string; backupAt?: unknown; missingFiles?: number; error?: unknown };
   /** What the newest restore replaced, which can be restored itself. */
   kept?: { path: string; at: number };
   canRestart: boolean;
@@ -52,5 +52,7 @@ export const systemMethods = {
     text: bodyField.unlisted(),
     attachments: attachmentsField,
     secrets: is.anything<readonly string[] | null>().schema({ type: ['array', 'null'] }),
+    /** The marks of what the caller takes for stored. With them, another device's draft is refused as a conflict. */
+    before: is.texts(20, 40).maybe(),
   }),
 };

@@ -21,6 +21,7 @@ import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { highestDeviceNumber } from '../numbers/stores/device-numbers.ts';
 import { takeCounter } from '../numbers/stores/stamp-counters.ts';
+import { restoreStatus } from '../rpc/backup/restore-status.ts';
 import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
@@ -182,6 +183,17 @@ describe('a restore', () => {
     await applyStagedRestore(paths, memoryLog());
     const left = withDatabase(paths, (db) => db.all('SELECT engine FROM engine_sessions'));
     expect(left).toEqual([{ engine: 'claude' }]);
+  });
+
+  test('says how many files the backup lacks', async () => {
+    const paths = writtenCompany('x');
+    const [there, gone] = ['a'.repeat(64), 'b'.repeat(64)];
+    withDatabase(paths, (db) => insertRows(db, 'files', { id: there }, { id: gone }));
+    writeFiles(paths.data, { [`blobs/aa/aa/${there}`]: 'x' });
+    const { path } = await backUp(paths, outside());
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect((await restoreStatus(paths.data, true)).last).toMatchObject({ ok: true, missingFiles: 1 });
   });
 
   test('gives no number out a second time, however old the backup is', async () => {

@@ -45,8 +45,8 @@ export class Portability {
 
   async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<{ path: string; bytes: number }> {
     if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
-    const { paths, clock, log } = this.services;
-    const backup = writeBackup({ paths, now: clock.now(), log, kept }, dir);
+    const { paths, clock, log, files } = this.services;
+    const backup = files.keepAll(() => writeBackup({ paths, now: clock.now(), log, kept }, dir));
     this.#backingUp = backup;
     try {
       const { path, bytes } = await backup;

@@ -11,6 +11,7 @@ import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
+import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
 import type { Turn } from './run/turn.ts';
@@ -44,6 +45,11 @@ export class RunningTurns {
     return this.runner.find(({ work }) => work.agent.id === agentId && !work.split);
   }
 
+  /** What the agent's turns run on, those of its parts too. */
+  routesOf(agentId: string): TurnRoute[] {
+    return [...this.runner.live.keys()].filter(({ work }) => work.agent.id === agentId).map(({ route }) => route);
+  }
+
   activity(): LiveActivity[] {
     return [...this.runner.live.keys()].map((turn) => turn.activity);
   }
@@ -73,12 +79,17 @@ export class RunningTurns {
     void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
-  /** A line was edited or deleted: the turns that have read it hear of that. */
+  /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
   lineChanged({ conversationId, seq }: Message, by: string): void {
     for (const { work, steering } of this.runner.live.keys()) {
-      if (work.split || work.agent.id === by || steering.readThrough(conversationId) < seq) continue;
+      if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
+      steering.takeBack(conversationId);
       void steering.takeLines(conversationId);
     }
+  }
+
+  chatRemoved(chatId: string): void {
+    for (const { steering } of this.runner.live.keys()) steering.takeBack(chatId);
   }
 
   /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
@@ -103,13 +114,24 @@ export class RunningTurns {
     const turn = this.mainTurn(agentId);
     if (turn && mode === 'now') this.#endSplitWait(turn);
     const taken = (await turn?.steering.tell(text)) === true;
+    if (turn && taken) turn.steering.personSpoke = true;
     if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
     return taken;
+  }
+
+  /** Shows that a step of the turn waits for the person's answer to this to-do, or no longer does. */
+  showWait(runId: string, waitsOn: string | undefined): void {
+    this.runner.find((live) => live.runId === runId)?.show({ waitsOn });
   }
 
   /** The line up to which a running turn has seen a chat; 0 for none. */
   seenSeq(agentId: string, runId: string, chatId: string): number {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
+  }
+
+  /** Whatever began the turn, a person has talked to it since. */
+  personSpoke(agentId: string, runId: string): boolean {
+    return this.#turnOf(agentId, runId)?.steering.personSpoke === true;
   }
 
   /** The turn has read its own chat up to this line by a tool. */

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { Result } from '../../../../common/methods/methods.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -97,7 +98,10 @@ function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
 
 function restoreHint({ staged, last, canRestart }: Partial<Status> = {}): string {
   if (staged) return `Ready: ${staged.path}${canRestart ? '' : ' · Stop Tamsel and start it again to restore'}`;
-  if (last?.ok) return `Restored ${fullTime(last.at)} from ${last.from}`;
+  if (last?.ok) {
+    const missing = last.missingFiles ? ` · ${countOf(last.missingFiles, 'stored file')} missing in that backup` : '';
+    return `Restored ${fullTime(last.at)} from ${last.from}${missing}`;
+  }
   if (last) {
     return `Last restore was not applied (${fullTime(last.at)}): ${last.error ?? 'the data stayed as it was'}`;
   }

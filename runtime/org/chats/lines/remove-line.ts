@@ -8,6 +8,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
+import { forgetLineWords } from '../forget-words.ts';
 import { blockStateNamespace } from '../stores/chat-dependents.ts';
 import { insertTombstone, postEditNote } from './notes.ts';
 
@@ -38,7 +39,8 @@ export function reconcileStreamingMessages(services: Services): number {
   return streaming.length;
 }
 
-function removeLine(services: Services, { id, conversationId }: Message, actor: string): void {
+function removeLine(services: Services, line: Message, actor: string): void {
+  const { id, conversationId } = line;
   services.db.tx(() => {
     services.chats.messageStore.delete(id);
     services.kv.deletePrefix(blockStateNamespace, `${id}:`);
@@ -46,6 +48,7 @@ function removeLine(services: Services, { id, conversationId }: Message, actor: 
   services.db.afterCommit(() => {
     services.bus.emit('message.removed', { id, conversationId });
     services.chats.emitConversation(conversationId);
+    forgetLineWords(services, line, actor);
     guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { twoPcs } from './two-pcs.ts';
+
+const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
+
+test('a PC joins by the company’s ID, works with it, and does not come back once it is removed', async () => {
+  const [home, laptop] = await twoPcs();
+  const { companyId = '' } = (await home.call('remote.state')).self;
+
+  const asked = await laptop.call('remote.connect', { code: companyId, name: 'Ann' });
+  const [request] = (await home.call('remote.state')).incoming;
+  expect(request).toMatchObject({ kind: 'company', proposedName: 'Ann', code: asked.code });
+  expect(asked.code).toMatch(/^\d{4}$/);
+  await home.call('remote.decide', { id: request?.id, accept: true });
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('accepted');
+
+  await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
+  expect(await otherPc(home)).toMatchObject({ userName: 'Ann', personId: expect.stringMatching(/^per_/) });
+  expect(await otherPc(laptop)).toMatchObject({ status: 'online', joinedAs: 'employee' });
+  expect((await laptop.call('remote.state')).self).toMatchObject({ companyId, device: 2 });
+
+  await home.call('devices.revoke', { id: (await otherPc(home))?.id });
+  await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
+  expect(await otherPc(home)).toBeUndefined();
+  expect([...home.problems(), ...laptop.problems()]).toEqual([]);
+});
