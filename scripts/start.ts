@@ -2,12 +2,10 @@
 // With `--fake` it is the demo, in a folder apart: a fake engine answers, and no model is needed.
 // Further arguments go to the runtime and come first, so they win: `npm start -- --data ~/company --port 4000`.
 import { spawn } from 'node:child_process';
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
-import { attempt } from '../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../common/json.ts';
-import { readRuntimeJson, runtimeJsonFile } from '../machine/companies/runtime-json.ts';
+import { runningCompany } from '../machine/companies/runtime-json.ts';
 import { projectDir, runtimeCli } from './folders.ts';
 
 const isDemo = process.argv.includes('--fake');
@@ -38,8 +36,7 @@ Ctrl+C stops it.`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => runtime.kill(signal));
 runtime.on('exit', (code) => {
-  const other = code ? attempt(() => readRuntimeJson(readFileSync(runtimeJsonFile(dataDir), 'utf8'))) : undefined;
-  const isRunning = other && attempt(() => process.kill(other.pid, 0));
-  if (isRunning) console.log(`\nOpen http://127.0.0.1:${other.port}/ in the browser where you are signed in.`);
+  const other = code ? runningCompany(dataDir) : undefined;
+  if (other) console.log(`\nOpen http://127.0.0.1:${other.port}/ in the browser where you are signed in.`);
   process.exit(code ?? 1);
 });
