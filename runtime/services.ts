@@ -7,7 +7,8 @@ import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { CompanyPcs } from './devices/company-pcs.ts';
-import type { DeviceMesh } from './devices/device-mesh.ts';
+import type { DeviceIdentity } from './devices/device-identity.ts';
+import type { DeviceMesh } from './devices/mesh/device-mesh.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { FeedbackService } from './feedback/feedback-service.ts';
@@ -102,6 +103,8 @@ export interface Services {
   /** There alone is a company that did not start. */
   repair?: RepairMode;
 
+  /** This PC's, towards other devices. */
+  identity: DeviceIdentity;
   db: Database;
   kv: KvStore;
   bus: EventBus;

@@ -1,5 +1,6 @@
 import './tokens.css';
 import './base.css';
+import './forced-colors.css';
 import { bootUi } from './boot/boot-ui.tsx';
 
 try {

@@ -5,7 +5,7 @@ const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
 export type DeviceKind = 'pc' | 'phone' | 'browser';
-export type DeviceStatus = 'online' | 'offline' | 'pairing' | 'revoked';
+export type DeviceStatus = 'online' | 'offline' | 'connecting' | 'pairing' | 'revoked';
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {
@@ -78,7 +78,7 @@ export function relationFromAllow(column: unknown): PcRelation {
 }
 
 /** What to keep of a goodbye that arrived at `at`; nothing for any other reason than going away for a while. */
-function awayRecord(params: unknown, at: number): Away | undefined {
+export function awayRecord(params: unknown, at: number): Away | undefined {
   const reason = awayReasons.find((known) => isPlainObject(params) && params.reason === known);
   return reason && { reason, at };
 }

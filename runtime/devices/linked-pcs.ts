@@ -1,6 +1,5 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 
 interface LinkedPc {
@@ -13,7 +12,5 @@ interface LinkedPc {
 export function linkedPcs({ pcs, devices }: Services): LinkedPc[] {
   return pcs
     .linked()
-    .map(({ id, n, name }) =>
-      dropUndefined({ n, name: cleanName(name), online: ifBuilt(devices)?.isOnline(id) ?? false }),
-    );
+    .map(({ id, n, name }) => dropUndefined({ n, name: cleanName(name), online: devices.isOnline(id) }));
 }

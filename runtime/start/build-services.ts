@@ -1,7 +1,6 @@
 import { errorText } from '../../common/errors.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import type { Log } from '../../machine/log/log.ts';
-import type { DeviceIdentity } from '../devices/device-identity.ts';
 import type { Services } from '../services.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
@@ -26,7 +25,6 @@ export interface BuildOptions {
 
 export interface RuntimeCore {
   services: Services;
-  identity: DeviceIdentity;
 }
 
 /** A failure stops what was built by then, and closes the data file. */
@@ -34,7 +32,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   const { host, outside, paths, log, clock = systemClock } = options;
   const { db, identity } = await openCompanyData(options, clock);
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
-  const ground: Ground = { clock, log, paths, host, outside, db, kv: new KvStore(db), bus };
+  const ground: Ground = { clock, log, paths, host, outside, identity, db, kv: new KvStore(db), bus };
   const services = ground as Services;
   try {
     for (const [name, build] of Object.entries(serviceBuilders)) {
@@ -42,7 +40,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
       Object.assign(services, { [name]: built instanceof Promise ? await built : built });
     }
     services.chats.ensureCompanyRoom();
-    return { services, identity };
+    return { services };
   } catch (error) {
     await runShutdownSteps(shutdownSteps(services), log);
     throw error;

@@ -4,6 +4,7 @@ import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
+import { DeviceMesh } from '../devices/mesh/device-mesh.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { FeedbackService } from '../feedback/feedback-service.ts';
@@ -85,7 +86,10 @@ import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */
-export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'repair' | 'db' | 'kv' | 'bus'>;
+export type Ground = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'host' | 'outside' | 'repair' | 'identity' | 'db' | 'kv' | 'bus'
+>;
 
 type ServiceBuilders = {
   [Name in Exclude<keyof Services, keyof Ground>]: (
@@ -235,7 +239,7 @@ export const serviceBuilders: ServiceBuilders = {
   mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
   apps: buildApps,
-  devices: () => notBuilt('devices'),
+  devices: (services) => new DeviceMesh(services),
 
   ramGate: buildRamGate,
   turns: (services) => new RunningTurns(services, services),

@@ -36,7 +36,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'devices' },
     { name: 'peer' },
     { name: 'http', run: () => network?.http.close() },
-    { name: 'mesh' },
+    { name: 'mesh', run: () => services.devices?.close() },
     { name: 'delivery', run: () => services.delivery?.dispose() },
     { name: 'chats', run: () => services.chats?.dispose() },
     {

@@ -30,14 +30,14 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   };
 }
 
-function systemInfo({ core: { services, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
+function systemInfo({ core: { services }, startedAt, peerMode }: SystemParts): SystemInfo {
   const { version, packaged, sandboxOff } = services.host.app;
   return {
     version,
     platform: process.platform,
     arch: process.arch,
     dataDir: services.paths.data,
-    deviceId: identity.deviceId,
+    deviceId: services.identity.deviceId,
     deviceName: services.pcs.self()?.name,
     packaged,
     startedAt,

@@ -17,6 +17,24 @@ test.each(screens)('the controls can be read and hit: $name', async ({ screen })
   if (screen.hasTouch) expect(await smallTouchTargets(page)).toEqual([]);
 });
 
+test.each(['light', 'dark'] as const)(
+  'high contrast (%s) shows icons, and whether a switch is on',
+  async (colorScheme) => {
+    const page = await openGallery({ forcedColors: 'active', colorScheme });
+    const icon = page.locator('button > .icon').first();
+    const drawn = await icon.screenshot();
+    await icon.evaluate((element) => element.style.setProperty('mask-size', '0'));
+    expect((await icon.screenshot()).equals(drawn)).toBe(false);
+
+    const control = page.getByRole('switch', { disabled: false }).first();
+    const before = await control.screenshot();
+    await control.click();
+    await page.mouse.move(0, 0);
+    await control.blur();
+    await expect.poll(async () => (await control.screenshot()).equals(before)).toBe(false);
+  },
+);
+
 test('by keyboard: Escape closes one layer at a time, and the focus goes back to what opened it', async () => {
   const page = await openGallery();
   await pressKeys(page, 'Tab', 'Enter');

@@ -1,6 +1,7 @@
 // A page of nothing but controls, for the tests that try them in a browser.
 import '../tokens.css';
 import '../base.css';
+import '../forced-colors.css';
 import { signal } from '@preact/signals';
 import { render } from 'preact';
 import { watchCompactLayout } from '../foundation/layout.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import type { DeviceMesh } from '../../devices/device-mesh.ts';
+import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
 import { calendarWho } from '../who/calendar-who.ts';
 import { freeGaps, sharedGaps } from './free-gaps.ts';

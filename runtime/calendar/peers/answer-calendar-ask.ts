@@ -4,7 +4,6 @@ import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { isOtherPc } from '../../../common/records/device.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { linkRole } from '../../devices/link-role.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { calendarHere, sharedEntries } from '../who/calendar-here.ts';
 import { isSpan } from './calendar-request.ts';
@@ -16,7 +15,7 @@ const maxEntries = 300;
 
 export function registerCalendarAsk(services: Services): void {
   const answer = (request: unknown, callerId: string) => answerCalendarAsk(services, request, callerId);
-  ifBuilt(services.devices)?.register('calendar.ask', answer, ['ceo', 'employee', 'employer']);
+  services.devices.register('calendar.ask', answer, ['ceo', 'employee', 'employer']);
 }
 
 /** What a linked PC learns of the person's calendar here, and the appointments it may make in it. */

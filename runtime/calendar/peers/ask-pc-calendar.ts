@@ -5,7 +5,6 @@ import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { SharedEntry } from '../../../common/records/calendar-list.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { isValidZone } from '../../../common/time/zone.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 import { isSpan } from './calendar-request.ts';
@@ -22,7 +21,7 @@ export async function askPcCalendar(
   request: { op: 'busy' | 'list'; from: number; to: number },
   signal?: AbortSignal,
 ): Promise<BusyAnswer> {
-  if (!ifBuilt(devices)?.isOnline(deviceId)) {
+  if (!devices.isOnline(deviceId)) {
     const details = { deviceId, reachable: false };
     throw new OstrelError('unavailable', `${name} is offline (${pc}).`, { details });
   }

@@ -1,6 +1,5 @@
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
 import { linkRole } from '../../devices/link-role.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { emailAddressOf } from './email-address.ts';
 import { roomIdOf } from './room-id.ts';
@@ -40,7 +39,7 @@ function personTarget(services: Services, who: string, name: string): CalendarTa
   const pcs = services.pcs
     .linked()
     .filter(isTheirs)
-    .map(({ id, name: pc }) => ({ deviceId: id, pc, online: ifBuilt(services.devices)?.isOnline(id) ?? false }));
+    .map(({ id, name: pc }) => ({ deviceId: id, pc, online: services.devices.isOnline(id) }));
   const pc = pcs.find(({ online }) => online) ?? pcs[0];
   if (pc) return { who, name, where: 'linked', ...pc };
   if (services.calendar.repo.owns(who)) return { who, name, where: 'here', ownerId: who };

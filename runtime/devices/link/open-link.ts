@@ -20,10 +20,10 @@ import type { LinkWire } from './link-wire.ts';
 
 export const handshakeMs = 10 * secondMs;
 
-/** Of a device that dialled. Whatever `admit` writes waits until it has proved its key. */
+/** Of a device that dialled. `admit` has the last word, and may write: by then the device has proved its key. */
 export interface Admission {
   deviceId: string;
-  admit?(): void;
+  admit?(): boolean;
 }
 
 interface DialOptions {
@@ -98,7 +98,7 @@ export async function acceptLink(
   const { fields: auth } = await frames.next(signal, text);
   if (auth.t !== 'auth' || !hasProved(publicKey, proof('client', keys), auth))
     return refuse(wire, 'bad signature', "The other device's signature is not valid");
-  admission.admit?.();
+  if (admission.admit?.() === false) return refuse(wire, 'unknown device', 'Unknown device');
   const peer = { id: admission.deviceId, publicKey, version: versionIn(fields) };
   const channel = new LinkChannel(wire, peer, { send: keys.toDialler, receive: keys.toListener });
   for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);

@@ -1,6 +1,6 @@
 import { errorData, errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { LinkChannel } from './link-channel.ts';
 import type { PeerHandler } from './peer-method-roles.ts';
@@ -71,6 +71,17 @@ export class PeerRpc {
   stop(): void {
     for (const running of this.#running.values()) running.abort();
     this.channel.close();
+  }
+
+  /** Ends the link once no call has run on it for a moment: one may still be on its way. */
+  retire(): void {
+    let quietChecks = 0;
+    const timer = setInterval(() => {
+      quietChecks = this.#waiting.size + this.#running.size > 0 ? 0 : quietChecks + 1;
+      if (!this.channel.closed && quietChecks < 2) return;
+      clearInterval(timer);
+      this.channel.close();
+    }, secondMs).unref();
   }
 
   #receive(message: unknown): void {

@@ -1,6 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
@@ -10,13 +10,13 @@ import { copyTest, isExcerpt } from './copies.ts';
 
 /** Forgets an item together with the copies of its words that the agents and their companion hold. */
 export function forgetEverywhere(services: Services, id: string, by: string): string[] {
-  const { knowledge, ledger, devices, log } = services;
+  const { knowledge, ledger, pcs, log } = services;
   const versions = knowledge.history(id);
   const isCopy = copyTest(versions);
   const { ids } = knowledge.forget(id, by);
   guarded(log, 'forget: the context ledger was not cleared', () => ledger.forget(isCopy));
   guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
-  guarded(log, 'forget: not sent to my other PCs', () => ifBuilt(devices) && refuseNotBuilt('sendForget'));
+  guarded(log, 'forget: not sent to my other PCs', () => pcs.own().length > 0 && refuseNotBuilt('sendForget'));
   forgetInCompanions(services, versions);
   return ids;
 }

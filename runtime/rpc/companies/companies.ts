@@ -3,7 +3,6 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Handler } from '../registrar.ts';
 
 const notFromHere =
@@ -35,7 +34,7 @@ export const removeCompany: Handler<'companies.remove'> = async ({ id }, { servi
   const company = companies.find((each) => each.id === id);
   // The desktop never removes the only one.
   if (company?.current && companies.length > 1) {
-    await guardedAsync(log, 'linked PCs not told of the removal', () => ifBuilt(devices)?.bye('left'));
+    await guardedAsync(log, 'linked PCs not told of the removal', () => devices.bye('left'));
   }
   return host.removeCompany({ id, name: company?.label });
 };

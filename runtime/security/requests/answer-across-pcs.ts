@@ -3,7 +3,6 @@ import { asObject } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 const timeoutMs = 15_000;
@@ -16,7 +15,7 @@ export function answerOnOwnPcs(
   answer: RequestChoice,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
-  const own = ifBuilt(devices) ? pcs.own().map((pc) => pc.id) : [];
+  const own = pcs.own().map((pc) => pc.id);
   if (own.length === 0) return 'none';
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';

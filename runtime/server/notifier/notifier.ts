@@ -13,7 +13,6 @@ import type { Settings } from '../../../common/settings/settings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;
@@ -71,7 +70,7 @@ export class Notifier {
 
   #push(notice: SentNotice, tag: string | undefined): void {
     const { host, log, devices } = this.services;
-    const relay: NoticeChannel = (sent) => ifBuilt(devices)?.relayNotice(sent);
+    const relay: NoticeChannel = (sent) => devices.relayNotice(sent);
     const { title, body, silent } = notice;
     void guardedAsync(log, 'notification failed', () => host.notify({ title, body, silent, ...(tag && { tag }) }));
     for (const channel of [...this.#channels, relay]) {

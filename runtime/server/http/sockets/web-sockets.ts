@@ -6,9 +6,9 @@ import { maxRequestBytes } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
+import { markSilent, socketWire } from '../../../devices/link/link-wire.ts';
 import { refuseSocket } from '../../../net/incoming/answers.ts';
 import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
@@ -33,7 +33,7 @@ export class WebSockets {
     const { services } = parts;
     this.#keepAlive = new KeepAlive(services.clock, (socket, ms) => {
       if (this.#open.get(socket)?.path !== '/peer') return;
-      services.devices.markSilent(socket);
+      markSilent(socket);
       services.log.info('peer socket silent', { ms });
     });
     this.clients = new ClientSockets(parts, this.#keepAlive);
@@ -74,9 +74,7 @@ export class WebSockets {
     if (this.admission.refusal(request, facts)) return 403;
     if (facts.path === '/ws') return this.clients.hasRoom() ? undefined : 503;
     if (facts.path !== '/peer') return 404;
-    const { devices, pcs } = this.parts.services;
-    if (!ifBuilt(devices)) return 503;
-    const own = pcs.self()?.fingerprint.toLowerCase();
+    const own = this.parts.services.pcs.self()?.fingerprint.toLowerCase();
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();
     if (own && wanted && wanted !== own) return 421;
     const peers = [...this.#open.values()].filter(({ path }) => path === '/peer');
@@ -91,7 +89,7 @@ export class WebSockets {
     answerPings(socket);
     this.#keepAlive.add(socket);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
-    else devices.accept(socket, facts.remote).catch(() => socket.close(4000, 'handshake failed'));
+    else devices.accept(socketWire(socket)).catch(() => socket.close(4000, 'handshake failed'));
   }
 }
 

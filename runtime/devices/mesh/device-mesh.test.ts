@@ -1,0 +1,105 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import type { Device } from '../../../common/records/device.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { Services } from '../../services.ts';
+import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { socketWire } from '../link/link-wire.ts';
+
+interface Pc {
+  services: Services;
+  address: string;
+  /** How often another PC dialled it. */
+  dials(): number;
+}
+
+async function pc(name: string): Promise<Pc> {
+  const services = await testServices();
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  await once(server, 'listening');
+  let dials = 0;
+  server.on('connection', (socket) => {
+    dials++;
+    services.devices.accept(socketWire(socket)).catch(() => socket.close(4000, 'handshake failed'));
+  });
+  services.devices.updateSelf({ name, caps: { version: '1.2.3' } });
+  onTestFinished(() => {
+    services.devices.close();
+    server.close();
+  });
+  return { services, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, dials: () => dials };
+}
+
+/** What pairing leaves at `at` about `other`. */
+function know(at: Pc, { services: { identity, pcs }, address }: Pc, more: Partial<Device> = {}): string {
+  at.services.pcs.store.upsert({
+    ...{ id: identity.deviceId, name: pcs.self()?.name ?? '', kind: 'pc', role: 'home', self: false },
+    ...{ fingerprint: identity.fingerprint, publicKey: toBase64Url(identity.publicKey), caps: {} },
+    ...{ addresses: [address], status: 'offline', pairedAt: at.services.clock.now() },
+    ...more,
+  });
+  return identity.deviceId;
+}
+
+test('two PCs keep one link, and each calls what it may', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop);
+  const homeId = know(laptop, home, { joinedAs: 'employee' });
+  home.services.devices.register('tools.call', () => 'ran at home', ['ceo']);
+  laptop.services.devices.register('tools.call', () => 'ran there');
+  expect(home.services.devices.list().at(-1)).toMatchObject({ name: 'Laptop', status: 'connecting' });
+
+  const answers = await Promise.all([
+    home.services.devices.call(laptopId, 'tools.call', null),
+    laptop.services.devices.call(homeId, 'tools.call', null).catch(String),
+  ]);
+  expect(answers).toEqual(['ran there', 'ran at home']);
+  home.services.pcs.store.patch(laptopId, { personId: 'per_ann00000' });
+  await expect(laptop.services.devices.call(homeId, 'tools.call', null)).rejects.toThrow("An employee's PC does not");
+  expect(await home.services.devices.ping(laptopId)).toMatchObject({ ok: true });
+  await vi.waitFor(() =>
+    expect(home.services.devices.list().at(-1)).toMatchObject({
+      status: 'online',
+      caps: { version: '1.2.3' },
+      link: { rttMs: expect.any(Number) },
+    }),
+  );
+
+  home.services.devices.revoke(laptopId);
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toThrow(/dropped|not reachable/);
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toMatchObject({
+    message: 'Home is not reachable (last seen just now).',
+    details: { refused: true },
+  });
+});
+
+test('a right that ends while the link is up ends the link at the next call', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  know(home, laptop);
+  const homeId = know(laptop, home);
+  await laptop.services.devices.call(homeId, 'ping', null);
+  home.services.devices.hooks.company = { rows: () => [], admit: () => false, isRemoved: () => true };
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toThrow();
+  await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(false));
+});
+
+test('an address that leads nowhere does not hold up the way around it', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop, { addresses: ['http://192.0.2.1:9'] });
+  know(laptop, home);
+  const { WebSocket } = await import('ws');
+  home.services.devices.hooks.meeting = {
+    addresses: () => [],
+    direct: () => undefined,
+    async tunnel() {
+      const socket = new WebSocket(laptop.address);
+      await once(socket, 'open');
+      return socketWire(socket);
+    },
+  };
+  const start = Date.now();
+  await home.services.devices.call(laptopId, 'ping', null);
+  expect(Date.now() - start).toBeLessThan(8000);
+});

@@ -1,0 +1,381 @@
+import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { SentNotice } from '../../../common/notices.ts';
+import type { AwayReason, Device } from '../../../common/records/device.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
+import { KeepAlive } from '../keep-alive.ts';
+import type { LinkSigner } from '../link/handshake.ts';
+import { type LinkWire, markSilent } from '../link/link-wire.ts';
+import { acceptLink } from '../link/open-link.ts';
+import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
+import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
+import { type LinkRole, linkRole } from '../link-role.ts';
+import { type DeviceInfo, peerAddresses } from './device-info.ts';
+import { type DeviceView, viewOf } from './device-view.ts';
+import { dialPc } from './dial-pc.ts';
+import { DialRetry } from './dial-retry.ts';
+import { LinkSamples } from './link-samples.ts';
+import { mayLink } from './may-link.ts';
+import type { MeshHooks } from './mesh-hooks.ts';
+import { registerMeshMethods } from './mesh-methods.ts';
+import { callerOutdated, pcOutdated } from './outdated.ts';
+import { type PcLink, PcLinks } from './pc-links.ts';
+
+const tellMs = 10 * secondMs;
+const byeMs = 1.5 * secondMs;
+const freshPairingMs = 60 * secondMs;
+const touchedMs = 90 * secondMs;
+/** The first wait after a touched link closed is as long as after this many failures. */
+const touchedFloor = 2;
+/** The longest that a timer can wait: a tool on another PC has no deadline. */
+const noDeadlineMs = 2 ** 31 - 1;
+
+/** Keeps one sealed link to each of the company's other PCs, and carries calls over it. */
+export class DeviceMesh {
+  readonly hooks: MeshHooks = {};
+  readonly samples = new LinkSamples();
+  readonly #methods = new PeerMethodRoles();
+  readonly #links: PcLinks;
+  readonly #dialing = new Map<string, Promise<PcLink>>();
+  readonly #unreachable = new Set<string>();
+  readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
+  readonly #keepAlive: KeepAlive;
+  #toldState = '';
+  #closed = false;
+
+  constructor(
+    private readonly services: Services,
+    private readonly identity = services.identity,
+  ) {
+    this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));
+    this.#keepAlive = new KeepAlive(services.clock, markSilent);
+    registerMeshMethods(services, this);
+  }
+
+  register(method: string, handler: PeerHandler, roles?: readonly LinkRole[], options?: { floor?: boolean }): void {
+    this.#methods.register(method, handler, roles, options);
+  }
+
+  /** Dials every PC that has no link, also when the network has changed. */
+  start(): void {
+    const now = this.services.clock.now();
+    for (const { id } of this.#linkable()) {
+      const link = this.#links.get(id);
+      if (link) link.touchedAt = now;
+      else {
+        this.#retry.cancel(id);
+        void this.#connectQuietly(id);
+      }
+    }
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#retry.clear();
+    for (const { deviceId } of this.#links.all()) this.#links.drop(deviceId);
+    this.#keepAlive.stop();
+  }
+
+  list(): DeviceView[] {
+    return this.services.pcs.store.list().map((device) => this.#view(device));
+  }
+
+  isOnline(deviceId: string): boolean {
+    if (this.services.pcs.isThisPc(deviceId) || this.hooks.phones?.isOnline(deviceId)) return true;
+    return this.#links.get(deviceId)?.isOutdated === false;
+  }
+
+  /** It runs an older version, and is linked only for its update. */
+  isOutdated(deviceId: string): boolean {
+    return this.#links.get(deviceId)?.isOutdated ?? false;
+  }
+
+  async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<unknown> {
+    const { signal } = options;
+    if (this.services.pcs.isThisPc(deviceId)) return this.#callHere(deviceId, method, params, signal);
+    if (this.hooks.phones?.isOnline(deviceId)) return this.hooks.phones.call(deviceId, method, params, options);
+    const link = await this.#connectUnless(deviceId, signal);
+    if (link.isOutdated && !this.#methods.isFloor(method)) throw pcOutdated(this.services.pcs.store.get(deviceId));
+    const timeoutMs = method === 'tools.call' ? noDeadlineMs : options.timeoutMs;
+    return link.rpc.call(method, params, { ...options, timeoutMs });
+  }
+
+  /** The answering side of a link that another PC opened. Nothing when its other link stays. */
+  async accept(wire: LinkWire, expected?: string): Promise<string | undefined> {
+    const { store } = this.services.pcs;
+    const { company } = this.hooks;
+    const known = (key: Uint8Array) => {
+      const fingerprint = sha256Hex(key);
+      const device = store.byFingerprint(fingerprint);
+      const isMeant = expected === undefined || expected === fingerprint;
+      return isMeant && device?.publicKey === toBase64Url(key) && mayLink(device, company) ? device : undefined;
+    };
+    const channel = await acceptLink(wire, this.#signer(), {
+      trust: (key, id, rows) => {
+        const device = known(key);
+        if (device) return { deviceId: device.id };
+        if (expected !== undefined || rows.length === 0 || !company) return undefined;
+        // What the rows say is written down only once the other side has proved that the key is its own.
+        return { deviceId: id, admit: () => company.admit(rows, key, id) && known(key)?.id === id };
+      },
+    });
+    wire.trusted?.();
+    const link = this.#attach(channel, channel.peer.id);
+    return link.channel === channel ? channel.peer.id : undefined;
+  }
+
+  /** How this PC introduces itself while it is paired. */
+  selfInfo(): Omit<DeviceInfo, 'kind'> & { role: 'home' } {
+    const { id = '', name = '', addresses = [] } = this.services.pcs.self() ?? {};
+    return { id, name, role: 'home', pub: toBase64Url(this.identity.publicKey), addresses: peerAddresses(addresses) };
+  }
+
+  /** Starts to link a PC whose row pairing has written. The one that joined dials at once, the other after a moment. */
+  linked(deviceId: string, side: 'joiner' | 'inviter'): void {
+    if (this.#closed || this.isOnline(deviceId)) return;
+    this.#unreachable.delete(deviceId);
+    this.#retry.cancel(deviceId);
+    if (side === 'joiner') void this.#connectQuietly(deviceId);
+    else {
+      this.emit(deviceId);
+      this.#retry.schedule(deviceId);
+    }
+  }
+
+  updateSelf({ addresses, caps, name }: { addresses?: string[]; caps?: JsonObject; name?: string }): void {
+    const { store } = this.services.pcs;
+    const self = store.self();
+    if (!self) return;
+    const next = { addresses: addresses ?? self.addresses, caps: { ...self.caps, ...caps }, name: name ?? self.name };
+    store.patch(self.id, next);
+    this.emit(self.id);
+    const state = JSON.stringify([next.addresses, next.caps]);
+    if (state === this.#toldState) return;
+    this.#toldState = state;
+    for (const { deviceId } of this.#links.all()) this.#tellAddresses(deviceId);
+  }
+
+  rename(deviceId: string, name: string): void {
+    const given = name.trim().slice(0, 60);
+    if (!given) throwBadRequest('Name is empty.');
+    if (!this.services.pcs.store.patch(deviceId, { name: given })) throwNotFound('Device');
+    this.emit(deviceId);
+  }
+
+  /** Ends the PC's rights and its link with them. */
+  revoke(deviceId: string): void {
+    const { pcs, clock } = this.services;
+    if (pcs.isThisPc(deviceId)) throwBadRequest('This device cannot remove itself.');
+    if (!pcs.store.patch(deviceId, { status: 'revoked', revokedAt: clock.now() })) throwNotFound('Device');
+    this.#retry.cancel(deviceId);
+    this.#links.drop(deviceId);
+    this.emit(deviceId);
+  }
+
+  /** Ends the links of whoever has lost the right to one meanwhile. */
+  dropUnlinkable(): void {
+    const { store } = this.services.pcs;
+    for (const { deviceId } of this.#links.all())
+      if (!mayLink(store.get(deviceId), this.hooks.company)) this.#links.drop(deviceId);
+  }
+
+  /** Tells every linked PC that this one goes. */
+  async bye(reason: AwayReason | 'left'): Promise<void> {
+    const tell = ({ rpc }: PcLink) => rpc.call('device.bye', { reason }, { timeoutMs: byeMs });
+    await Promise.allSettled(this.#links.all().map(tell));
+  }
+
+  /** Pushes a notice to the owner's phones and browsers that other PCs reach. */
+  async relayNotice(notice: SentNotice): Promise<void> {
+    await this.hooks.relayNotice?.(notice);
+  }
+
+  async wake(deviceId: string): Promise<boolean> {
+    const device = this.services.pcs.store.get(deviceId);
+    return (device && (await this.hooks.waker?.wake(device))) ?? false;
+  }
+
+  /** Asks how a device is, and notes how long that took. */
+  async ping(deviceId: string, options?: PeerCallOptions): Promise<unknown> {
+    const { clock } = this.services;
+    const [wasOnline, start] = [this.isOnline(deviceId), clock.now()];
+    const answer = await this.call(deviceId, 'ping', null, options);
+    const end = clock.now();
+    const theirs = isPlainObject(answer) && typeof answer.at === 'number' ? answer.at : undefined;
+    const offsetMs = theirs === undefined ? undefined : theirs - (start + end) / 2;
+    if (wasOnline) this.samples.add(deviceId, { ms: end - start, at: end, offsetMs });
+    return answer;
+  }
+
+  emit(deviceId: string): void {
+    const device = this.services.pcs.store.get(deviceId);
+    if (device) this.services.db.afterCommit(() => this.services.bus.emit('device.upserted', this.#view(device)));
+  }
+
+  #view(device: Device): DeviceView {
+    const link = this.#links.get(device.id);
+    return viewOf(device, {
+      link: link && (link.isOutdated ? 'outdated' : 'full'),
+      isUnreachable: this.#unreachable.has(device.id),
+      stats: this.samples.read(device.id, this.services.clock.now()),
+      userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
+    });
+  }
+
+  #linkable(): Device[] {
+    return this.services.pcs.store.list({ kinds: ['pc'] }).filter((device) => mayLink(device, this.hooks.company));
+  }
+
+  #signer(): LinkSigner {
+    const { identity } = this;
+    return {
+      deviceId: identity.deviceId,
+      publicKey: identity.publicKey,
+      sign: (data) => identity.sign(data),
+      app: asText(this.services.pcs.self()?.caps.version) || undefined,
+      rows: this.hooks.company?.rows(),
+    };
+  }
+
+  async #callHere(deviceId: string, method: string, params: unknown, signal?: AbortSignal): Promise<unknown> {
+    const handler = this.#methods.own(method);
+    if (!handler) throw new OstrelError('not_found', `Unknown device method ${method}.`);
+    return handler(params, deviceId, signal ?? new AbortController().signal);
+  }
+
+  async #connectUnless(deviceId: string, signal?: AbortSignal): Promise<PcLink> {
+    const stopped = () => new OstrelError('cancelled', 'Cancelled.', { details: { deviceId, reachable: false } });
+    if (signal?.aborted) throw stopped();
+    return new Promise((resolve, reject) => {
+      const stop = () => reject(stopped());
+      signal?.addEventListener('abort', stop, { once: true });
+      this.#connect(deviceId)
+        .then(resolve, reject)
+        .finally(() => signal?.removeEventListener('abort', stop));
+    });
+  }
+
+  async #connectQuietly(deviceId: string): Promise<void> {
+    await this.#connect(deviceId).catch(() => {});
+  }
+
+  #connect(deviceId: string): Promise<PcLink> {
+    const link = this.#links.get(deviceId);
+    if (link) return Promise.resolve(link);
+    const dial = this.#dialing.get(deviceId) ?? this.#dial(deviceId).finally(() => this.#dialing.delete(deviceId));
+    this.#dialing.set(deviceId, dial);
+    return dial;
+  }
+
+  async #dial(deviceId: string): Promise<PcLink> {
+    const { pcs, clock, log } = this.services;
+    const device = pcs.store.get(deviceId);
+    if (this.#closed || !mayLink(device, this.hooks.company)) throw notLinked(deviceId);
+    if (!this.#unreachable.has(deviceId)) this.emit(deviceId);
+    try {
+      const channel = await dialPc({
+        device,
+        signer: this.#signer(),
+        ownAddresses: peerAddresses(pcs.self()?.addresses),
+        meeting: this.hooks.meeting,
+        keepAlive: this.#keepAlive,
+        log,
+        now: clock.now(),
+        isLinked: () => this.#links.get(deviceId) !== undefined,
+      });
+      const link = channel ? this.#attach(channel, this.identity.deviceId) : this.#links.get(deviceId);
+      if (!link) throw new OstrelError('unavailable', 'the link that came up meanwhile closed again');
+      if (link.channel === channel) log.info('peer dialed', { deviceId });
+      return link;
+    } catch (error) {
+      if (error instanceof OstrelError && error.code === 'unavailable') this.#dialFailed(device, error);
+      throw error;
+    }
+  }
+
+  #dialFailed({ id, pairedAt = 0 }: Device, { details }: OstrelError): void {
+    if (!this.#unreachable.has(id)) {
+      this.#unreachable.add(id);
+      this.emit(id);
+    }
+    if (details?.refused) this.#retry.refused(id, pairedAt, this.services.clock.now());
+    else if (this.#keepsLink(id)) this.#retry.schedule(id);
+  }
+
+  /** Of two PCs one redials by itself, or both would; right after the pairing either may be the first to be ready. */
+  #keepsLink(deviceId: string): boolean {
+    const device = this.services.pcs.store.get(deviceId);
+    if (!mayLink(device, this.hooks.company)) return false;
+    const isFresh = this.services.clock.now() - (device.pairedAt ?? 0) < freshPairingMs;
+    return isFresh || this.identity.deviceId < deviceId;
+  }
+
+  #attach(channel: PcLink['channel'], dialler: string): PcLink {
+    const { pcs, clock, log } = this.services;
+    const { id: deviceId, version } = channel.peer;
+    const device = pcs.store.get(deviceId);
+    if (this.#closed || !mayLink(device, this.hooks.company)) {
+      channel.close();
+      throw notLinked(deviceId);
+    }
+    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method));
+    const link = this.#links.attach(channel, rpc, dialler);
+    if (link.channel !== channel) return link;
+    this.#unreachable.delete(deviceId);
+    this.#retry.cancel(deviceId);
+    pcs.store.seen(deviceId, link.isOutdated ? 'offline' : 'online', clock.now());
+    if (!link.isOutdated) pcs.store.patch(deviceId, { away: undefined });
+    this.emit(deviceId);
+    if (link.isOutdated) {
+      const shown = version.app ?? (asText(device.caps.version) || 'unknown');
+      log.info('peer below the version floor: update-only link', { deviceId, version: shown });
+    }
+    void this.#askCaps(link);
+    this.#tellAddresses(deviceId);
+    return link;
+  }
+
+  /** A right is looked up at each call: it may have ended since the link came up. */
+  #handlerFor(deviceId: string, method: string): PeerHandler | undefined {
+    const device = this.services.pcs.store.get(deviceId);
+    if (!mayLink(device, this.hooks.company)) {
+      this.#links.drop(deviceId);
+      throw notLinked(deviceId);
+    }
+    const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
+    return this.#methods.resolve(method, linkRole(device), onlyFloor);
+  }
+
+  #linkClosed({ deviceId, touchedAt }: PcLink, code: number, reason: unknown): void {
+    if (this.#closed) return;
+    const { pcs, clock, log } = this.services;
+    const now = clock.now();
+    this.#unreachable.add(deviceId);
+    pcs.store.seen(deviceId, 'offline', now);
+    this.emit(deviceId);
+    log.info('peer link closed', { deviceId, code, reason, retries: this.#retry.attempts(deviceId) });
+    if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
+    else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
+  }
+
+  async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
+    const caps = await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined);
+    if (!isPlainObject(caps)) return;
+    this.services.pcs.store.patch(deviceId, { caps });
+    this.emit(deviceId);
+  }
+
+  #tellAddresses(deviceId: string): void {
+    const { addresses = [], caps = {} } = this.services.pcs.self() ?? {};
+    const told = { addresses: peerAddresses(addresses), caps };
+    const failed = (error: unknown) =>
+      this.services.log.debug('addresses not told', { deviceId, error: errorText(error) });
+    this.#links.get(deviceId)?.rpc.call('device.addresses', told, { timeoutMs: tellMs }).catch(failed);
+  }
+}
+
+function notLinked(deviceId: string): OstrelError {
+  return new OstrelError('not_found', 'This device is not linked.', { details: { deviceId, reachable: false } });
+}

@@ -1,0 +1,38 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { asText } from '../../../common/json.ts';
+import { type Device, type DeviceStatus, isOtherPc, withoutPublicKey } from '../../../common/records/device.ts';
+import type { LinkStats } from './link-samples.ts';
+
+export interface DeviceView extends Omit<Device, 'publicKey'> {
+  userName?: string;
+  link?: LinkStats;
+  /** It is linked only for its update, to `version` or newer. */
+  outdated?: { version?: string };
+}
+
+interface LiveFacts {
+  link?: 'full' | 'outdated';
+  isUnreachable: boolean;
+  stats?: LinkStats;
+  userName?: string;
+}
+
+/** A device as the page shows it: its row, and how the link to it stands now. */
+export function viewOf(device: Device, { link, isUnreachable, stats, userName }: LiveFacts): DeviceView {
+  const version = asText(device.caps.version) || undefined;
+  return dropUndefined({
+    ...withoutPublicKey(device),
+    status: statusOf(device, link, isUnreachable),
+    userName,
+    link: stats,
+    outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
+  });
+}
+
+function statusOf(device: Device, link: LiveFacts['link'], isUnreachable: boolean): DeviceStatus {
+  if (device.revokedAt !== undefined) return 'revoked';
+  if (device.self) return 'online';
+  if (!isOtherPc(device)) return device.status;
+  if (link === 'full') return 'online';
+  return link === 'outdated' || isUnreachable ? 'offline' : 'connecting';
+}

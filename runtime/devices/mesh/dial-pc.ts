@@ -1,0 +1,92 @@
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { Device } from '../../../common/records/device.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
+import type { KeepAlive } from '../keep-alive.ts';
+import type { LinkSigner } from '../link/handshake.ts';
+import type { LinkChannel } from '../link/link-channel.ts';
+import type { LinkWire } from '../link/link-wire.ts';
+import { dialLink } from '../link/open-link.ts';
+import { peerAddresses } from './device-info.ts';
+import { dialPeer } from './dial-peer.ts';
+import type { MeetingWays } from './mesh-hooks.ts';
+import { openedWires, type Way } from './opened-wires.ts';
+
+const addressStaggerMs = 250;
+/** An address that leads nowhere stays silent for long, so the ways around it begin meanwhile. */
+const meetingAfterMs = 1500;
+const refusedCode = 4003;
+
+interface DialOptions {
+  device: Device;
+  signer: LinkSigner;
+  ownAddresses: readonly string[];
+  meeting?: MeetingWays;
+  keepAlive: KeepAlive;
+  log: Log;
+  now: number;
+  /** A link came up by another way meanwhile. */
+  isLinked(): boolean;
+}
+
+/** Nothing when the PC is linked by the time it answers. */
+export async function dialPc(options: DialOptions): Promise<LinkChannel | undefined> {
+  const { device, signer, log, now, isLinked } = options;
+  let failure: unknown;
+  let refused = false;
+  const onFailure = (error: unknown) => {
+    failure = error;
+  };
+  for await (const wire of openedWires(waysTo(options), onFailure)) {
+    if (isLinked()) {
+      wire.close();
+      return undefined;
+    }
+    let answered = false;
+    wire.onMessage(() => {
+      answered = true;
+    });
+    wire.onClose((code) => {
+      refused ||= code === refusedCode && !answered;
+    });
+    try {
+      const expect = (key: Uint8Array) => (sha256Hex(key) === device.fingerprint ? device.id : undefined);
+      const channel = await dialLink(wire, signer, { expect });
+      wire.trusted?.();
+      return channel;
+    } catch (error) {
+      onFailure(error);
+    }
+  }
+  log[refused ? 'info' : 'debug']('device dial failed', { deviceId: device.id, refused, error: errorText(failure) });
+  const details = { deviceId: device.id, reachable: false, refused: refused || undefined };
+  throw new OstrelError('unavailable', `${device.name} is not reachable (${seenText(device, now)}).`, { details });
+}
+
+function waysTo({ device, ownAddresses, meeting, keepAlive }: DialOptions): Way[] {
+  const own = new Set(ownAddresses.map((address) => new URL(address).origin));
+  const known = [...peerAddresses(device.addresses), ...peerAddresses(meeting?.addresses(device))];
+  const addresses = [...new Set(known)].filter((address) => !own.has(new URL(address).origin));
+  const orFail = (open: () => Promise<LinkWire> | undefined, why: string) => async () => {
+    const wire = await open();
+    if (!wire) throw new Error(why);
+    return wire;
+  };
+  return [
+    ...addresses.map((address) => ({
+      afterMs: addressStaggerMs,
+      open: () => dialPeer(address, device.fingerprint, keepAlive),
+    })),
+    { afterMs: meetingAfterMs, open: orFail(() => meeting?.direct(device), 'no direct path') },
+    { afterMs: meetingAfterMs, open: orFail(() => meeting?.tunnel(device), 'not at the meeting server') },
+  ];
+}
+
+function seenText({ lastSeenAt }: Device, now: number): string {
+  if (lastSeenAt === undefined) return 'not seen yet';
+  const ms = now - lastSeenAt;
+  if (ms < minuteMs) return 'last seen just now';
+  if (ms < hourMs) return `last seen ${Math.floor(ms / minuteMs)} min ago`;
+  return ms < dayMs ? `last seen ${Math.floor(ms / hourMs)} h ago` : `last seen ${Math.floor(ms / dayMs)} days ago`;
+}

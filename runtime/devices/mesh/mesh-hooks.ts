@@ -1,0 +1,44 @@
+// What the mesh reaches through others. Each is handed to it once it exists, and taken back when it stops.
+import type { JsonObject } from '../../../common/json.ts';
+import type { SentNotice } from '../../../common/notices.ts';
+import type { Device } from '../../../common/records/device.ts';
+import type { LinkWire } from '../link/link-wire.ts';
+import type { PeerCallOptions } from '../link/peer-rpc.ts';
+
+/** The ways to a PC that no address of its own leads to. */
+export interface MeetingWays {
+  /** Addresses that the meeting server knows of the PC. */
+  addresses(device: Device): string[];
+  /** Straight through both routers. */
+  direct(device: Device): Promise<LinkWire> | undefined;
+  /** Through the meeting server. */
+  tunnel(device: Device): Promise<LinkWire> | undefined;
+}
+
+/** The company's word on who belongs to it. */
+export interface CompanyDoor {
+  /** Signed rows that vouch for this device. */
+  rows(): JsonObject[];
+  /** Takes in a device that signed rows vouch for. Says whether it now belongs to the company. */
+  admit(rows: JsonObject[], publicKey: Uint8Array, deviceId: string): boolean;
+  /** Its user has gone, or a CEO has removed it. */
+  isRemoved(publicKey: string): boolean;
+}
+
+/** The phones that are linked with this PC. */
+export interface PhoneCalls {
+  isOnline(deviceId: string): boolean;
+  call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown>;
+}
+
+export interface Waker {
+  wake(device: Device): Promise<boolean>;
+}
+
+export interface MeshHooks {
+  meeting?: MeetingWays;
+  company?: CompanyDoor;
+  phones?: PhoneCalls;
+  waker?: Waker;
+  relayNotice?(notice: SentNotice): Promise<void>;
+}

@@ -1,0 +1,46 @@
+import { isDeepStrictEqual } from 'node:util';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import { awayRecord } from '../../../common/records/device.ts';
+import type { Services } from '../../services.ts';
+import type { PeerHandler } from '../link/peer-method-roles.ts';
+import { type LinkRole, linkRole } from '../link-role.ts';
+import { mergedAddresses } from './device-info.ts';
+import type { DeviceMesh } from './device-mesh.ts';
+import { ownLoad } from './peer-load.ts';
+
+const everyRole: LinkRole[] = ['ceo', 'employee', 'employer'];
+
+/** What any linked PC may ask of this one, an older one too. */
+export function registerMeshMethods(services: Services, mesh: DeviceMesh): void {
+  const { pcs, clock } = services;
+  const methods: Record<string, PeerHandler> = {
+    ping(_, caller) {
+      const device = pcs.store.get(caller);
+      const load = device && linkRole(device) === 'ceo' ? ownLoad(services) : undefined;
+      return dropUndefined({ ok: true, at: clock.now(), load });
+    },
+    'device.caps': () => pcs.self()?.caps ?? {},
+    'device.addresses'(params, caller) {
+      const device = pcs.store.get(caller);
+      if (!device || !isPlainObject(params)) return { ok: true };
+      const addresses = mergedAddresses(params.addresses, device);
+      const caps = isPlainObject(params.caps) ? params.caps : device.caps;
+      const hasNewCaps = !isDeepStrictEqual(caps, device.caps);
+      if (hasNewCaps || !isDeepStrictEqual(addresses, device.addresses)) pcs.store.patch(caller, { addresses, caps });
+      if (hasNewCaps) mesh.emit(caller);
+      return { ok: true };
+    },
+    'device.bye'(params, caller) {
+      // Its answer goes out first.
+      if (isPlainObject(params) && params.reason === 'left') setImmediate(() => mesh.revoke(caller));
+      const away = awayRecord(params, clock.now());
+      if (away) {
+        pcs.store.patch(caller, { away });
+        mesh.emit(caller);
+      }
+      return { ok: true };
+    },
+  };
+  for (const [name, handler] of Object.entries(methods)) mesh.register(name, handler, everyRole, { floor: true });
+}

@@ -1,0 +1,79 @@
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import type { LinkChannel } from '../link/link-channel.ts';
+import type { PeerRpc } from '../link/peer-rpc.ts';
+
+/** Below this level of the protocol a link carries nothing but the older PC's update. */
+const lowestProtocol = 2;
+const raceMs = 10 * secondMs;
+
+export interface PcLink {
+  deviceId: string;
+  channel: LinkChannel;
+  rpc: PeerRpc;
+  /** The device that opened it. */
+  dialler: string;
+  at: number;
+  isOutdated: boolean;
+  hasWonRace?: boolean;
+  /** When the network changed under it. */
+  touchedAt?: number;
+}
+
+/** At most one link to each PC. */
+export class PcLinks {
+  readonly #links = new Map<string, PcLink>();
+  /** They lost a race, and carry what was called on them to its end. */
+  readonly #retired = new Set<PcLink>();
+
+  constructor(
+    private readonly services: Pick<Services, 'clock' | 'pcs'>,
+    private readonly onClosed: (link: PcLink, code: number, reason: unknown) => void,
+  ) {}
+
+  get(deviceId: string): PcLink | undefined {
+    const link = this.#links.get(deviceId);
+    return link?.channel.closed ? undefined : link;
+  }
+
+  all(): PcLink[] {
+    return [...this.#links.values()].filter(({ channel }) => !channel.closed);
+  }
+
+  /** Gives the link that stays: when two PCs dial each other at once, both keep the one of the smaller id. */
+  attach(channel: LinkChannel, rpc: PeerRpc, dialler: string): PcLink {
+    const deviceId = channel.peer.id;
+    const at = this.services.clock.now();
+    const link: PcLink = { deviceId, channel, rpc, dialler, at, isOutdated: channel.peer.version.p < lowestProtocol };
+    const existing = this.get(deviceId);
+    const designated = [this.services.pcs.self()?.id ?? '', deviceId].sort()[0];
+    const isRace = existing && at - existing.at < raceMs && !existing.hasWonRace;
+    if (isRace && existing.dialler === designated && dialler !== designated) {
+      existing.hasWonRace = true;
+      this.#retire(link);
+      return existing;
+    }
+    this.#links.set(deviceId, link);
+    if (isRace) this.#retire(existing);
+    else existing?.channel.close();
+    channel.onClose((code, reason) => {
+      if (this.#links.get(deviceId) !== link) return;
+      this.#links.delete(deviceId);
+      this.onClosed(link, code, reason);
+    });
+    return link;
+  }
+
+  /** For good: the other side's open calls end too. */
+  drop(deviceId: string): void {
+    const links = [this.#links.get(deviceId) ?? [], ...this.#retired].flat();
+    this.#links.delete(deviceId);
+    for (const link of links) if (link.deviceId === deviceId) link.rpc.stop();
+  }
+
+  #retire(link: PcLink): void {
+    this.#retired.add(link);
+    link.channel.onClose(() => this.#retired.delete(link));
+    link.rpc.retire();
+  }
+}
