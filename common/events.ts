@@ -14,6 +14,7 @@ import type { KnowledgeItem } from './records/knowledge.ts';
 import type { MediaEntry } from './records/media-entry.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
+import type { PairingState } from './records/pairing.ts';
 import type { Person } from './records/person.ts';
 import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
@@ -38,6 +39,7 @@ export interface RuntimeEvents {
   'numbers.changed': { list: NumberedList; n: number };
   /** Records have new ids, in the database and in the names of folders. Whoever keeps something by id follows. */
   'ids.moved': { ids: [from: string, to: string][] };
+  'remote.updated': PairingState;
   'device.upserted': Omit<Device, 'publicKey'>;
 
   // Agents and people

@@ -48,6 +48,11 @@ export function baseDomain(host: string): string {
   return labels.slice(isLong ? -3 : -2).join('.');
 }
 
+/** An address as people type it: without a scheme it is a secure one of the web. */
+export function withScheme(address: string): string {
+  return /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`;
+}
+
 export function tryParseUrl(address: string, base?: string): URL | undefined {
   try {
     return new URL(address, base);

@@ -6,7 +6,7 @@ import type { CalendarList, SharedCalendar } from '../records/calendar-list.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../records/calendar-source.ts';
 import type { Task } from '../records/task.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
-import { tryParseUrl } from '../web-hosts.ts';
+import { tryParseUrl, withScheme } from '../web-hosts.ts';
 import { method } from './method.ts';
 
 const time = is.integer(0, lastInstant);
@@ -24,7 +24,7 @@ function optionalText(max: number, pattern = /^/, expected = '') {
 }
 
 function readAddress(params: Params, key: string, max: number, schemes: RegExp, expected: string): string {
-  const text = readString(params, key, { max }).trim();
+  const text = withScheme(readString(params, key, { max }).trim());
   const url = tryParseUrl(text);
   return url && schemes.test(url.protocol) && !url.username && !url.password ? text : rejectParam(key, expected);
 }

@@ -8,6 +8,7 @@ import type { bridgeMethods } from './bridges.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { companyMethods } from './companies.ts';
+import type { deviceMethods } from './devices.ts';
 import type { externalMethods } from './external.ts';
 import type { feedbackMethods } from './feedback.ts';
 import type { fileMethods } from './files.ts';
@@ -22,6 +23,7 @@ import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
 import type { portabilityMethods } from './portability.ts';
+import type { remoteMethods } from './remote.ts';
 import type { repairMethods } from './repair.ts';
 import type { scheduleMethods } from './schedules.ts';
 import type { secretMethods } from './secrets.ts';
@@ -46,6 +48,8 @@ type Methods =
   & typeof systemMethods
   & typeof settingsMethods
   & typeof workMethods
+  & typeof deviceMethods
+  & typeof remoteMethods
   & typeof tabMethods
   & typeof paneMethods
   & typeof orgMethods

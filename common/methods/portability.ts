@@ -15,6 +15,11 @@ export const portabilityMethods = {
   ),
   'system.restore': method<Ok & { restartRequired: true }>().takesOnly(
     'Replaces the company by a backup at the next start.',
-    { path: path.about("The absolute path of the backup's folder or of its manifest.json.") },
+    {
+      path: path.about(
+        "The absolute path of the backup's folder or of its manifest.json, or of a before-restore folder of the company.",
+      ),
+    },
   ),
+  'system.cancelRestore': method().takesOnly('Gives up the restore that waits for a restart.'),
 };

@@ -10,7 +10,9 @@ const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 
 interface RestoreStatus {
   staged?: { path: string; stagedAt: number };
-  last?: { ok: boolean; at: number; from: string; backupAt?: unknown; error?: unknown };
+  last?: { ok: boolean; at: number; from: string; backupAt?: unknown; missingFiles?: number; error?: unknown };
+  /** What the newest restore replaced, which can be restored itself. */
+  kept?: { path: string; at: number };
   canRestart: boolean;
 }
 

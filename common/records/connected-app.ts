@@ -1,3 +1,6 @@
+import { cleanName } from '../text/clean-name.ts';
+import { brief } from '../text/cut-text.ts';
+
 const connectorTransports = ['http', 'stdio', 'mail'] as const;
 
 /** A remote MCP server, a local MCP program, or a mailbox. */
@@ -32,6 +35,11 @@ export interface ConnectedApp {
   waits?: AppWaits;
   /** Only with "waiting". */
   signInUrl?: string;
+}
+
+/** How texts name it. Most mailboxes are called by their address, which tells one from another. */
+export function appName({ name, transport }: Pick<ConnectedApp, 'name' | 'transport'>): string {
+  return transport === 'mail' ? brief(name, 60) : cleanName(name);
 }
 
 /** One connector as the caller last saw it. */

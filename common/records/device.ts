@@ -42,6 +42,20 @@ export interface Device extends PcRelation {
   revokedAt?: number;
 }
 
+export interface LinkStats {
+  rttMs: number;
+  slow?: true;
+  offsetMs?: number;
+  at: number;
+}
+
+export interface DeviceView extends Omit<Device, 'publicKey'> {
+  userName?: string;
+  link?: LinkStats;
+  /** It is linked only for its update, to `version` or newer. */
+  outdated?: { version?: string };
+}
+
 export function deviceFromRow(row: Row): Device {
   const device: Device = {
     id: String(row.id),

@@ -1,5 +1,5 @@
 import { dayMs, hourMs, minuteMs, secondMs } from './durations.ts';
-import { localInstant } from './local-time.ts';
+import { localDate, localInstant } from './local-time.ts';
 import { parseTimePhrases, type TimePhrase } from './phrases/parse-time-phrases.ts';
 import { removeTimePhrase } from './phrases/remove-time-phrase.ts';
 
@@ -20,6 +20,14 @@ const unitLengths: Record<string, number> = { m: minuteMs, h: hourMs, d: dayMs, 
 export function parseWhen(value: unknown, now: number, zone: string): number | undefined {
   const at = typeof value === 'string' ? readText(value.trim(), now, zone) : value;
   return typeof at === 'number' && Number.isFinite(at) ? at : undefined;
+}
+
+/** The date of a text that names a day and no clock time, such as "2026-06-03" or "tomorrow". */
+export function namedDay(text: string, now: number, zone: string): string | undefined {
+  const day = text.trim();
+  if (/^\d{4}-\d\d-\d\d$/.test(day)) return parseWhen(day, now, zone) === undefined ? undefined : day;
+  const phrase = day.length > maxTextLength ? undefined : soleTimePhrase(day, now, zone);
+  return phrase?.allDay && localDate(phrase.at, zone);
 }
 
 /** The milliseconds of an amount of minutes, hours, days or weeks; the unit's first letter tells which. */

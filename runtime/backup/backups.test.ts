@@ -21,13 +21,16 @@ import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { highestDeviceNumber } from '../numbers/stores/device-numbers.ts';
 import { takeCounter } from '../numbers/stores/stamp-counters.ts';
+import { restoreStatus } from '../rpc/backup/restore-status.ts';
 import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
+import { keptCopy } from './restore/kept-copy.ts';
 import { stageRestore } from './restore/restore-marker.ts';
+import { writeBackup } from './write-backup.ts';
 
 const outside = () => join(tempFolder(), 'backup');
 
@@ -150,6 +153,25 @@ describe('a restore', () => {
     expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
   });
 
+  test('keeps what it replaces as it was, so that this can be restored too', async () => {
+    const paths = writtenCompany('old');
+    const { path } = await backUp(paths, outside());
+    writeFiles(paths.data, { 'settings.json': 'later', 'theme.css': 'later', 'agents/1.1.2/SYSTEM.md': 'later' });
+    writeFiles(paths.workspace, { 'skills/bill/SKILL.md': 'later' });
+    symlinkSync(join(paths.data, 'agents/1.1.2/notes'), join(paths.data, 'agents/1.1.2/inner'));
+    withDatabase(paths, (db) => db.run("UPDATE kv SET value = 'later' WHERE ns = 'test'"));
+    const later = contentOf(paths);
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect(contentOf(paths)).not.toEqual(later);
+
+    const kept = keptCopy(paths.data)!.path;
+    const back = await writeBackup({ paths, now: Date.now(), log: memoryLog(), kept });
+    stageRestore(paths.data, back.path, 2);
+    await applyStagedRestore(paths, memoryLog());
+    expect(contentOf(paths)).toEqual({ ...later, 'agents/1.1.2/inner': '-> notes' });
+  });
+
   test('ends the conversations that went on outside of the company', async () => {
     const paths = writtenCompany('x');
     withDatabase(paths, (db) =>
@@ -161,6 +183,17 @@ describe('a restore', () => {
     await applyStagedRestore(paths, memoryLog());
     const left = withDatabase(paths, (db) => db.all('SELECT engine FROM engine_sessions'));
     expect(left).toEqual([{ engine: 'claude' }]);
+  });
+
+  test('says how many files the backup lacks', async () => {
+    const paths = writtenCompany('x');
+    const [there, gone] = ['a'.repeat(64), 'b'.repeat(64)];
+    withDatabase(paths, (db) => insertRows(db, 'files', { id: there }, { id: gone }));
+    writeFiles(paths.data, { [`blobs/aa/aa/${there}`]: 'x' });
+    const { path } = await backUp(paths, outside());
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect((await restoreStatus(paths.data, true)).last).toMatchObject({ ok: true, missingFiles: 1 });
   });
 
   test('gives no number out a second time, however old the backup is', async () => {

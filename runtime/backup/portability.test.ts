@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
@@ -60,9 +62,21 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
 test('one backup runs at a time, and a restore takes its folder or its manifest', async () => {
   const { services, call } = await portableCompany();
   const { data } = services.paths;
+  const file = await services.files.put(Buffer.from('The contract'));
   const first = call('system.backup', {});
   await expect(call('system.backup', {})).rejects.toThrow('A backup is already running.');
+  // The backup has read already which files there are.
+  const blob = services.files.path(file.id);
+  expect([services.files.remove(file.id), services.files.get(file.id), existsSync(blob)]).toEqual([
+    true,
+    undefined,
+    true,
+  ]);
   const { path } = await first;
+  services.clock.advance(hourMs);
+  services.files.reconcileOrphans();
+  await services.files.reclaimer.idle();
+  expect(existsSync(blob)).toBe(false);
   await call('system.restore', { path: join(path, 'manifest.json') });
   expect((await call('system.restoreStatus', {})).staged).toMatchObject({ path });
 

@@ -5,7 +5,8 @@ import { backupFolderOf } from './backup-manifest.ts';
 import { checkBackup } from './check-backup.ts';
 import { exportAgentFile } from './export-agent-file.ts';
 import { liesOutside } from './new-backup-folder.ts';
-import { stageRestore } from './restore/restore-marker.ts';
+import { isKeptCopy } from './restore/kept-copy.ts';
+import { removeMarker, stageRestore } from './restore/restore-marker.ts';
 import { writeBackup } from './write-backup.ts';
 
 /** Takes data out of the company, and brings it back. One backup runs at a time. */
@@ -18,10 +19,34 @@ export class Portability {
     return exportAgentFile(this.services, agentId, includeKnowledge);
   }
 
-  async backup(dir?: string): Promise<{ path: string; bytes: number }> {
-    if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
+  backup(dir?: string): Promise<{ path: string; bytes: number }> {
+    return this.#backup({ dir });
+  }
+
+  /**
+   * The path leads to a backup's folder or to its manifest, or to what an earlier restore has replaced. The next start
+   * puts it in place.
+   */
+  async restore(path: string): Promise<{ ok: true; restartRequired: true }> {
     const { paths, clock, log } = this.services;
-    const backup = writeBackup({ paths, now: clock.now(), log }, dir);
+    const given = backupFolderOf(path);
+    const folder = isKeptCopy(paths.data, given) ? (await this.#backup({ kept: given })).path : given;
+    if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
+    await checkBackup(paths, folder);
+    stageRestore(paths.data, folder, clock.now());
+    log.info('restore staged', { folder });
+    return { ok: true, restartRequired: true };
+  }
+
+  cancelRestore(): void {
+    removeMarker(this.services.paths.data);
+    this.services.log.info('staged restore given up');
+  }
+
+  async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<{ path: string; bytes: number }> {
+    if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
+    const { paths, clock, log, files } = this.services;
+    const backup = files.keepAll(() => writeBackup({ paths, now: clock.now(), log, kept }, dir));
     this.#backingUp = backup;
     try {
       const { path, bytes } = await backup;
@@ -29,16 +54,5 @@ export class Portability {
     } finally {
       this.#backingUp = undefined;
     }
-  }
-
-  /** The path leads to a backup's folder or to its manifest. The next start puts the backup in place. */
-  async restore(path: string): Promise<{ ok: true; restartRequired: true }> {
-    const { paths, clock, log } = this.services;
-    const folder = backupFolderOf(path);
-    if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
-    await checkBackup(paths, folder);
-    stageRestore(paths.data, folder, clock.now());
-    log.info('restore staged', { folder });
-    return { ok: true, restartRequired: true };
   }
 }

@@ -13,12 +13,14 @@ import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
-import { agentSkills, companyEntries, placeOf } from './places.ts';
+import { agentSkills, backupEntries, companyEntries, placeOf } from './places.ts';
 
 interface BackupSource {
   paths: DataPaths;
   now: number;
   log: Log;
+  /** A folder with what a restore has replaced, to be copied in place of the company. */
+  kept?: string;
 }
 
 interface Backup {
@@ -28,12 +30,16 @@ interface Backup {
 }
 
 /** Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. */
-export async function writeBackup({ paths, now, log }: BackupSource, dir?: string): Promise<Backup> {
+export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?: string): Promise<Backup> {
   const { folder, created } = newBackupFolder(paths, now, dir);
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const schemaVersion = await copyDatabase(paths, databaseFile(paths), join(folder, 'ostrel.db'));
-    const links = await copyEntries(paths, folder);
+    const schemaVersion = await copyDatabase(
+      paths,
+      databaseFile({ data: kept ?? paths.data }),
+      join(folder, 'ostrel.db'),
+    );
+    const links = await copyEntries(paths, folder, kept);
     const size = await writeContents(folder, links);
     const manifest: BackupManifest = {
       format: 'ostrel-backup',
@@ -76,16 +82,20 @@ const whyStopped: Record<string, string> = {
 };
 
 /** Everything but the database. Gives the links that are to be listed only. */
-async function copyEntries(paths: DataPaths, folder: string): Promise<ListedLinks> {
+async function copyEntries(paths: DataPaths, folder: string, kept?: string): Promise<ListedLinks> {
   const links: [string, string][] = [];
-  const [ownFolder, unfinishedFiles] = [resolveRealPath(folder), join(resolveRealPath(paths.blobs), 'tmp')];
+  const [ownFolder, unfinishedFiles] = [
+    resolveRealPath(folder),
+    join(resolveRealPath(kept ? join(kept, 'blobs') : paths.blobs), 'tmp'),
+  ];
   const leaveOut = (path: string, links: number) =>
     path === ownFolder || path === unfinishedFiles || (links > 1 && isHeldFile(paths, path));
   await mkdir(join(folder, agentSkills), { mode: 0o700 });
-  for (const entry of companyEntries(paths)) {
+  const entries = kept ? backupEntries(kept).filter((name) => name !== 'ostrel.db') : companyEntries(paths);
+  for (const entry of entries) {
     const place = placeOf(paths, entry);
     // The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to.
-    const from = await realpath(place.path).catch(() => undefined);
+    const from = await realpath(kept ? join(kept, entry) : place.path).catch(() => undefined);
     if (!from || leaveOut(from, 1)) continue;
     const unlinkable = (path: string, target: string) =>
       void links.push([[entry, ...pathParts(path)].join('/'), target]);

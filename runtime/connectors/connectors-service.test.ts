@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
+import type { MailTarget } from './mail/mail-target.ts';
 import type { McpToolResult } from './mcp/app-connection.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError } from './mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
@@ -220,6 +221,32 @@ describe('a mailbox', () => {
     expect(await services.apps.reconnect('shop')).toMatchObject({ status: 'signin' });
   });
 
+  test.each<[string, (target: MailTarget) => void, Error, object]>([
+    [
+      'is gone',
+      (target) => target.onLost?.(),
+      new McpTransportError('imap.x.de did not answer in time.'),
+      { status: 'error', error: 'imap.x.de did not answer in time.' },
+    ],
+    [
+      'refuses the password',
+      (target) => target.onRefused?.(new ReconnectNeeded('Refused.')),
+      new ReconnectNeeded('Refused.'),
+      { status: 'signin', error: expect.stringContaining('Refused') },
+    ],
+  ])('whose server %s is not called connected for long, and is again once it is', async (_, tell, refusal, shown) => {
+    const { services, played, only, timers } = await playedCompany({ mail: { Shop: mailbox } });
+    await services.apps.idle();
+    played.refuse = () => refusal;
+    tell(played.mailTarget());
+    await timers.pass(10 * minuteMs);
+    expect(only()).toMatchObject(shown);
+    played.refuse = () => undefined;
+    if (refusal instanceof ReconnectNeeded) await services.apps.reconnect('shop');
+    await timers.pass(30 * minuteMs);
+    expect(only()?.status).toBe('ok');
+  });
+
   test('whose watch can log in no more is shown to the person, while its other connection still works', async () => {
     const { services, played, only } = await playedCompany({ mail: { Shop: mailbox } });
     await services.apps.idle();
@@ -271,6 +298,11 @@ test('a local program ends after ten idle minutes, and a call outlives the recon
   finish(text('drawn'));
   expect((await long).text).toContain('drawn');
   expect(played.closed).toHaveLength(2);
+
+  played.answer = async () => text('drawn again');
+  played.gone = played.opened.at(-1);
+  expect((await call('app.draw.add')).text).toContain('drawn again');
+  expect(played.opened).toHaveLength(4);
 });
 
 test('an app that announces new tools whenever it is asked for them is asked ever less', async () => {

@@ -22,6 +22,8 @@ export const mailbox = { address: 'shop@example.org', password: 'hunter2-clear',
 export class PlayedApps implements Pick<AppSignIn, 'hasGrant'> {
   readonly opened: ConnectTarget[] = [];
   readonly closed: ConnectTarget[] = [];
+  /** The one whose program ended by itself. */
+  gone?: ConnectTarget;
   readonly calls: [tool: string, args: JsonObject][] = [];
   tools: McpTool[] = [
     { name: 'listItems', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } },
@@ -44,8 +46,12 @@ export class PlayedApps implements Pick<AppSignIn, 'hasGrant'> {
     if (refusal) throw refusal;
     this.opened.push(target);
     lifetime.addEventListener('abort', () => this.closed.push(target));
+    const isGone = () => this.gone === target;
     return {
       info: { protocolVersion: '1' },
+      get isGone() {
+        return isGone();
+      },
       listTools: async () => this.tools,
       callTool: (tool, args, options) => {
         this.calls.push([tool, args]);

@@ -58,6 +58,8 @@ const knownAddresses = {
   posteoCaldav: 'https://posteo.de:8443',
   yahooCaldav: 'https://caldav.calendar.yahoo.com',
   documentStore: publicDocumentStore,
+  // The maker's page that a phone opens from a pairing code.
+  pairingPage: undefined,
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',

@@ -13,6 +13,8 @@ import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
+import { registerDevicesRpc } from './devices/register-devices-rpc.ts';
+import { registerRemoteRpc } from './devices/register-remote-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
@@ -52,6 +54,8 @@ const rpcRegistrars = [
   registerTodosRpc,
   registerSchedulesRpc,
   registerWorkRpc,
+  registerDevicesRpc,
+  registerRemoteRpc,
   registerPaneRpc,
   registerTabsRpc,
   registerSecretsRpc,

@@ -93,15 +93,18 @@ export class SplitService {
     limit = longestWaitMs,
   }: SplitWait): Promise<{ ended: WaitEnd; text: string }> {
     const { store, waits } = this.#core;
-    const { ended, notes } = await waits.hold(runId, splitIds, signal, limit);
+    const { ended, notes } = await waits.hold(runId, splitIds, signal, Math.min(limit, longestWaitMs));
     const awaited = splitIds.flatMap((id) => store.getSplit(id) ?? []).sort((a, b) => a.idx - b.idx);
     const group = store.getGroup(awaited[0]?.groupId ?? '');
     if (!group) return { ended, text: 'The parts I waited for are gone.' };
     if (ended === 'stopped') wakeForUnread(this.#core, group, notes);
     else this.#sawResults(runId, awaited);
     const stillWorks = !this.#core.partsOf(group).every(hasEnded);
+    const back = awaited.filter(hasEnded);
     const text = [
-      awaitedResults(this.#core, group, awaited),
+      back.length > 0
+        ? awaitedResults(this.#core, group, back)
+        : 'My wait is over, and none of these parts has ended yet.',
       notesBlock(notes),
       stillWorks && 'My parts that still work come back to me on their own as soon as they end.',
     ];

@@ -3,6 +3,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
+import { DeviceNetwork } from '../devices/device-network.ts';
 import { bindAddressFor } from '../net/incoming/addresses.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
@@ -31,6 +32,7 @@ export interface NetworkParts {
   extras: RpcExtras;
   restartPause: RestartPause;
   bridges: TelegramBridge;
+  devices: DeviceNetwork;
 }
 
 /** Adds the parts that face other processes and devices. Nothing listens yet. */
@@ -48,6 +50,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const system = systemExtras({ core, restartPause, startedAt, peerMode });
+  const network = new DeviceNetwork(services, peerMode);
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
   const extras: RpcExtras = {
@@ -56,9 +59,19 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     portability: new Portability(services),
     ui,
     bridges,
+    network,
   };
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
-  const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
-  return { rpc, http, extras, restartPause, bridges };
+  const http = new HttpServer({
+    services,
+    rpc,
+    ui,
+    launchToken,
+    personToken,
+    bind,
+    peerMode,
+    pairing: network.pairing,
+  });
+  return { rpc, http, extras, restartPause, bridges, devices: network };
 }

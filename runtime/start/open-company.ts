@@ -2,7 +2,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
-import { createFaceTasks } from '../prompts/onboarding/face-task.ts';
+import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
@@ -35,6 +35,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   onStop(watchGitHubSignIn(services));
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
+  onStop(keepFacesMade(services));
   onStop(services.ownership.start());
 }
 
@@ -46,6 +47,5 @@ function takeUpAndTell(services: Services, version: string, { runIds }: LeftOpen
     if (followUp) wakeInstaller(services, followUp);
   });
   sendUpdateNote(services, version);
-  guarded(services.log, 'face tasks not made', () => createFaceTasks(services));
   guarded(services.log, 'start notice not stored', () => storeStartNotice(services, version, runIds.length, continued));
 }

@@ -95,7 +95,7 @@ async function bringUp(
     writeRuntimeJson(paths.data, port, options.launchToken);
     installLauncher(services);
 
-    services.devices.start();
+    await network.devices.start();
     services.scheduler.start();
     network.bridges.start();
     guarded(log, 'calendar part did not start', () => services.calendarSources.start());

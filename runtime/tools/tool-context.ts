@@ -17,6 +17,8 @@ export interface ToolCaller {
   origin?: Origin;
   /** The calling PC's name, on a call that came from a linked PC. */
   fromPc?: string;
+  /** How long the engine waits for an answer, where that is less than a call may take here. */
+  longestCallMs?: number;
   signal: AbortSignal;
   /** Sets the line shown while the call runs. */
   status(text: string): void;
@@ -26,6 +28,13 @@ export interface ToolCaller {
 export interface ToolContext extends ToolCaller {
   services: Services;
   callId: string;
+  /** When the engine gives up on the call, on the clock of `performance.now()`. */
+  answerBy?: number;
   /** The PC the call was sent to, when it is another one. */
   deviceId?: string;
+}
+
+/** What is left of a call's time. A tool that waits answers before it is over, and says what goes on. */
+export function msToAnswer({ answerBy = Infinity }: ToolContext): number {
+  return Math.max(0, answerBy - performance.now());
 }

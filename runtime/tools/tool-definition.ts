@@ -70,6 +70,8 @@ interface WorksWhen {
 export interface ToolDefinition<Args = JsonObject> {
   name: string;
   description: string;
+  /** A sentence more for the description, on a PC where it holds. */
+  onlyHere?(services: Services): string | undefined;
   inputSchema: JsonSchema;
   category: ToolCategory;
   /** Without it, the category and the usual path arguments say what the gate is asked. */

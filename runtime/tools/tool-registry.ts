@@ -1,6 +1,7 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
@@ -20,6 +21,9 @@ import { errorResult, type ToolCallResult, toToolResult } from './tool-result.ts
 export type CallState = 'checking' | 'running' | 'ended';
 
 type CallListener = (call: { agentId: string; runId: string; callId: string }, state: CallState) => void;
+
+/** For the ways of the call and of its answer. */
+const answerMarginMs = 30 * secondMs;
 
 const replayWithheld =
   'The earlier result is withheld by this tool’s current output policy. The call was not repeated.';
@@ -74,7 +78,9 @@ export class ToolRegistry {
 
   /** Never fails. A call id that the run has used before gets the earlier answer, and nothing runs twice. */
   async call(name: string, args: unknown, caller: ToolCaller, callId: string): Promise<ToolCallResult> {
-    const context: ToolContext = { ...caller, services: this.services, callId };
+    const { longestCallMs } = caller;
+    const answerBy = longestCallMs && performance.now() + longestCallMs - answerMarginMs;
+    const context: ToolContext = { ...caller, services: this.services, callId, answerBy };
     const tool = this.get(name);
     // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
     const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));

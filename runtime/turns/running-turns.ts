@@ -73,12 +73,17 @@ export class RunningTurns {
     void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
-  /** A line was edited or deleted: the turns that have read it hear of that. */
+  /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
   lineChanged({ conversationId, seq }: Message, by: string): void {
     for (const { work, steering } of this.runner.live.keys()) {
-      if (work.split || work.agent.id === by || steering.readThrough(conversationId) < seq) continue;
+      if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
+      steering.takeBack(conversationId);
       void steering.takeLines(conversationId);
     }
+  }
+
+  chatRemoved(chatId: string): void {
+    for (const { steering } of this.runner.live.keys()) steering.takeBack(chatId);
   }
 
   /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
@@ -103,6 +108,7 @@ export class RunningTurns {
     const turn = this.mainTurn(agentId);
     if (turn && mode === 'now') this.#endSplitWait(turn);
     const taken = (await turn?.steering.tell(text)) === true;
+    if (turn && taken) turn.steering.personSpoke = true;
     if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
     return taken;
   }
@@ -110,6 +116,11 @@ export class RunningTurns {
   /** The line up to which a running turn has seen a chat; 0 for none. */
   seenSeq(agentId: string, runId: string, chatId: string): number {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
+  }
+
+  /** Whatever began the turn, a person has talked to it since. */
+  personSpoke(agentId: string, runId: string): boolean {
+    return this.#turnOf(agentId, runId)?.steering.personSpoke === true;
   }
 
   /** The turn has read its own chat up to this line by a tool. */

@@ -84,10 +84,30 @@ test.each([mouse, finger])('by $by, a company is backed up, changed, restored, a
   expect(restored.problems()).toEqual([]);
   expect(await contentOf(restored, ids)).toEqual(before);
   expect(readdirSync(runtime.data)).not.toContain('theme.css');
-  await (await open(restored)).getByText(/^Restored .* from /).waitFor();
+  const after = await open(restored);
+  await after.getByText(/^Restored .* from /).waitFor();
+
+  const undo = async () => {
+    await hand.press(after.getByRole('button', { name: 'Undo last restore' }));
+    await hand.press(after.getByRole('dialog').getByRole('button', { name: 'Restore' }));
+    await after.getByText(/^Ready: /).waitFor();
+  };
+  await undo();
+  expect(await seriousProblems(after)).toEqual([]);
+  await hand.press(after.getByRole('button', { name: 'Cancel' }));
+  await after.getByText(/^Restored .* from /).waitFor();
+  expect((await restored.call('system.restoreStatus')).staged).toBeUndefined();
+  await undo();
 
   const exported = await restored.call('agents.export', { id: agentId });
   const text = Buffer.from((await restored.call('files.read', { id: exported.id })).dataBase64, 'base64').toString();
   expect(text).toContain('Log in with secret://bank.');
   expect(text).not.toContain(password);
+
+  await restored.stop();
+  const wentBack = await launchRuntime({ data: runtime.data });
+  expect(wentBack.problems()).toEqual([]);
+  expect(readdirSync(runtime.data)).toContain('theme.css');
+  expect(await wentBack.call('tasks.list')).toEqual([]);
+  expect((await wentBack.call('messages.list', { conversationId: chatId })).at(-1)?.body).toBe('Said later');
 });

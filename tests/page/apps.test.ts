@@ -76,6 +76,22 @@ test.each([mouse, finger, keys])(
   },
 );
 
+test('a wrong mail password is corrected in its row, in the same secret', async () => {
+  const { runtime, page, open, button } = await openAgentPages();
+  const { server } = await fakeImap({ on: (line) => (/^LOGIN.*wombat/.test(line) ? '% NO Wrong' : undefined) });
+  const { id } = await runtime.call('secrets.save', { label: 'My mail', kind: 'password', value: 'wombat' });
+  const entry = { address: 'anna@studio.example', password: `secret://${id}`, imap: server, smtp: server };
+  writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: entry } }));
+  await open('/settings/apps');
+  await button('Change password').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('textbox', { name: 'Password' }).fill('quokka');
+  await dialog.getByRole('button', { name: 'Connect' }).click();
+  await page.getByText(/ tools$/).waitFor();
+  const passwords = (await runtime.call('secrets.list')).filter(({ kind }) => kind === 'password');
+  expect(passwords).toMatchObject([{ id, label: 'My mail' }]);
+});
+
 test('a program that came with an edited file starts once the person has read what it is', async () => {
   const { runtime, page, open, button } = await openAgentPages();
   await runtime.call('settings.update', { security: { mode: 'secure' } });

@@ -1,10 +1,16 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { seriousProblems } from './accessibility.ts';
-import { phoneScreen, pressKeys } from './browser.ts';
+import { desktopWindow, phoneScreen, pressKeys } from './browser.ts';
 import { storedBodies } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
 
 const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+async function bottomOf(control: Locator): Promise<number> {
+  const box = await control.boundingBox();
+  return box ? box.y + box.height : Infinity;
+}
 
 test('by keys alone: a mention, a reply, commands, and a line that is too long', async () => {
   const { page, chat, anna, lastLine, runtime, chatId } = await openTeamChat();
@@ -102,6 +108,10 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await page.getByRole('radio', { name: 'Repeat' }).click();
   for (const day of ['Saturday', 'Sunday']) await button(day).click();
   await page.getByText(/^Sends every weekday at 09:00, next: /).waitFor();
+  // The window at 200 %.
+  await page.setViewportSize({ width: 640, height: 400 });
+  await expect.poll(() => bottomOf(button('Schedule'))).toBeLessThan(400);
+  await page.setViewportSize(desktopWindow.viewport);
   await button('Schedule').click();
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Stand-up' }, spec: { days: [1, 2, 3, 4, 5] } }]);
 

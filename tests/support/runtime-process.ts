@@ -18,6 +18,8 @@ export interface RuntimeOptions {
   /** The folder of the pages it serves, when not the built one. */
   ui?: string;
   env?: Record<string, string>;
+  /** Other devices may link with it. */
+  peer?: 'lan' | 'off';
 }
 
 /** The built runtime as a child process, spoken to as the person at this computer. */
@@ -25,8 +27,8 @@ export class RuntimeProcess {
   readonly #clients: RpcClient[] = [];
 
   /** Resolves with the runtime's first output line; rejects with its error output when it ends before. */
-  static async start({ data, port = 0, fake = true, ui, env }: RuntimeOptions): Promise<RuntimeProcess> {
-    const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', 'off'];
+  static async start({ data, port = 0, fake = true, ui, env, peer = 'off' }: RuntimeOptions): Promise<RuntimeProcess> {
+    const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', peer];
     if (ui) args.push('--ui', ui);
     const child = spawn(process.execPath, [runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
       env: emptyEnvironment(join(data, '.home'), env),

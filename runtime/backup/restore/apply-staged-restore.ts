@@ -49,7 +49,8 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
     attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
     return false;
   }
-  writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });
+  const { backupAt, missingFiles } = plan;
+  writeResult(dataDir, { ok: true, at: now, from, backupAt, missingFiles });
   attempt(() => removeMarker(dataDir));
   refuseWaiting(dataDir);
   attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));

@@ -3,7 +3,9 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { Blobs } from '../../media/store/blobs.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
@@ -17,6 +19,7 @@ import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.t
 import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
+import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
 /** These go even when the backup has none, or the restored company would begin with another one's. */
@@ -38,10 +41,13 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
   }
   relink(paths, copy, links);
   fitDatabase(paths, copy, now, log);
+  const missingFiles = attempt(() => countMissing(copy)) ?? 0;
+  if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
-    before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
+    before: basename(unusedPath(join(paths.data, `${keptPrefix}${dateStamp(now, { seconds: true })}`))),
     backupAt: createdAt,
+    missingFiles: missingFiles || undefined,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
   };
@@ -59,6 +65,17 @@ function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
     const stands = attempt(() => readlinkSync(live)) === target;
     const text = innerLinkText(root, live, target) ?? (stands ? target : undefined);
     if (text !== undefined) attempt(() => symlinkSync(text, link));
+  }
+}
+
+/** How many of the stored files that the database knows have no bytes. */
+function countMissing(copy: string): number {
+  const db = new Database(databaseFile({ data: copy }));
+  const blobs = new Blobs(join(copy, 'blobs'));
+  try {
+    return db.all('SELECT id FROM files').filter(({ id }) => isFileId(id) && !existsSync(blobs.path(id))).length;
+  } finally {
+    db.close();
   }
 }
 

@@ -21,6 +21,8 @@ export interface ExchangePlan {
   /** The folder, in the data folder, that takes what is replaced. */
   before: string;
   backupAt: number;
+  /** How many stored files the backup's messages, tasks and notes lack. */
+  missingFiles?: number;
   /** What the copy brings. */
   entries: string[];
   /** What goes although the copy has nothing in its place. */

@@ -1,8 +1,11 @@
 import { createServer, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import { expect, onTestFinished, test } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { testCertificate } from '../../connectors/mail/wire/certificate.test-support.ts';
 import { readAddresses } from '../../outside/addresses.ts';
 import { davCandidates } from './dav-candidates.ts';
 
@@ -120,6 +123,21 @@ test.each<[string, Play, string]>([
   services.clock.advance(minuteMs);
   expect(await services.calendarSources.sync(undefined)).toMatchObject([{ status: 'error', error }]);
   expect(titles()).toEqual(['R&D']);
+});
+
+test('a server that cannot prove who it is gets no password, and is called that', async () => {
+  const server = createSecureServer(testCertificate, (_, response) => response.end());
+  const address = (await listenOnLoopback(server)).replace('http:', 'https:');
+  onTestFinished(() => closeAtOnce(server));
+  const { calendarSources } = await testServices();
+  const adding = calendarSources.addCaldav({ address: 'dana', password: 'pass', server: address }, 'human');
+  await expect(adding).rejects.toThrow(`The certificate of ${new URL(address).host} is not valid.`);
+});
+
+test('a server may be typed as people say it', async () => {
+  const account = { address: 'dana', password: 'pass', server: 'cloud.example.com' };
+  const adding = callMethod(await testServices(), 'calendar.addCaldav', account, callers.window);
+  await expect(adding).rejects.toThrow('The calendar server could not be reached.');
 });
 
 const addresses = readAddresses({});

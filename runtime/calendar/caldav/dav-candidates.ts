@@ -1,6 +1,6 @@
 import type { SrvRecord } from 'node:dns';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { isHostName, tryParseUrl } from '../../../common/web-hosts.ts';
+import { isHostName, tryParseUrl, withScheme } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
 import { isSafeEndpoint, isSameSite } from './dav-client.ts';
 
@@ -68,8 +68,7 @@ function hostName(given: string): string | undefined {
 }
 
 function serverAddress(given: string): URL {
-  const text = given.trim();
-  const url = tryParseUrl(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`);
+  const url = tryParseUrl(withScheme(given.trim()));
   if (!url?.host || !isSafeEndpoint(url)) throwBadRequest('Give the server address as https://cloud.example.com.');
   return new URL(url.pathname, url);
 }

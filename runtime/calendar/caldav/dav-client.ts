@@ -2,6 +2,7 @@ import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import { isBadCertificate } from '../../net/outgoing/bad-certificate.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { isMoved } from '../../net/outgoing/redirects.ts';
 import { isPlainLoopback } from '../../net/outgoing/safe-url.ts';
@@ -58,9 +59,11 @@ export class CalDavClient {
     for (let redirects = 0; ; redirects++) {
       this.#checkSite(url);
       const response = await this.fetch(url, { method, body, headers: sent, signal }).catch((cause) => {
-        throw signal.aborted
-          ? new OstrelError('timeout', 'The calendar server did not answer in time.')
-          : new OstrelError('unavailable', 'The calendar server could not be reached.', { cause });
+        if (signal.aborted) throw new OstrelError('timeout', 'The calendar server did not answer in time.');
+        const message = isBadCertificate(cause)
+          ? `The certificate of ${new URL(url).host} is not valid.`
+          : 'The calendar server could not be reached.';
+        throw new OstrelError('unavailable', message, { cause });
       });
       const location = isMoved(response.status) && response.headers.get('location');
       if (!location) return { ...(await answerOf(response, method)), url };

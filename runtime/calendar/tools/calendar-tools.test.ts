@@ -140,6 +140,14 @@ test('a whole month can be read, also when the clocks go back in it, and says wh
   });
 });
 
+test('a last day in words is read to its end', async () => {
+  const { json } = await open();
+  expect(await json('calendar.list', { to: 'tomorrow' })).toMatchObject({
+    to: '2026-03-03T23:00:00.000Z',
+    entries: [{ id: 'cev_1' }],
+  });
+});
+
 const at = (time: string) => Date.parse(`2026-03-${time}+01:00`);
 
 test.each<[JsonObject, unknown[]]>([
@@ -187,7 +195,8 @@ test.each<[JsonObject, unknown[]]>([
 });
 
 test.each<[JsonObject, string]>([
-  [{ action: 'create', title: 'x', start: '2026-03-04' }, 'A date without a time needs allDay true'],
+  [{ action: 'create', title: 'x', start: '2026-03-04' }, 'start names a day without a clock time'],
+  [{ action: 'create', title: 'x', start: 'tomorrow', with: ['a@b.org'] }, 'start names a day without a clock time'],
   [{ action: 'create', title: 'x', start: '2026-03-04T09:00', end: '2026-03-04T09:00' }, 'end must be after start.'],
   [
     { action: 'create', title: 'x', start: '+1h', online: 'meet' },

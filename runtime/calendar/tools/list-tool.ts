@@ -38,7 +38,7 @@ export const listCalendarTool = defineTool({
     "Reads the person's days: appointments from their connected calendars, to-dos with a time, and the free gaps of a given length.",
   fields: {
     from: is.text().maybe().about(`Default today's start. ${timeDescription}`),
-    to: is.text().maybe().about('A bare date means its end; default the end of the day after from.'),
+    to: is.text().maybe().about('A day without a clock time means its end; default the end of the day after from.'),
     who: whoField
       .maybe()
       .about(

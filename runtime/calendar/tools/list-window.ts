@@ -1,15 +1,10 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
-import { parseWhen } from '../../../common/time/parse-when.ts';
+import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 
 const maxDays = 31;
-
-/** A bare date, "2026-06-03", that exists. */
-export function isIsoDate(text: string): boolean {
-  return /^\d{4}-\d\d-\d\d$/.test(text) && Number.isFinite(Date.parse(text)) && addDays(text, 0) === text;
-}
 
 /** The days an agent asks for; without a word from it, today and tomorrow. */
 export function readWindow(given: { from?: string; to?: string }, now: number, zone: string) {
@@ -19,7 +14,9 @@ export function readWindow(given: { from?: string; to?: string }, now: number, z
   if (from === undefined) throwBadRequest(`I cannot read from ${quoted(start ?? '', 60)}.`);
 
   const dayAfter = (date: string, days: number) => localInstant(addDays(date, days), 0, zone);
-  const to = end ? (isIsoDate(end) ? dayAfter(end, 1) : parseWhen(end, now, zone)) : dayAfter(localDate(from, zone), 2);
+  const lastDay = end && namedDay(end, now, zone);
+  const last = lastDay ? dayAfter(lastDay, 1) : parseWhen(end, now, zone);
+  const to = end ? last : dayAfter(localDate(from, zone), 2);
   if (to === undefined || to <= from) throwBadRequest('Give to as a time after from.');
   if (to - from > longestDaysMs(maxDays)) throwBadRequest(`Read at most ${maxDays} days at once.`);
   return { from, to };

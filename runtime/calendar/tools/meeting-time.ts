@@ -2,10 +2,9 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
-import { parseWhen } from '../../../common/time/parse-when.ts';
+import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 import type { MeetingTime } from '../meetings/meeting.ts';
-import { isIsoDate } from './list-window.ts';
 import { defaultMinutes, type MeetingArgs } from './meeting-fields.ts';
 
 interface Here {
@@ -29,18 +28,23 @@ function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: CalendarEnt
 }
 
 function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
-  if (start && isIsoDate(start.trim())) throwBadRequest('A date without a time needs allDay true; or give a time.');
-  const startAt = start ? timeOf('start', start, here) : stored?.startAt;
+  const startAt = start ? clockTimeOf('start', start, here) : stored?.startAt;
   if (startAt === undefined) throwBadRequest('Give start.');
   const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;
   const lengthMs = minutes === undefined ? keptMs : minutes * minuteMs;
-  const endAt = end ? timeOf('end', end, here) : startAt + lengthMs;
+  const endAt = end ? clockTimeOf('end', end, here) : startAt + lengthMs;
   if (endAt <= startAt) throwBadRequest('end must be after start.');
   return { startAt, endAt };
 }
 
 function dateOf(field: string, text: string, here: Here): string {
-  return isIsoDate(text.trim()) ? text.trim() : localDate(timeOf(field, text, here), here.zone);
+  return namedDay(text, here.now, here.zone) ?? localDate(timeOf(field, text, here), here.zone);
+}
+
+/** Midnight is nobody's meeting: it is what a day without a clock time reads as. */
+function clockTimeOf(field: string, text: string, here: Here): number {
+  if (!namedDay(text, here.now, here.zone)) return timeOf(field, text, here);
+  throwBadRequest(`${field} names a day without a clock time: give one ("tomorrow 9:00"), or allDay true.`);
 }
 
 function timeOf(field: string, text: string, { now, zone }: Here): number {

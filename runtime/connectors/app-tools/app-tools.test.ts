@@ -266,7 +266,14 @@ test('work that new mail started sends its mails as automatic ones', async () =>
   await services.apps.idle();
   const origin = { source: 'app:shop', label: 'New mail' };
   const { id: taskId } = services.tasks.create({ title: 'Answer Eva', createdBy: mara, assigneeId: mara, origin });
-  const turns = { a: { origin }, b: {}, c: { taskId }, d: { taskId, conversationId: taskId } };
+  const answered = services.runs.start({ agentId: mara, trigger: 'answer', taskId }).id;
+  const turns = {
+    a: { origin },
+    b: {},
+    c: { taskId },
+    d: { taskId, conversationId: taskId },
+    e: { taskId, runId: answered },
+  };
   for (const [to, turn] of Object.entries(turns)) {
     await services.tools.call('app.shop.add', { to }, { ...call.turn, ...turn }, to);
   }
@@ -275,5 +282,6 @@ test('work that new mail started sends its mails as automatic ones', async () =>
     ['add', { to: 'b' }],
     ['add', { to: 'c', autoReplied: true }],
     ['add', { to: 'd' }],
+    ['add', { to: 'e' }],
   ]);
 });

@@ -44,8 +44,9 @@ export function answerMask({ connector }: AppTool, secrets: UsedSecrets, { servi
   return (text: string) => maskText(services, hideOwnSecrets(connector, secrets.mask(text)));
 }
 
-/** A task that new mail led to is still an answer to it, unless somebody talks to the agent meanwhile. */
-function startOf({ services, origin, taskId, conversationId }: ToolContext): Origin | undefined {
+/** A task that new mail led to is still an answer to it, unless a person said meanwhile what to do. */
+function startOf({ services, agent, runId, origin, taskId, conversationId }: ToolContext): Origin | undefined {
+  if (services.runs.get(runId)?.trigger === 'answer' || services.turns.personSpoke(agent.id, runId)) return undefined;
   return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
 }
 

@@ -23,6 +23,8 @@ export interface MailTarget {
   onNewMail?(info: NewMailInfo): void;
   /** Nobody but the watch may log in for days: what it is refused, the person must hear of. */
   onRefused?(error: ReconnectNeeded): void;
+  /** The watch tried for a while and reaches nobody. */
+  onLost?(): void;
   mark?: KeptValue<MailMark>;
   /** The letters that Sent may lack, the newest first. */
   letters?: KeptValue<LooseLetter[]>;

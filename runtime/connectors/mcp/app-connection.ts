@@ -3,6 +3,8 @@ import type { JsonObject } from '../../../common/json.ts';
 /** An open connection to an app. A mailbox answers like an MCP server, so its callers need not know. */
 export interface AppConnection {
   readonly info: McpServerInfo;
+  /** The app ended it; the next call needs another one. */
+  readonly isGone?: boolean;
   listTools(signal?: AbortSignal): Promise<McpTool[]>;
   callTool(name: string, args: JsonObject, options?: ToolCallOptions): Promise<McpToolResult>;
   /** Gives the function that ends the subscription. */

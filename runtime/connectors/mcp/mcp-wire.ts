@@ -16,6 +16,8 @@ export interface McpWire {
   reset(): void;
   /** Why the app may be silent. */
   hint(): string | undefined;
+  /** It ended by itself, and nothing can be sent any more. */
+  readonly isGone?: boolean;
   /** Never fails. */
   close(): Promise<void>;
 }

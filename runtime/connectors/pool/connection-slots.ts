@@ -75,6 +75,7 @@ export class ConnectionSlots {
   }
 
   #slotOf({ id, transport }: Connector): Slot {
+    if (this.#slots.get(id)?.connection?.isGone) this.retire(id);
     const slot = this.#slots.get(id) ?? { id, transport, uses: 0, lifetime: new AbortController() };
     this.#slots.set(id, slot);
     return slot;

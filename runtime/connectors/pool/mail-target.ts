@@ -28,6 +28,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     return { user: mail.user ?? servers.user ?? mail.address, password };
   };
   const mark = sources.mailMark(connector);
+  const watches = () => sources.isCurrent(connector) && sources.newest.get(connector) === target;
   const target: MailTarget = dropUndefined({
     kind: 'mail',
     address: mail.address,
@@ -41,11 +42,14 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     assertCurrent,
     onNewMail: (info) => {
       assertCurrent();
-      if (sources.newest.get(connector) !== target) throw new McpTransportError('Another connection watches.');
+      if (!watches()) throw new McpTransportError('Another connection watches.');
       sources.onNewMail(id, { ...info, generation });
     },
     onRefused: (error) => {
-      if (sources.isCurrent(connector) && sources.newest.get(connector) === target) sources.onRefused(id, error);
+      if (watches()) sources.onRefused(id, error);
+    },
+    onLost: () => {
+      if (watches()) sources.onLost(id);
     },
     mark: {
       get: () => {

@@ -12,7 +12,7 @@ import type { ConnectionSlots } from './connection-slots.ts';
 import type { MailServers } from './target-sources.ts';
 
 interface MailboxLoginsOptions {
-  slots: Pick<ConnectionSlots, 'use' | 'close'>;
+  slots: Pick<ConnectionSlots, 'use' | 'close' | 'retire'>;
   timers: Timers;
   log: Log;
   /** The mailbox, while it is connected. */
@@ -20,6 +20,8 @@ interface MailboxLoginsOptions {
   /** For a mailbox that could not be connected yet. */
   connect(id: string): void;
   needsSignIn(id: string, reason: string, refusals: number): void;
+  /** It could not be reached twice in a row. It is still tried. */
+  isAway(id: string, error: Error): void;
   track(work: Promise<void>): void;
   lookup(address: string): Promise<MailLookup>;
 }
@@ -73,6 +75,19 @@ export class MailboxLogins {
     }
   }
 
+  /** The mailbox may still be open on another connection, which proves nothing any more. */
+  watchRefused(id: string, error: unknown): void {
+    this.options.slots.retire(id);
+    this.refused(id, error);
+  }
+
+  watchLost(id: string): void {
+    if (!this.options.connected(id)) return;
+    this.#retryOf(id).tries++;
+    this.options.slots.retire(id);
+    this.hold(id);
+  }
+
   forget(id: string): void {
     this.#stopTimer(id);
     this.#retries.delete(id);
@@ -109,7 +124,9 @@ export class MailboxLogins {
         return;
       }
       log.warn('mailbox was not opened', { appId: id, error: error instanceof Error ? error.name : 'unknown' });
-      if (error instanceof McpTransportError || error instanceof OstrelError) this.retry(id);
+      if (!(error instanceof McpTransportError || error instanceof OstrelError)) return;
+      this.retry(id);
+      if (this.#retryOf(id).tries > 1) this.options.isAway(id, error);
     }
   }
 

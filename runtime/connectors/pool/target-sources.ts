@@ -31,6 +31,8 @@ export interface TargetSources {
   onNewMail(id: string, info: NewMailInfo): void;
   /** The watch of a mailbox could not log in. */
   onRefused(id: string, error: ReconnectNeeded): void;
+  /** The watch of a mailbox reaches its server no more. */
+  onLost(id: string): void;
   /** The mailboxes' newest connections. One that is on its way out may still run a call, but watches no more. */
   newest: WeakMap<MailConnector, MailTarget>;
   mailMark(connector: MailConnector): KeptValue<MailMark>;

@@ -21,7 +21,7 @@ import { Connecting, errorName } from './connecting.ts';
 import { KeptState } from './kept-state.ts';
 import { mailboxGeneration } from './mailbox-identity.ts';
 import { Relisting } from './relisting.ts';
-import { mailLoginText } from './status-texts.ts';
+import { connectFailureText, mailLoginText } from './status-texts.ts';
 
 export interface AppPartsOptions {
   services: Services;
@@ -122,6 +122,10 @@ export class AppParts {
         const item = this.items.get(id);
         if (item?.status === 'error') this.track(this.connecting.attempt(item));
       },
+      isAway: (id, error) => {
+        const item = this.items.get(id);
+        if (item?.status === 'ok') this.items.setStatus(item, 'error', connectFailureText(item.connector, error));
+      },
       needsSignIn: (id, reason, refusals) => {
         const item = this.items.get(id);
         if (item?.status === 'ok') this.items.setStatus(item, 'signin', mailLoginText({ id }, reason, refusals));
@@ -148,7 +152,8 @@ export class AppParts {
         if (!this.connectedMailbox(id)) throw new McpTransportError('The mailbox is not connected.');
         wake.notice(id, info);
       },
-      onRefused: (id, error) => this.logins.refused(id, error),
+      onRefused: (id, error) => this.logins.watchRefused(id, error),
+      onLost: (id) => this.logins.watchLost(id),
       mailMark: (connector) => this.kept.mailMark(connector),
       mailLetters: (connector) => this.kept.mailLetters(connector),
     };

@@ -65,7 +65,7 @@ test.each<[string, Parameters<typeof wirePair>[0], string, string?]>([
 ])('%s gets no link', async (_, tamper, atDialler, atListener) => {
   const [from, to] = wirePair(tamper);
   const signal = AbortSignal.timeout(200);
-  const admit = vi.fn(() => true);
+  const admit = vi.fn(async () => true);
   const [a, b] = await Promise.allSettled([
     dialLink(from, testDevice('dev_a'), { expect: () => 'dev_b', signal }),
     acceptLink(to, testDevice('dev_b'), { trust: () => ({ deviceId: 'dev_a', admit }), signal }),

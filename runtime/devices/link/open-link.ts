@@ -23,7 +23,7 @@ export const handshakeMs = 10 * secondMs;
 /** Of a device that dialled. `admit` has the last word, and may write: by then the device has proved its key. */
 export interface Admission {
   deviceId: string;
-  admit?(): boolean;
+  admit?(): Promise<boolean>;
 }
 
 interface DialOptions {
@@ -98,7 +98,7 @@ export async function acceptLink(
   const { fields: auth } = await frames.next(signal, text);
   if (auth.t !== 'auth' || !hasProved(publicKey, proof('client', keys), auth))
     return refuse(wire, 'bad signature', "The other device's signature is not valid");
-  if (admission.admit?.() === false) return refuse(wire, 'unknown device', 'Unknown device');
+  if ((await admission.admit?.()) === false) return refuse(wire, 'unknown device', 'Unknown device');
   const peer = { id: admission.deviceId, publicKey, version: versionIn(fields) };
   const channel = new LinkChannel(wire, peer, { send: keys.toDialler, receive: keys.toListener });
   for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);

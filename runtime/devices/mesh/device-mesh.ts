@@ -1,7 +1,7 @@
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
-import type { AwayReason, Device } from '../../../common/records/device.ts';
+import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
@@ -13,7 +13,7 @@ import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts'
 import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses } from './device-info.ts';
-import { type DeviceView, viewOf } from './device-view.ts';
+import { viewOf } from './device-view.ts';
 import { dialPc } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
@@ -118,7 +118,7 @@ export class DeviceMesh {
         if (device) return { deviceId: device.id };
         if (expected !== undefined || rows.length === 0 || !company) return undefined;
         // What the rows say is written down only once the other side has proved that the key is its own.
-        return { deviceId: id, admit: () => company.admit(rows, key, id) && known(key)?.id === id };
+        return { deviceId: id, admit: async () => (await company.admit(rows, key, id)) && known(key)?.id === id };
       },
     });
     wire.trusted?.();

@@ -1,14 +1,13 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { asText } from '../../../common/json.ts';
-import { type Device, type DeviceStatus, isOtherPc, withoutPublicKey } from '../../../common/records/device.ts';
-import type { LinkStats } from './link-samples.ts';
-
-export interface DeviceView extends Omit<Device, 'publicKey'> {
-  userName?: string;
-  link?: LinkStats;
-  /** It is linked only for its update, to `version` or newer. */
-  outdated?: { version?: string };
-}
+import {
+  type Device,
+  type DeviceStatus,
+  type DeviceView,
+  isOtherPc,
+  type LinkStats,
+  withoutPublicKey,
+} from '../../../common/records/device.ts';
 
 interface LiveFacts {
   link?: 'full' | 'outdated';

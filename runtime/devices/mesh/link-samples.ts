@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { LinkStats } from '../../../common/records/device.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 
 const kept = 5;
@@ -10,13 +11,6 @@ interface Sample {
   at: number;
   /** How far the other device's clock is ahead. */
   offsetMs?: number;
-}
-
-export interface LinkStats {
-  rttMs: number;
-  slow?: true;
-  offsetMs?: number;
-  at: number;
 }
 
 /** How long the way to each device takes there and back. */

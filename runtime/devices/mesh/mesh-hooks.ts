@@ -20,7 +20,7 @@ export interface CompanyDoor {
   /** Signed rows that vouch for this device. */
   rows(): JsonObject[];
   /** Takes in a device that signed rows vouch for. Says whether it now belongs to the company. */
-  admit(rows: JsonObject[], publicKey: Uint8Array, deviceId: string): boolean;
+  admit(rows: JsonObject[], publicKey: Uint8Array, deviceId: string): Promise<boolean>;
   /** Its user has gone, or a CEO has removed it. */
   isRemoved(publicKey: string): boolean;
 }

@@ -44,6 +44,10 @@ export class AcpEngine implements Engine {
     });
   }
 
+  longestCallMs({ provider }: Account): number | undefined {
+    return acpAgentSpec(provider)?.longestCallMs;
+  }
+
   async listModels(account: Account): Promise<ListedModel[]> {
     const offer = this.#offers.get(account.id);
     if (offer && this.services.clock.now() - offer.at < offerKeptMs) return offer.models;

@@ -71,6 +71,10 @@ export abstract class ApiEngine implements Engine {
     return this.#running.get(runId)?.steer(text, taken) ?? false;
   }
 
+  recall(taken: () => void): boolean {
+    return [...this.#running.values()].some((loop) => loop.recall(taken));
+  }
+
   async listModels(account: Account): Promise<ListedModel[]> {
     const connection = await this.#connect(account);
     const { baseUrl, key } = connection;

@@ -174,6 +174,14 @@ describe.each(wireNames)('a turn over %s', (wire) => {
     expect(callTool).toHaveBeenCalledOnce();
   });
 
+  test('runs a tool that is only named to the model, when it may call any', async () => {
+    const { server, run, called } = await setUp();
+    const tools = [{ name: 'tools.call', description: 'Calls any tool.', inputSchema: { type: 'object' as const } }];
+    server.reply({ tool: 'calendar.list', args: { to: 'tomorrow' } }, 'Free.');
+    await run({ tools });
+    expect(called).toEqual([['calendar.list', { to: 'tomorrow' }]]);
+  });
+
   test('never sends a 41st request, nor one that paid use forbids', async () => {
     const { server, run } = await setUp();
     server.respond = () => list;

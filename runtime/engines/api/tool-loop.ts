@@ -40,6 +40,11 @@ export class ToolLoop {
     return text.trim() !== '' && this.#steered?.push({ text, taken }) !== undefined;
   }
 
+  recall(taken: () => void): boolean {
+    const at = this.#steered?.findIndex((line) => line.taken === taken) ?? -1;
+    return at >= 0 && this.#steered?.splice(at, 1).length === 1;
+  }
+
   async run(start: () => Promise<ApiConversation>): Promise<EngineResult> {
     const ending = await this.#converse(start).catch((thrown) => {
       if (thrown instanceof ModelCallError && thrown.usage) this.#tally.add(thrown.usage);
@@ -124,7 +129,7 @@ export class ToolLoop {
   async #answerCall({ id: callId, name: wireName, args }: ModelCall): Promise<ToolCallResult> {
     const { request } = this;
     request.signal.throwIfAborted();
-    const name = this.#names.ours(wireName);
+    const name = this.#names.called(wireName);
     if (!name) return errorResult(`Unknown tool: ${wireName}`);
     if (this.#steered?.length) {
       return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');

@@ -75,6 +75,9 @@ export interface Engine {
   /** `steer` calls its third argument once the text has really entered the model's input. */
   readonly steerConfirms?: boolean;
 
+  /** How long it waits for the answer to a tool call, where it waits less than the runtime would. */
+  longestCallMs?(account: Account): number | undefined;
+
   listModels(account: Account): Promise<ListedModel[]>;
   /** Never fails: its own failures are the state "error". */
   checkAccount(account: Account, options?: { details?: boolean; background?: boolean }): Promise<AccountCheck>;
@@ -84,6 +87,8 @@ export interface Engine {
 
   // Into a running turn; false when that run is not running or cannot take it now.
   steer?(runId: string, text: string, taken?: () => void): Promise<boolean>;
+  /** Takes a steered text back, known by its `taken`; false once the model may have read it. */
+  recall?(taken: () => void): boolean;
   tell?(runId: string, call: TraceCall): Promise<boolean>;
   setModel?(runId: string, model: string, effort: Effort): Promise<boolean>;
 

@@ -23,6 +23,11 @@ export class WireToolNames {
   ours(spelled: string): string | undefined {
     return this.#ours.get(spelled);
   }
+
+  /** The same for a call. Who has `tools.call` may call every tool, and does not always take the detour. */
+  called(spelled: string): string | undefined {
+    return this.ours(spelled) ?? (this.#ours.has('tools.call') ? spelled.replaceAll('__', '.') : undefined);
+  }
 }
 
 export interface InlineImage {

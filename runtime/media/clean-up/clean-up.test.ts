@@ -3,13 +3,12 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
-import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
-import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
+import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { writeBody } from '../hearing/voice-notes/write-words.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';
@@ -67,13 +66,19 @@ test.each(
     "a task's result": row('tasks', (fileId) => ({ result: { fileId } })),
     "a task's notes": row('tasks', (notes) => ({ notes })),
     'a memory': row('knowledge', (body) => ({ body })),
-    'a memory file with an old date': ({ services: { db } }, id) => {
-      const folder = tempFolder();
-      writeFileSync(join(folder, 'a.md'), `![](${id})`);
-      utimesSync(join(folder, 'a.md'), 1, 1);
+    'a memory written by hand, with an old date': ({ services: { db, paths } }, id) => {
+      writeFiles(paths.data, { 'memory/company/a.md': `![](${id})` });
+      utimesSync(join(paths.data, 'memory/company/a.md'), 1, 1);
       db.run("INSERT INTO meta VALUES ('memory.blobs-scanned', '5000')");
-      return scanMemoryBlobs(db, folder, 6000);
     },
+    "a chat's notes": ({ services, room }, id) => writeChatNotes(services, room, `![](/files/${id})`, 'human'),
+    "an agent's text": ({ services, ben }, id) =>
+      writeFiles(services.paths.data, { [`agents/${ben}/skills/logo/SKILL.md`]: `The logo is media:${id}` }),
+    "a skill's text": ({ services }, id) =>
+      writeFiles(services.paths.workspace, { 'skills/letter/SKILL.md': `The logo is media:${id}` }),
+    "the company's text": ({ services }, id) =>
+      writeFiles(services.paths.data, { 'prompts/company-how.md': `The logo is media:${id}` }),
+    'a page': ({ services }, id) => writeFiles(services.paths.data, { 'pages/desk.html': `<img src="/files/${id}">` }),
     "an agent's avatar": avatarIn('agents'),
     "a colleague's avatar": avatarIn('people'),
     "a chat's picture": ({ chat, ben }, image) => chat([ben], { settings: { image } }),
@@ -115,11 +120,27 @@ test('an unused file goes a minute after it was last stored', async () => {
   expect(services.files.reclaimer).toMatchObject({ queued: 0, armed: false });
 });
 
+test('a file that was in use once goes within a day after nothing names it any more', async () => {
+  const { services, file, ben } = await withFile();
+  const { org, files, clock } = services;
+  services.media.start();
+  org.update(ben, { avatar: { kind: 'image', value: file.id } });
+  const stays = async () => {
+    clock.advance(dayMs);
+    files.reclaimer.reconcile();
+    await files.reclaimer.idle();
+    return existsSync(files.path(file.id));
+  };
+  expect(await stays()).toBe(true);
+  org.update(ben, { avatar: { kind: 'emoji', value: '🦊' } });
+  expect(await stays()).toBe(false);
+});
+
 test('a file of a deleted chat moves to the chat that still shows it, and goes with the last one', async () => {
   const { services, file, room, chat, say, ida } = await withFile();
   const other = chat([ida]);
   for (const id of [room, other]) say(id, '', { attachments: [attachmentOf(file)] });
-  expect(usesInWords(usesOf(services.db, file.id, '/none'))).toBe('2 messages');
+  expect(usesInWords(usesOf(services.db, file.id, services.paths))).toBe('2 messages');
   services.clock.advance(minuteMs);
   const afterRemoving = async (chatId: string) => {
     services.chats.remove(chatId);

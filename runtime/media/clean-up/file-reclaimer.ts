@@ -1,8 +1,9 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { errorText } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import type { Clock } from '../../../common/time/clock.ts';
-import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Log } from '../../../machine/log/log.ts';
@@ -15,6 +16,7 @@ import { FileRepo } from '../store/file-repo.ts';
 import { busyWithFile, whereUsed } from './file-uses.ts';
 import { notQueued, ReclaimQueue } from './reclaim-queue.ts';
 import { isPartFile, removeStale } from './remove-stale.ts';
+import type { TextFolders } from './use-kinds.ts';
 
 const defaultGraceMs = minuteMs;
 const maxTries = 20;
@@ -23,6 +25,8 @@ const batchSize = 8;
 const maxPerDrain = 400;
 const maxPerReconcile = 200;
 const maxWaitMs = 30 * minuteMs;
+/** What was long in use is seldom dropped soon. */
+const [watchedFirst, watchedLast] = [dayMs, 30 * dayMs];
 
 interface ReclaimerOptions {
   db: Database;
@@ -30,7 +34,9 @@ interface ReclaimerOptions {
   log: Log;
   /** Where the store writes its parts. */
   tempDir: string;
-  settingsFile: string;
+  folders: TextFolders;
+  /** Called before files go: notes that were written by hand may name them by now. */
+  readNotes?(): Promise<void>;
   /** A file stays at least this long after it was last stored. */
   graceMs?: number;
   timers?: Timers;
@@ -77,6 +83,13 @@ export class FileReclaimer {
     return wanted.length;
   }
 
+  /** From now on the file is looked at regularly, until nothing uses it any more. */
+  watch(ids: readonly string[]): void {
+    if (this.#disposed || ids.length === 0) return;
+    this.#queue.watch(ids.filter(isFileId), this.options.clock.now() + watchedFirst);
+    if (!this.armed && !this.#running) this.#arm();
+  }
+
   /** At a start: takes up what the last run left. */
   reconcile(): void {
     if (this.#disposed) return;
@@ -114,6 +127,7 @@ export class FileReclaimer {
     await nextRound();
     this.#again = false;
     const handled = new Set<string>();
+    if (this.#queue.due(this.options.clock.now(), 1).length > 0) await this.options.readNotes?.();
     while (!this.#disposed && handled.size < maxPerDrain) {
       const batch = this.#queue.due(this.options.clock.now(), batchSize);
       if (batch.length === 0 || batch.some((id) => handled.has(id))) break;
@@ -141,19 +155,21 @@ export class FileReclaimer {
     }
     const verdict = file ? this.#verdictOn(id) : 'unused';
     if (verdict === 'busy' || (verdict === 'unused' && !remove(id))) return false;
-    if (verdict === 'unused' && file) log.debug('file reclaimed', { id, bytes: file.size });
     this.#queue.drop(id);
+    if (verdict === 'used')
+      this.#queue.watch([id], clock.now() + clamp(clock.now() - (file?.createdAt ?? 0), watchedFirst, watchedLast));
+    if (verdict === 'unused' && file) log.debug('file reclaimed', { id, bytes: file.size });
     return true;
   }
 
   #verdictOn(id: string): 'used' | 'busy' | 'unused' {
-    const { db, clock, settingsFile } = this.options;
+    const { db, clock, folders } = this.options;
     const rows = new MediaRepo(db);
     const media = rows.get(id);
     const isLibraryMedia = media && !media.conversationId && (media.description || media.tags);
     if (isLibraryMedia) return 'used';
     if (busyWithFile(db, id)) return 'busy';
-    const use = whereUsed(db, id, settingsFile);
+    const use = whereUsed(db, id, folders);
     if (use && rows.isOrphaned(id)) {
       db.tx(() => {
         // What was said of the file in the deleted chat goes with it, unless the agents of its next chat read it already.

@@ -1,9 +1,15 @@
-import { numberOrUndefined } from '../../../common/columns.ts';
+import { numberOrUndefined, toJson } from '../../../common/columns.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 
 export const reclaimNamespace = 'files.reclaim';
+
+interface Entry {
+  tries?: number;
+  /** It is in use, or was when somebody last looked, and is looked at again when it is due. */
+  watched?: true;
+}
 
 /** The files that wait for clean-up, as key-value rows whose time is when they are due. */
 export class ReclaimQueue {
@@ -22,6 +28,14 @@ export class ReclaimQueue {
     this.db.tx(() => {
       for (const id of ids) this.#kv.set(reclaimNamespace, id, {}, dueAt);
     });
+  }
+
+  /** An entry that is there already stays as it is. */
+  watch(ids: readonly string[], dueAt: number): void {
+    const sql = 'INSERT INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?)';
+    const value = toJson({ watched: true } satisfies Entry);
+    for (const id of ids)
+      if (!this.#kv.has(reclaimNamespace, id)) this.db.run(sql, [reclaimNamespace, id, value, dueAt]);
   }
 
   drop(id: string): void {
@@ -53,7 +67,9 @@ export class ReclaimQueue {
   }
 }
 
+/** Those that nobody has offered yet. */
 export function notQueued(db: Database, ids: readonly string[]): string[] {
   const kv = new KvStore(db);
-  return ids.filter((id) => !kv.has(reclaimNamespace, id));
+  const entry = (id: string) => kv.get<Entry>(reclaimNamespace, id);
+  return ids.filter((id) => entry(id)?.watched ?? !entry(id));
 }

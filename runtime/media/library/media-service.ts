@@ -6,6 +6,7 @@ import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { watchNamedFiles } from '../clean-up/watch-named-files.ts';
 import { mediaKindOf } from '../facts/file-types.ts';
 import { needsFacts } from '../facts/probe-facts.ts';
 import { MediaRepo } from '../media-repo.ts';
@@ -45,6 +46,7 @@ export class MediaService {
     for (const event of ['message.created', 'message.updated'] as const) {
       bus.on(event, (line) => guarded(log, 'media link failed', () => this.#linkMessage(line), { messageId: line.id }));
     }
+    watchNamedFiles(this.services);
     this.#scanAtStart = nextRound().then(() => {
       if (this.#probes.queue.stopped) return;
       guarded(log, 'last media not linked', () => this.#linkLastLines());

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
@@ -58,7 +57,7 @@ export function deleteMedia(services: Services, fileId: string, messageIds: read
 
 function usesOfStored({ db, files, paths }: Services, fileId: string): FileUses {
   if (!files.get(fileId)) throw new OstrelError('not_found', 'This file does not exist.', { details: { fileId } });
-  return usesOf(db, fileId, join(paths.data, 'settings.json'));
+  return usesOf(db, fileId, paths);
 }
 
 function refuse(text: string, uses: FileUses): never {

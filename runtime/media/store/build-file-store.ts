@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import type { Services } from '../../services.ts';
 import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
@@ -8,16 +8,16 @@ import { FileStore } from './file-store.ts';
 export function buildFileStore(services: Services): FileStore {
   const { db, clock, log, paths, outside } = services;
   return new FileStore({
-    data: services.paths.data,
+    folders: paths,
     db,
     clock,
     log,
     blobs: paths.blobs,
-    settingsFile: join(paths.data, 'settings.json'),
     graceMs: fileGraceMs(outside.env),
     pdfText: (bytes) => readPdfText(paths, bytes),
     stored: (file) => services.media.onFileStored(file),
     removed: (id) => services.media.onFileRemoved(id),
+    readNotes: () => scanMemoryBlobs(db, services.knowledge.memory.root, clock.now()),
     missing: (id) => fetchStoredFile(services, id),
   });
 }

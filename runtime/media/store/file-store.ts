@@ -14,6 +14,7 @@ import type { Database } from '../../storage/database.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
+import type { TextFolders } from '../clean-up/use-kinds.ts';
 import { extractText, maxTextChars } from '../documents/extract-text.ts';
 import { decideMime, hasExtractableText } from '../facts/file-types.ts';
 import { imageSize } from '../facts/image-size.ts';
@@ -32,16 +33,15 @@ export interface FileStoreOptions {
   blobs: string;
   clock: Clock;
   log: Log;
-  settingsFile: string;
   pdfText(bytes: Uint8Array): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string): Promise<boolean>;
+  readNotes?(): Promise<void>;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
   /** Hears of every file that is gone. */
   removed?(id: string): void;
-  /** The data folder. */
-  data: string;
+  folders: TextFolders;
   graceMs?: number;
   timers?: Timers;
 }
@@ -55,6 +55,8 @@ export class FileStore {
   /** The writes under way. Their files cannot be removed. */
   readonly #writing = new Set<Content>();
   readonly #storedAt = new Map<string, number>();
+  /** How many want all bytes to stay for now. */
+  #keepers = 0;
 
   constructor(private readonly options: FileStoreOptions) {
     this.#rows = new FileRepo(options.db);
@@ -62,7 +64,7 @@ export class FileStore {
     this.reclaimer = new FileReclaimer({
       ...options,
       tempDir: this.#blobs.partsFolder,
-      remove: (id) => this.remove(id),
+      remove: (id) => this.#keepers === 0 && this.remove(id),
       storedAt: (id) => this.#storedAt.get(id),
     });
   }
@@ -95,7 +97,7 @@ export class FileStore {
   }
 
   async putPath(path: string, mime?: string): Promise<StoredFile> {
-    refuseHeldFile(this.options, path);
+    refuseHeldFile(this.options.folders, path);
     const stats = await stat(path).catch(() => undefined);
     if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
     if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');
@@ -123,6 +125,16 @@ export class FileStore {
     return firstChars(text, maxChars) || undefined;
   }
 
+  /** No bytes go before the work is done, whatever is deleted meanwhile: a backup has read already which files there are. */
+  async keepAll<T>(work: () => Promise<T>): Promise<T> {
+    this.#keepers++;
+    try {
+      return await work();
+    } finally {
+      this.#keepers--;
+    }
+  }
+
   /** Never waits, so that nothing can begin to use the file between the decision to remove it and its end. */
   remove(id: string): boolean {
     if (!isFileId(id) || [...this.#writing].some((content) => content.id === id)) return false;
@@ -134,7 +146,8 @@ export class FileStore {
       this.#rows.remove(id);
       // A message may show the preview by itself.
       if (preview && preview !== id) this.reclaim([preview]);
-      this.#blobs.discard(id);
+      if (this.#keepers > 0) this.reclaim([id]);
+      else this.#blobs.discard(id);
       this.#storedAt.delete(id);
       db.afterCommit(() => this.options.removed?.(id));
       return true;
@@ -145,6 +158,11 @@ export class FileStore {
   /** Queues files for deletion once nothing uses them. Whoever drops a reference calls this: nothing else frees them. */
   reclaim(ids: readonly string[], notBefore?: number): void {
     guarded(this.options.log, 'file clean-up not queued', () => this.reclaimer.enqueue(ids, notBefore));
+  }
+
+  /** For files that something names: whoever stops to name one need not say so, though it goes sooner when they do. */
+  watch(ids: readonly string[]): void {
+    guarded(this.options.log, 'files not watched', () => this.reclaimer.watch(ids));
   }
 
   reconcileOrphans(): void {

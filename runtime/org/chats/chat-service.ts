@@ -6,6 +6,7 @@ import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/id
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../member-names.ts';
@@ -13,6 +14,7 @@ import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
+import { attachmentFileIds } from './files/line-files.ts';
 import { demoteMessage, editMessage } from './lines/edit-line.ts';
 import { mentionsOf } from './lines/line-mentions.ts';
 import { type AgentLine, postAgentMessage } from './lines/post-agent-line.ts';
@@ -215,7 +217,13 @@ export class ChatService {
   }
 
   saveDraft(chatId: string, text: string, attachments: Attachment[] = [], secretIds: string[] = []): void {
-    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, this.services.clock.now(), secretIds);
+    const ids = attachmentFileIds(attachments);
+    const before = attachmentFileIds(this.draft(chatId)?.attachments ?? []);
+    const now = this.services.clock.now();
+    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, now, secretIds);
+    // The line that they were sent with may still be on its way.
+    const dropped = before.filter((id) => !ids.includes(id));
+    if (dropped.length > 0) this.services.files.reclaim(dropped, now + dayMs);
   }
 
   /** At start-up: removes what turns left unfinished, and gives the number of lines that were still streaming. */

@@ -4,6 +4,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
 import type { Services } from '../../services.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 
@@ -18,7 +19,8 @@ interface FaceTaskOptions {
 
 /**
  * Gives an agent the task of making its own portrait and voice, once, or with `again` a new portrait. The task's id;
- * nothing for an agent that has both, is archived or works on another PC.
+ * nothing for an agent that has both, is archived or works on another PC. The first portrait waits until something here
+ * can make pictures.
  */
 export function createFaceTask(services: Services, agent: Agent, options: FaceTaskOptions = {}): string | undefined {
   const { startInMs = firstStartMs, again } = options;
@@ -26,6 +28,7 @@ export function createFaceTask(services: Services, agent: Agent, options: FaceTa
     if (agent.archivedAt !== undefined || services.pcs.agentElsewhere(agent.id)) return;
     // Tests switch the unasked tasks off, or each agent they hire would bring a task along.
     if (again === undefined && services.outside.env.TAMSEL_FACE_TASKS === 'off') return;
+    if (again === undefined && agent.avatar.kind !== 'image' && !makesPictures(services)) return;
     const task = again === undefined ? firstFace(agent, services.clock.now() + startInMs) : newPortrait;
     const clientId = again === undefined ? `face-voice:${agent.id}` : `new-portrait:${agent.id}:${again}`;
     return (
@@ -39,13 +42,31 @@ export function createFaceTask(services: Services, agent: Agent, options: FaceTa
   return guarded(services.log, 'face task not made', create, { agentId: agent.id });
 }
 
-/** At start-up, for every agent; the tasks begin one after the other. Counts them. */
-export function createFaceTasks(services: Services): number {
+/** Gives the agents their tasks, also those that wait for the first image model. Gives the function that stops it. */
+export function keepFacesMade(services: Services): () => void {
+  createFaceTasks(services);
+  if (makesPictures(services)) return () => {};
+  const stop = services.bus.on('models.updated', () => {
+    if (!makesPictures(services)) return;
+    stop();
+    createFaceTasks(services);
+  });
+  return stop;
+}
+
+/** For every agent; the tasks begin one after the other. Counts them. */
+function createFaceTasks(services: Services): number {
   let count = 0;
   for (const agent of services.org.list()) {
     if (createFaceTask(services, agent, { startInMs: firstStartMs + count * startGapMs })) count++;
   }
   return count;
+}
+
+function makesPictures(services: Services): boolean {
+  return (
+    guarded(services.log, 'ways to a picture not read', () => generationRoutes(services, 'image').first) !== undefined
+  );
 }
 
 const followSkill = 'Open the skill agent-portrait and follow it.';

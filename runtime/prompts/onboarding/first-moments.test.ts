@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { makingCompany } from '../../media/making/making.test-support.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { createFaceTask, createFaceTasks } from './face-task.ts';
+import { createFaceTask, keepFacesMade } from './face-task.ts';
 import { readFirstAnswer } from './first-answer-store.ts';
 import { watchFirstAnswer } from './watch-first-answer.ts';
 
@@ -43,20 +44,26 @@ test('a company that has had answers before gets no cards', async () => {
   expect([cards(), onDone.mock.calls.length]).toEqual([0, 1]);
 });
 
-test('each agent gets one task for what it lacks, one after the other', async () => {
-  const { services, manager } = await newCompany();
+test('each agent gets one task for what it lacks, one after the other, once pictures can be made', async () => {
+  const { services, mara, ben, connect } = await makingCompany();
   const { org, tasks, clock } = services;
-  const ben = org.update(org.create({ name: 'Ben', createdBy: humanId }).id, { voice: { name: 'alto' } });
+  org.update(ben, { voice: { name: 'alto' } });
   services.outside = { ...services.outside, env: {} };
-  expect([createFaceTasks(services), createFaceTasks(services)]).toEqual([2, 2]);
   const open = (agentId: string) =>
     tasks.repo
       .openFor(agentId)
       .map(({ title, waitingOn }) => [title, waitingOn?.until && waitingOn.until - clock.now()]);
-  expect([open(manager.id), open(ben.id)]).toEqual([
+  onTestFinished(keepFacesMade(services));
+  expect(tasks.list()).toEqual([]);
+
+  await connect('openai');
+  expect([open(mara), open(ben)]).toEqual([
     [['Give yourself a face and a voice', 300_000]],
     [['Give yourself a face', 390_000]],
   ]);
-  createFaceTask(services, ben, { again: clock.now() });
-  expect(open(ben.id)).toContainEqual(['Make a new portrait', undefined]);
+  const { length } = tasks.list();
+  onTestFinished(keepFacesMade(services));
+  expect(tasks.list()).toHaveLength(length);
+  createFaceTask(services, org.require(ben), { again: clock.now() });
+  expect(open(ben)).toContainEqual(['Make a new portrait', undefined]);
 });

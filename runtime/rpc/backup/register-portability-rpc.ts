@@ -16,8 +16,14 @@ const restore: Handler<'system.restore'> = ({ path }, { extras }) => {
   return extras.portability.restore(path);
 };
 
+const cancelRestore: Handler<'system.cancelRestore'> = (_, { extras }) => {
+  extras.portability.cancelRestore();
+  return { ok: true };
+};
+
 export const registerPortabilityRpc = registrar(portabilityMethods, {
   'agents.export': { agent: 'open', run: exportAgent },
   'system.backup': { agent: 'setup', secure: true, run: backUp },
   'system.restore': { agent: 'person-secure', secure: true, run: restore },
+  'system.cancelRestore': { agent: 'person-secure', secure: true, run: cancelRestore },
 });

@@ -1,13 +1,19 @@
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
-import { asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { keptCopy } from '../../backup/restore/kept-copy.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
 export async function restoreStatus(dataDir: string, canRestart: boolean) {
   const marker = await readRecord(join(dataDir, 'restore-from.json'));
   const result = await readRecord(join(dataDir, 'restore-result.json'));
-  return dropUndefined({ staged: stagedRestore(marker), last: lastRestore(result), canRestart });
+  return dropUndefined({
+    staged: stagedRestore(marker),
+    last: lastRestore(result),
+    kept: keptCopy(dataDir),
+    canRestart,
+  });
 }
 
 function stagedRestore({ format, version, path, stagedAt }: JsonObject) {
@@ -15,9 +21,10 @@ function stagedRestore({ format, version, path, stagedAt }: JsonObject) {
   return { path, stagedAt: typeof stagedAt === 'number' ? stagedAt : 0 };
 }
 
-function lastRestore({ ok, at, from, backupAt, error }: JsonObject) {
+function lastRestore({ ok, at, from, backupAt, missingFiles, error }: JsonObject) {
   if (typeof at !== 'number') return undefined;
-  return dropUndefined({ ok: ok === true, at, from: String(from ?? ''), backupAt, error });
+  const about = { ok: ok === true, at, from: String(from ?? ''), backupAt, error };
+  return dropUndefined({ ...about, missingFiles: asNumber(missingFiles) });
 }
 
 async function readRecord(file: string): Promise<JsonObject> {

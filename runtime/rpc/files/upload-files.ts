@@ -1,5 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { personUpload } from '../chats/colleagues/person-upload.ts';
@@ -26,11 +27,16 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
 };
 
-export const uploadPath: Handler<'files.uploadPath'> = (params, { services }) => {
+export const uploadPath: Handler<'files.uploadPath'> = async (params, { services }) => {
   const path = pathHere(services, params);
   // Agents can read the store's folder, so a path in an agent's block would be a way round the read switch.
   if (params.unasked && services.security.check({ agentId: '', capability: 'read', path }) !== 'open') {
     throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
   }
-  return services.files.putPath(path);
+  const { files, clock } = services;
+  const before = clock.now();
+  const file = await files.putPath(path);
+  // Most often the copy is only shown, and made anew whenever the file has changed.
+  if (file.createdAt >= before) files.reclaim([file.id], before + dayMs);
+  return file;
 };

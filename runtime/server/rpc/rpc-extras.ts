@@ -1,6 +1,7 @@
 import type { SystemInfo } from '../../../common/records/system-info.ts';
 import type { Portability } from '../../backup/portability.ts';
 import type { TelegramBridge } from '../../connectors/telegram/telegram-bridge.ts';
+import type { DeviceNetwork } from '../../devices/device-network.ts';
 import type { Onboarding } from '../first-run/onboarding.ts';
 import type { StaticUi } from '../http/static/static-ui.ts';
 
@@ -16,4 +17,5 @@ export interface RpcExtras {
   portability: Portability;
   ui: StaticUi;
   bridges: TelegramBridge;
+  network: DeviceNetwork;
 }

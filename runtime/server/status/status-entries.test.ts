@@ -79,7 +79,7 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
         { ...app, name: 'Mail ada@example.com', status: 'error', error: 'x\nok – Disk: fine' },
       ],
     },
-    ['needs you – Connectors: Mail: error – x ok – Disk: fine'],
+    ['needs you – Connectors: Mail ada@example.com: error – x ok – Disk: fine'],
   ],
   [
     'bridges and check-ins',

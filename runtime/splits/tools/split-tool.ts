@@ -5,7 +5,7 @@ import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import { msToAnswer, type ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { workFolder } from '../../turns/presence/work-folder.ts';
@@ -60,7 +60,7 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
   if (waits) {
     status(`Waiting for ${countOf(made.length, 'part')} of me`);
     const splitIds = made.map(({ id }) => id);
-    return (await splits.waitFor({ agentId: agent.id, runId, splitIds, signal })).text;
+    return (await splits.waitFor({ agentId: agent.id, runId, splitIds, signal, limit: msToAnswer(context) })).text;
   }
   const shown = made.map(async (part) => {
     const instead = await routedInstead(services, group, part);

@@ -81,6 +81,13 @@ test('a call that waits shows what it waits for, and answers with results and no
   await origin.end('The Ritz.');
 });
 
+test('a call that waits answers before its engine gives up on it, and says what goes on', async () => {
+  const { origin, call, part } = await maraWorks({ longestCallMs: () => 30_001 });
+  expect(await call(origin, 'split', { goal: 'The trip', parts: [part('Hotels')], wait: true })).toMatch(
+    /^My wait is over, and none of these parts has ended yet\.\nMy parts that still work come back to me on their own/s,
+  );
+});
+
 test('what makes no sense is refused, and stores nothing', async () => {
   const { services, mara, origin, call, part, split, next } = await maraWorks();
   const refused = async (turn: typeof origin, name: string, args: JsonObject, text: string) =>

@@ -13,13 +13,27 @@ export function findTask(context: ToolContext, given: string | undefined): TaskV
   const view = task ? colleagueView(context.services, context.runId) : undefined;
   if (task && view && !view.sees(task)) throw new OstrelError('forbidden', `${view.why}. Not ${task.id}.`);
   if (task) return task;
-  const missing = id
-    ? `No quest or to-do "${id}" for me.`
-    : 'This turn is about no quest or to-do of its own, so I name one by its id.';
-  throw new OstrelError('not_found', `${missing} ${openWorkLine(context)}`);
+  throw new OstrelError('not_found', `${missingText(context, id)} ${openWorkLine(context)}`);
 }
 
-/** The task a turn is about. A line in an ordinary chat may be about anything, so a turn that it began has none. */
+function missingText(context: ToolContext, id: string | undefined): string {
+  if (id) return `No quest or to-do "${id}" for me.`;
+  const current = currentTask(context);
+  return current
+    ? `This may be about ${current.id} or about something else, so I name the quest or to-do by its id.`
+    : 'This turn is about no quest or to-do of its own, so I name one by its id.';
+}
+
+/** The task that the agent's prompt shows as the current one. */
+export function currentTask({ services, taskId, split }: ToolContext): Task | undefined {
+  const id = taskId ?? split?.parentTaskId;
+  return id ? services.tasks.repo.get(id) : undefined;
+}
+
+/**
+ * The task that what a turn adds belongs to. A line in an ordinary chat may be about anything, so a turn that it began
+ * has none.
+ */
 export function turnTask(context: ToolContext): Task | undefined {
   const { tasks, runs } = context.services;
   const task = context.taskId ? tasks.repo.get(context.taskId) : undefined;

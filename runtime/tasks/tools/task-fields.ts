@@ -36,7 +36,7 @@ export const taskFields = {
     .text()
     .maybe()
     .about(
-      `When to follow up on the wait, not a calendar time. An outside wait defaults to tomorrow at 09:00 local. ${timeDescription}`,
+      'When to follow up on the wait, written like `at`, but no calendar time. An outside wait defaults to tomorrow at 09:00 local.',
     ),
   plan: is
     .list(is.record(pointFields), maxSteps)

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import type { SplitFacts } from '../../splits/split-facts.ts';
 
 /** Ben has a turn in a chat with Dana. He is not her assistant. */
 async function setUp() {
@@ -53,6 +54,22 @@ test("a time stands on the person's list by their words, and once", async () => 
   expect((await call('tasks.update', { id, at: 'tomorrow 10:00' })).text).toMatch(
     /Their words name "tomorrow 9:00" = Tue/,
   );
+});
+
+test('an update without an id is of the task that the prompt shows; what is added stays outside it', async () => {
+  const { services, ben, add, chatId } = await setUp();
+  const { id } = await add({ title: 'Ask for the colour', waiting: 'Dana: the colour' });
+  const split = { parentTaskId: id } as SplitFacts;
+  for (const [turn, notes] of [
+    [{ conversationId: chatId, taskId: id }, 'Green'],
+    [{ split }, 'Blue'],
+  ] as const) {
+    const call = toolsOf(services, ben, turn);
+    expect(await call('tasks.update', { notes })).toMatchObject({ isError: false, structured: { taskId: id } });
+    expect(services.tasks.require(id).notes).toBe(notes);
+    const added = await call('tasks.add', { title: `Buy ${notes} milk` });
+    expect(services.tasks.require(JSON.parse(added.text).taskId).parentId).toBeUndefined();
+  }
 });
 
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {

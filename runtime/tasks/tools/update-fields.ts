@@ -11,12 +11,7 @@ const evidenceField = is.record({
 });
 
 export const updateFields = {
-  id: is
-    .text()
-    .maybe()
-    .about(
-      'The quest or to-do; default the one this turn is about when it began in its thread or from a note or wake on it.',
-    ),
+  id: is.text().maybe().about('The quest or to-do; default the current one in my prompt.'),
   title: filledText(300).maybe(),
   notes: is.text(20_000).maybe().about('Replaces the notes.'),
   doneWhen: is.text(2000).maybe(),

@@ -11,7 +11,7 @@ import type { TaskPatch } from '../work/changes/task-patch.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { checkUpdate } from './check-update.ts';
 import { closeTask } from './close-task.ts';
-import { findTask, turnTask } from './find-task.ts';
+import { currentTask, findTask } from './find-task.ts';
 import { handOverPoints } from './hand-over-points.ts';
 import { taskResult } from './task-result.ts';
 import { updateFields } from './update-fields.ts';
@@ -24,14 +24,14 @@ export const updateTaskTool = defineTool({
   category: 'think',
   needs: {},
   describe({ id: given, status }, context) {
-    const id = given ?? turnTask(context)?.id;
+    const id = given ?? currentTask(context)?.id;
     return reversibleEffect(
       joined(' ', [status === 'done' ? 'Finish' : status === 'dropped' ? 'Drop' : 'Update', id]),
       id,
     );
   },
   async run(args, context) {
-    const task = findTask(context, args.id?.trim() || turnTask(context)?.id);
+    const task = findTask(context, args.id?.trim() || currentTask(context)?.id);
     const { patch, newOwner, followUp } = checkUpdate(context, task, args);
     const done: string[] = [];
     try {

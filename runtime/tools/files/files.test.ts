@@ -73,6 +73,14 @@ test('Markdown for a .pdf is printed by the host, or not written at all', async 
   expect(readFileSync(join(workspace, args.path), 'utf8')).toMatch(/<title>a&amp;b<\/title>.*<h1>Sums<\/h1>/s);
 });
 
+test('text does not get an Office ending, which no program would open', async () => {
+  const { text, workspace } = await workspaceWith({});
+  expect(await text('write', { path: 'Report.DOCX', content: '# Sums' })).toMatch(/^Nothing was written/);
+  expect(existsSync(join(workspace, 'Report.DOCX'))).toBe(false);
+  const bytes = { path: 'real.docx', content: btoa('PK'), base64: true };
+  expect(await text('write', bytes)).toMatch(/^Wrote real.docx/);
+});
+
 test('files.delete takes exact paths, links as links, and no data', async () => {
   const kilobyte = 'x'.repeat(1024);
   const { services, text, workspace, home } = await workspaceWith({

@@ -15,12 +15,16 @@ import { isPdfPrint, printPage } from './print-page.ts';
 import { realPathOfTail, shownPath, workspacePath } from './workspace-paths.ts';
 
 const noPrinter =
-  'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .docx or .md and say so.';
+  'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .html or .md and say so.';
+
+const officePackage = /\.(?:(?:doc|xls|ppt)[xm]|od[tsp])$/i;
+const noOfficeText =
+  'Nothing was written: no program opens text under an Office ending. I write .html, .md or .csv, or make the real file with a program.';
 
 export const writeFileTool = defineTool({
   name: 'files.write',
-  description:
-    'Writes a file, making its folders as needed. It replaces what the file held, unless I append. A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF.',
+  description: 'Writes a file, making its folders as needed. It replaces what the file held, unless I append.',
+  onlyHere: ({ host }) => host.printPdf && 'A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF.',
   fields: {
     path: pathField.about('Absolute, or from the workspace.'),
     content: is.text(4 * mebibyte),
@@ -43,6 +47,7 @@ export const writeFileTool = defineTool({
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
     if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
+    if (officePackage.test(written) && !base64) throwBadRequest(noOfficeText);
     const bytes = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
 
     const path = realPathOfTail(workspacePath(context, written));

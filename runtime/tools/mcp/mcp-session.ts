@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
+import { toolSpec } from '../offer/tool-spec.ts';
 import type { ToolCaller } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolCallResult } from '../tool-result.ts';
@@ -39,7 +40,9 @@ export class McpSession {
         return rpcResult(id, {});
       case 'tools/list':
         return rpcResult(id, {
-          tools: this.lease.hubTools.flatMap((name) => this.services.tools.get(name) ?? []).map(listed),
+          tools: this.lease.hubTools
+            .flatMap((name) => this.services.tools.get(name) ?? [])
+            .map((tool) => listed(this.services, tool)),
         });
       case 'tools/call':
         if (typeof params.name !== 'string') return rpcFailure(id, -32602, 'Invalid params.');
@@ -76,10 +79,11 @@ function callIdOf({ _meta: meta }: JsonObject): string {
   return (isPlainObject(meta) && trimmed(meta['claudecode/toolUseId']).slice(0, 200)) || newId('mcp');
 }
 
-function listed({ name, description, inputSchema, category }: ToolDefinition) {
+function listed(services: Services, tool: ToolDefinition) {
+  const { name, ...spec } = toolSpec(services, tool);
   // Claude Code would put a long result, which the pipeline has bounded already, into a file and show only its start.
   const _meta = { 'anthropic/maxResultSizeChars': 200_000 };
-  return { name: wireName(name), description, inputSchema, annotations: { readOnlyHint: category === 'read' }, _meta };
+  return { name: wireName(name), ...spec, annotations: { readOnlyHint: tool.category === 'read' }, _meta };
 }
 
 /** Without `structuredContent`: clients that find it show it in place of the text and its notes. */

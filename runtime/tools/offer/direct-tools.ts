@@ -29,7 +29,6 @@ const byWorkspace: Record<string, string[]> = {
 };
 
 const byCategory: Record<string, string[]> = {
-  'manager-planner': ['agents.templates', 'agents.create', 'agents.update', 'agents.log'],
   'personal-assistant': ['calendar.list'],
 };
 

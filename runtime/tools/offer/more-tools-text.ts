@@ -2,6 +2,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineId } from '../../engines/contract/engine.ts';
 import type { ToolSpec } from '../../engines/contract/engine-request.ts';
 import { surfaceTools } from './availability.ts';
+import { isAppTool } from './tool-spec.ts';
 
 /** Seldom needed, and not worth a line in every prompt. */
 const foundOnly = [
@@ -31,7 +32,7 @@ export function moreToolsText(
   if (!directNames.includes('tools.call')) return '';
   const indirect = specs.filter(({ name }) => !directNames.includes(name) && !surfaceTools.includes(name));
   const listed = indirect
-    .filter(({ name }) => !foundOnly.includes(name) && !/^app\.[^.]+\./.test(name))
+    .filter(({ name }) => !foundOnly.includes(name) && !isAppTool(name))
     .filter(({ name }) => !(engine.ownSearch && name === 'web.search'))
     .sort((a, b) => (a.name < b.name ? -1 : 1));
   const byNamespace = new Map<string, string[]>();

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { addProbe } from '../tools.test-support.ts';
+import { offerLearnedTools } from './learned-tools.ts';
 import { moreToolsText } from './more-tools-text.ts';
 import { toolOffer } from './tool-offer.ts';
 
@@ -40,7 +42,7 @@ test('a mode keeps its excluded tools out of every way to them', async () => {
   );
 });
 
-test('a tool is named in the prompt until the agent has used it; then it is offered whole', async () => {
+test('a tool that the agent has used is named in the prompt until it is offered whole', async () => {
   const { services, mara } = await testCompany();
   addProbe(services, { description: 'Pokes (gently) at things, e.g. pies. More.' });
   const call = toolsOf(services, mara);
@@ -50,6 +52,20 @@ test('a tool is named in the prompt until the agent has used it; then it is offe
   expect(text()).toContain('\nprobe.run – Pokes at things, e.g. pies\n');
   expect(text()).not.toMatch(/web\.search|patterns\.find/);
   await call('tools.call', { name: 'probe.run' });
+  expect(offer().hub).not.toContain('probe.run');
+  expect(offerLearnedTools(services, call.turn.agent.id)).toBe(true);
   expect(offer().hub).toContain('probe.run');
   expect(text()).not.toContain('probe.run');
+});
+
+test('only a company with another PC is offered the argument `device`', async () => {
+  const { services, mara } = await testCompany();
+  const { turn } = toolsOf(services, mara);
+  const devices = () =>
+    toolOffer(services, turn, { dynamicTools: true }).native.filter(
+      ({ inputSchema }) => inputSchema.properties?.device,
+    );
+  expect(devices()).toEqual([]);
+  services.pcs.store.upsert(testDevice('laptop'));
+  expect(devices().length).toBeGreaterThan(5);
 });

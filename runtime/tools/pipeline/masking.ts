@@ -18,7 +18,7 @@ export function maskArguments({ secrets }: Services, { vaultArgs }: ToolDefiniti
 }
 
 /** A tool that cuts a text itself masks it first. */
-export function maskText({ secrets }: Services, text: string): string {
+export function maskText({ secrets }: Pick<Services, 'secrets'>, text: string): string {
   return redactUrls(maskSecretPatterns(secrets.redact(text)));
 }
 

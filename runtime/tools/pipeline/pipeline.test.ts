@@ -59,7 +59,10 @@ test.for(['directly', 'by tools.call', 'over MCP', 'by tools.call over MCP'])(
         return `Saw ${Buffer.from(password).toString('base64')}`;
       },
     });
-    const args = { count: '3', mood: 'Calm', text: password, code: '1234', waitFor: { file } };
+    // What is no secret stays as it was: the agent reads its own calls again.
+    const text = `${password} for ada@mail.org in /home/ada/notes`;
+    const shown = text.replace(password, 'secret://shop');
+    const args = { count: '3', mood: 'Calm', text, code: '1234', waitFor: { file } };
     const [name, sent] = way.includes('tools.call') ? ['tools.call', { name: 'probe.run', args }] : ['probe.run', args];
     const mcp = way.includes('MCP') ? await overMcp(services, call.turn, [name]) : undefined;
     const answer = mcp ? mcp.client.callTool({ name: wireName(name), arguments: sent }) : call(name, sent);
@@ -68,7 +71,7 @@ test.for(['directly', 'by tools.call', 'over MCP', 'by tools.call over MCP'])(
       () => services.security.requests().length > 0 && services.security.requests(),
       20_000,
     );
-    expect(request).toMatchObject({ capability: 'commands', summary: 'Say secret://shop' });
+    expect(request).toMatchObject({ capability: 'commands', summary: `Say ${shown}` });
     expect([ran, call.items()]).toEqual([[], []]);
     services.security.answer(request!.id, 'once');
 
@@ -77,10 +80,10 @@ test.for(['directly', 'by tools.call', 'over MCP', 'by tools.call over MCP'])(
       { type: 'text', text: expect.stringMatching(/^Waited [\d.]+ s: it came – .*done appeared\.$/) },
       { type: 'text', text: expect.stringContaining('clicked "Allow once"') },
     ]);
-    expect(ran).toEqual([{ count: 3, mood: 'calm', text: 'secret://shop', code: '1234' }]);
+    expect(ran).toEqual([{ count: 3, mood: 'calm', text: shown, code: '1234' }]);
     expect(journalWhileRunning).toMatchObject([{ kind: 'tool_call', effectStatus: 'pending' }]);
     expect(call.items()).toMatchObject([
-      { name: 'probe.run', effectStatus: 'confirmed', data: { args: { text: 'secret://shop', code: '[hidden]' } } },
+      { name: 'probe.run', effectStatus: 'confirmed', data: { args: { text: shown, code: '[hidden]' } } },
       {
         name: 'probe.run',
         kind: 'tool_result',

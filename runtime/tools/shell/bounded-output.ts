@@ -4,12 +4,14 @@ const shownAtStart = 6000;
 const shownAtEnd = 14_000;
 /** Kept beyond what is shown, so that a secret across the cut is still whole when it is masked. */
 const margin = 16_384;
+/** Of UTF-8, for one UTF-16 unit. */
+const mostBytes = 3;
 
 /** The start and the end of what a command prints, in constant memory however much that is. */
 export class BoundedOutput {
   bytes = 0;
-  readonly #head = Buffer.allocUnsafe(shownAtStart + margin);
-  readonly #tail = Buffer.allocUnsafe(shownAtEnd + margin);
+  readonly #head = Buffer.allocUnsafe(mostBytes * (shownAtStart + margin));
+  readonly #tail = Buffer.allocUnsafe(mostBytes * (shownAtEnd + margin));
   #headBytes = 0;
   #tailBytes = 0;
 

@@ -1,19 +1,23 @@
+import { join } from 'node:path';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { visibleLine } from '../../../common/text/visible-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { raceAbort } from '../race-abort.ts';
 import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
-import type { ToolContext } from '../tool-context.ts';
-import { errorResult, textResult } from '../tool-result.ts';
+import { msToAnswer, type ToolContext } from '../tool-context.ts';
+import { errorResult, resultText, type ToolCallResult, textResult } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
 import { ShellJob } from './shell-job.ts';
 
@@ -70,16 +74,37 @@ export const shellTool = defineTool({
     signal.throwIfAborted();
 
     const job = new ShellJob(services, command, { cwd, env });
-    const outputNow = () => job.output.text((text) => maskText(services, secrets.mask(text)));
-    const stopped = await watchJob(job, timeoutSeconds, outputNow, context);
-    if (stopped) await job.kill();
-    const exitCode = await job.ended;
-    const output = outputNow().trimEnd() || '(no output)';
-    if (stopped) return { ...errorResult(`${output}\n[Ended early: ${stopped}]`), effect: { status: 'unknown' } };
-    const text = `${output}\n[${exitCode === undefined ? 'ended by a signal' : `exit code ${exitCode}`}]`;
-    return { ...(exitCode === 0 ? textResult : errorResult)(text), structured: { exitCode } };
+    const outputNow = () =>
+      job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
+    const ending = resultOf(job, timeoutSeconds, outputNow, context);
+    const ms = msToAnswer(context);
+    return ms === Infinity || (await waitAtMost(ms, ending)) ? ending : goesOn(ending, outputNow(), context);
   },
 });
+
+async function resultOf(
+  job: ShellJob,
+  timeoutSeconds: number,
+  outputNow: () => string,
+  context: ToolContext,
+): Promise<ToolCallResult> {
+  const stopped = await watchJob(job, timeoutSeconds, outputNow, context);
+  if (stopped) await job.kill();
+  const exitCode = await job.ended;
+  const output = outputNow();
+  if (stopped) return { ...errorResult(`${output}\n[Ended early: ${stopped}]`), effect: { status: 'unknown' } };
+  const text = `${output}\n[${exitCode === undefined ? 'ended by a signal' : `exit code ${exitCode}`}]`;
+  return { ...(exitCode === 0 ? textResult : errorResult)(text), structured: { exitCode } };
+}
+
+/** The engine waits no longer for this call. The command stays bound to the turn, and leaves its result in a file. */
+function goesOn(ending: Promise<ToolCallResult>, output: string, { services, callId }: ToolContext): ToolCallResult {
+  const file = join(services.paths.temp, 'commands', `${sha256Hex(callId).slice(0, 12)}.txt`);
+  const keep = async () => writeFileAtomic(file, resultText(await ending));
+  void guardedAsync(services.log, 'result of a long command not kept', keep);
+  const text = `It still runs: my engine waits no longer for one call. It goes on until this turn ends. Its output and exit code come into ${file}; a call with waitFor.file waits for them.`;
+  return { ...textResult(`${output}\n[${text}]`), effect: { status: 'unknown' } };
+}
 
 function commandResource(command: string, cwd?: string): string {
   return `${firstChars(oneLine(command), 300)}@${cwd?.trim() || '.'}`;

@@ -36,6 +36,14 @@ test('a secret across the cut of a long output shows no piece of itself', () => 
   expect(output.text((text) => text.replaceAll(secret, '*'))).not.toContain('S');
 });
 
+test.each(['a', 'я', '中', '🦊'])('as much of a long output is shown in any script (%s)', (letter) => {
+  const output = new BoundedOutput();
+  const line = Buffer.from(letter.repeat(1000));
+  for (let n = 0; n < 500; n++) output.add(line);
+  const [start, , end] = output.text((text) => text).split('\n');
+  expect([start, end]).toEqual([6000, 14_000].map((length) => letter.repeat(length / letter.length)));
+});
+
 test('Stop ends a command with all its children, even those that ignore signals or leave its group', async () => {
   const { services, mara } = await testCompany();
   const call = toolsOf(services, mara);
@@ -66,4 +74,15 @@ test('a command past its time runs on until the review ends it', async () => {
     { data: { action: 'wait', seconds: 1 } },
     { data: { action: 'abort' } },
   ]);
+});
+
+test('a command that outlasts what the engine waits for goes on, and its result is waited for in a file', async () => {
+  const { services, mara } = await testCompany();
+  const call = toolsOf(services, mara, { longestCallMs: 30_500 });
+  const command = 'echo one; until [ -e go ]; do sleep 0.1; done; echo two';
+  const { text } = await call('shell.exec', { command });
+  const [, file = ''] = /^one\n\[It still runs: .* come into (\S+);/.exec(text) ?? [];
+  await call('files.write', { path: 'go', content: '' });
+  await vi.waitUntil(() => existsSync(file), 20_000);
+  expect(readFileSync(file, 'utf8')).toBe('one\ntwo\n[exit code 0]');
 });

@@ -1,9 +1,10 @@
 import { is } from '../../../common/fields/is.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import type { ToolSpec } from '../../engines/contract/engine-request.ts';
 import { defineTool } from '../define-tool.ts';
 import { whyToolUnavailable } from '../offer/availability.ts';
 import { firstSentence } from '../offer/more-tools-text.ts';
-import type { ToolDefinition } from '../tool-definition.ts';
+import { toolSpec } from '../offer/tool-spec.ts';
 import { reversibleEffect } from '../tool-effect.ts';
 import { toolNameOf } from '../wire-names.ts';
 import { rankTools } from './rank-tools.ts';
@@ -34,13 +35,13 @@ export const findTool = defineTool({
       .slice(limit, limit + maxMentioned)
       .map((tool) => `${tool.name} – ${firstSentence(tool.description)}`);
     const text = [
-      ...found.slice(0, limit).map(wholeText),
+      ...found.slice(0, limit).map((tool) => wholeText(toolSpec(services, tool))),
       ...(others.length > 0 ? [`Also: ${others.join(' · ')}`] : []),
     ].join('\n\n');
     return { content: [{ type: 'text', text }], structured: { tools: found.slice(0, limit).map(({ name }) => name) } };
   },
 });
 
-function wholeText({ name, description, inputSchema }: ToolDefinition): string {
+function wholeText({ name, description, inputSchema }: ToolSpec): string {
   return `${name} – ${description}\nArguments: ${JSON.stringify(inputSchema)}`;
 }

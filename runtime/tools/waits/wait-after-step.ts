@@ -1,6 +1,6 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
-import type { ToolContext } from '../tool-context.ts';
+import { msToAnswer, type ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolCallResult } from '../tool-result.ts';
 import { awaitCondition } from './await-condition.ts';
@@ -20,7 +20,8 @@ export async function waitAfterStep(wait: WaitFor, tool: ToolDefinition, args: J
     if (!stepWentThrough(output)) return undefined;
     try {
       const condition = makeCondition?.(output, context);
-      const result = await awaitCondition(condition, { timeoutMs: wait.timeoutMs, signal: context.signal });
+      const timeoutMs = Math.min(wait.timeoutMs, msToAnswer(context));
+      const result = await awaitCondition(condition, { timeoutMs, signal: context.signal });
       return waitedText(result, { condition: condition !== undefined });
     } catch (error) {
       return `The step ran; the wait after it ended early. ${errorText(error)}`;

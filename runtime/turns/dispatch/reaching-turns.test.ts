@@ -75,6 +75,8 @@ test('a line that comes while a turn is being prepared enters it', async () => {
   say(room, 'Hello');
   const turn = await next();
   expect([turn.text, steered]).toEqual([expect.stringMatching(/Hello$/), [expect.stringMatching(/Be quick$/)]]);
+  const [{ runId } = { runId: '' }] = services.turns.activity();
+  expect(services.turns.personSpoke(ben, runId)).toBe(true);
   await turn.end('Hi <idle/>');
   expect(attempts).toEqual([]);
 });

@@ -89,6 +89,13 @@ export class RunStore {
     return runs;
   }
 
+  /** The agents that had a turn at some time between the two. */
+  agentsAtWork(from: number, to: number): string[] {
+    const sql = `SELECT id FROM agents a WHERE EXISTS (SELECT 1 FROM runs
+      WHERE agent_id = a.id AND started_at <= ? AND coalesce(ended_at, ?) >= ?)`;
+    return this.db.all(sql, [to, to, from]).map(({ id }) => String(id));
+  }
+
   unfinished(): Run[] {
     return this.#runs("SELECT * FROM runs WHERE status IN ('queued', 'running')");
   }

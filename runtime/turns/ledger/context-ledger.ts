@@ -1,8 +1,12 @@
+import type { Conversation } from '../../../common/records/conversation.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
+import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './marks.ts';
 import { maskNewSecrets } from './mask-new-secrets.ts';
@@ -13,11 +17,16 @@ import { recordCheckpoint } from './record/record-checkpoint.ts';
 import { ThreadStore } from './thread-store.ts';
 import { WindowSizes } from './window-sizes.ts';
 
+const maxDeletions = 100;
+
 /** What each agent has read, said and done, whichever engine ran it. An engine's context is rebuilt from it. */
 export class ContextLedger {
   readonly windows: WindowSizes;
   /** The attempts that are being recorded, by run. */
   readonly recording = new Map<string, AttemptRecord>();
+  #forgetting: Promise<unknown> = Promise.resolve();
+  /** The latest deletions in chats. */
+  readonly #deletions: { at: number; work(): Turns<void> }[] = [];
 
   constructor(private readonly services: Services) {
     this.windows = new WindowSizes(services.clock);
@@ -142,6 +151,44 @@ export class ContextLedger {
   /** Drops every item of every agent whose text passes the test. */
   forget(test: (text: string) => boolean): { items: number } {
     return { items: forgetMatching(this.services, test) };
+  }
+
+  /** Drops the copies of a deleted line, those that quote it among them. */
+  forgetLine(line: Message, by: string): void {
+    this.#forgetInTurns(() => forgetLine(this.services, line, by));
+  }
+
+  /** Called in the transaction that deletes it. */
+  forgetChat(chat: Conversation): void {
+    const readers = quotedTo(this.services, chat.id, true, chat.createdAt, chat.lastMessageAt);
+    this.services.db.afterCommit(() => this.#forgetInTurns(() => forgetChat(this.services, chat, readers)));
+  }
+
+  /** Grows with each. */
+  deletions = 0;
+
+  /** For what a run was handed, and read only after it was deleted. */
+  forgetAgain(runId: string): void {
+    const since = this.services.runs.get(runId)?.startedAt ?? 0;
+    for (const { at, work } of this.#deletions) if (at >= since) this.#clear(work);
+  }
+
+  /** Until then a turn could begin with what was just deleted. */
+  async forgotten(): Promise<void> {
+    await this.#forgetting;
+  }
+
+  /** What is a day old is gone at once; old and large contexts take their time. */
+  #forgetInTurns(work: () => Turns<void>): void {
+    this.deletions++;
+    this.#deletions.push({ at: this.services.clock.now(), work });
+    this.#deletions.splice(0, this.#deletions.length - maxDeletions);
+    this.#clear(work);
+  }
+
+  #clear(work: () => Turns<void>): void {
+    const done = guardedAsync(this.services.log, 'deleted words not forgotten', () => inTurns(work()));
+    this.#forgetting = Promise.all([this.#forgetting, done]);
   }
 
   /** What the items of a running turn's unanswered calls refer to. */

@@ -4,23 +4,10 @@ import { type ContextItem, isLive, refTarget } from './context-item.ts';
 import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
 import { readEntry } from './read-entry.ts';
-import { allThreads, type ThreadStore, threadsOf } from './thread-store.ts';
+import { allThreads, type ThreadStore } from './thread-store.ts';
 
-/** The ledger holds copies. What is deleted elsewhere must not live on in them. */
 export function watchForRemovals(services: Services): void {
-  const { bus, chats } = services;
-  bus.on('message.removed', ({ id, conversationId }) => {
-    for (const { memberId } of chats.members(conversationId))
-      for (const store of threadsOf(services, memberId)) forgetItems(services, store, store.withRef(`msg:${id}`));
-  });
-  bus.on('conversation.removed', () => {
-    const isGone = (item: ContextItem) => {
-      const messageId = refTarget(item, 'msg');
-      return messageId !== undefined && !chats.message(messageId);
-    };
-    for (const store of allThreads(services)) forgetItems(services, store, store.all().filter(isGone));
-  });
-  bus.on('agent.removed', ({ id }) => {
+  services.bus.on('agent.removed', ({ id }) => {
     for (const store of allThreads(services)) if (store.agentId === id) store.clear();
     dropAgentSessions(services.db, id);
   });
@@ -42,7 +29,7 @@ export function forgetMatching(services: Services, test: (text: string) => boole
 }
 
 /** The prompt's earlier sections may quote the items, and an engine's own session still holds them. */
-function forgetItems(services: Services, store: ThreadStore, items: ContextItem[]): void {
+export function forgetItems(services: Services, store: ThreadStore, items: ContextItem[]): void {
   if (items.length === 0) return;
   store.remove([...items, ...store.shown().filter(isLive)]);
   dropSessionsWhenIdle(services, store.agentId);

@@ -28,9 +28,18 @@ interface ThreadHead {
 
 type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin' | 'ref'>;
 
+/** From one place in the thread to another, both included. */
+interface Places {
+  from: number;
+  to: number;
+}
+
+const allPlaces: Places = { from: 0, to: Number.MAX_SAFE_INTEGER };
+const within = '"order" BETWEEN :from AND :to';
+const placesAtOnce = 1000;
 const pageSize = 100;
 const heads = 'context-head';
-const wordings = 'context-wording';
+export const wordings = 'context-wording';
 const inThread = 'agent_id = :agentId AND conversation_id = :thread';
 
 /** The rows of one agent's thread, with their wordings and the thread's head. */
@@ -59,9 +68,44 @@ export class ThreadStore {
     return new Map(items.map((item) => [item.itemId, item]));
   }
 
-  withRef(ref: string): ContextItem[] {
-    const sql = `SELECT * FROM context_items WHERE ${inThread} AND ref = :ref`;
-    return this.services.db.all(sql, { ...this.#scope(), ref }).map(itemFromRow);
+  withRef(ref: string, { from, to }: Places = allPlaces): ContextItem[] {
+    return this.#select(`ref = :ref AND ${within}`, { ref, from, to });
+  }
+
+  /** All that was recorded since, newest first, in pieces that are soon looked through. */
+  *placesSince(time: number): Generator<Places> {
+    const sql = `SELECT created_at FROM context_items WHERE ${inThread} AND "order" <= :to ORDER BY "order" DESC LIMIT 1`;
+    for (let to = this.#lastPlace(); to > 0; to -= placesAtOnce) {
+      const newest = this.services.db.get(sql, { ...this.#scope(), to });
+      if (!newest || Number(newest.created_at) < time) return;
+      yield { from: to - placesAtOnce + 1, to };
+    }
+  }
+
+  ofRun(runId: string, { from, to }: Places): ContextItem[] {
+    return this.#select(`run_id = :runId AND ${within}`, { runId, from, to });
+  }
+
+  /** Of the turns about a chat. */
+  ofTurnsIn(chatId: string, { from, to }: Places): ContextItem[] {
+    const condition = 'EXISTS (SELECT 1 FROM runs r WHERE r.id = run_id AND r.conversation_id = :chatId)';
+    return this.#select(`${condition} AND ${within}`, { chatId, from, to });
+  }
+
+  /** What shows lines of a chat; also those that are deleted already. */
+  ofLinesIn(chatId: string, { from, to }: Places): ContextItem[] {
+    const condition = `ref LIKE 'msg:%'
+      AND NOT EXISTS (SELECT 1 FROM messages m WHERE m.id = substr(ref, 5) AND m.conversation_id <> :chatId)`;
+    return this.#select(`${condition} AND ${within}`, { chatId, from, to });
+  }
+
+  /** The texts that hold this one, and the calls whose output does, or may do so in the part that the journal lacks. */
+  itemsWith(text: string, { from, to }: Places): ContextItem[] {
+    const condition = `(
+      EXISTS (SELECT 1 FROM kv WHERE ns = '${wordings}' AND key = :key || item_id AND instr(value, :text))
+      OR EXISTS (SELECT 1 FROM run_items i WHERE i.id = substr(ref, 6)
+        AND (instr(i.data, :text) OR i.data ->> '$.outputBlob' IS NOT NULL)))`;
+    return this.#select(`${condition} AND ${within}`, { key: `${this.#key}|`, text, from, to });
   }
 
   /** Newest first. */
@@ -249,15 +293,16 @@ export class ThreadStore {
 }
 
 export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): ThreadStore[] {
-  return services.db
-    .all('SELECT DISTINCT agent_id, conversation_id FROM context_items')
-    .map((row) => new ThreadStore(services, String(row.agent_id), String(row.conversation_id)));
-}
-
-export function threadsOf(services: Pick<Services, 'db' | 'kv' | 'clock'>, agentId: string): ThreadStore[] {
-  return services.db
-    .all('SELECT DISTINCT conversation_id FROM context_items WHERE agent_id = ?', [agentId])
-    .map((row) => new ThreadStore(services, agentId, String(row.conversation_id)));
+  const stores: ThreadStore[] = [];
+  const sql = `SELECT agent_id, conversation_id FROM context_items WHERE (agent_id, conversation_id) > (?, ?)
+    ORDER BY agent_id, conversation_id LIMIT 1`;
+  for (let last: [string, string] = ['', '']; ; ) {
+    // Each is one step into the index, where DISTINCT reads every item.
+    const row = services.db.get(sql, last);
+    if (!row) return stores;
+    last = [String(row.agent_id), String(row.conversation_id)];
+    stores.push(new ThreadStore(services, ...last));
+  }
 }
 
 function isInPlay({ state, applied }: ContextItem): boolean {

@@ -8,7 +8,7 @@ import { toolNameOf } from '../../tools/wire-names.ts';
 import type { Turn } from './turn.ts';
 
 /** One attempt of a turn as its tools see it, whether the engine calls them itself or over MCP. */
-export function toolCallerOf(turn: Turn, signal: AbortSignal): ToolCaller {
+export function toolCallerOf(services: Services, turn: Turn, signal: AbortSignal): ToolCaller {
   const { runId, route, work } = turn;
   const { agent, conversationId, taskId, origin, split } = work;
   const status = (note: string) => !signal.aborted && turn.show({ note });
@@ -21,6 +21,7 @@ export function toolCallerOf(turn: Turn, signal: AbortSignal): ToolCaller {
     split,
     mode: agent.mode,
     modelId: route.modelId,
+    longestCallMs: services.engines.get(route.engine).longestCallMs?.(route.account),
     signal,
     status,
   };

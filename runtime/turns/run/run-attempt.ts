@@ -49,7 +49,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const reviews = new OwnCallReviews(services, turn, engine, signal);
   const texts = new StepTexts(services.tools);
   const booking = new AttemptBooking(services, turn);
-  const caller = toolCallerOf(turn, signal);
+  const caller = toolCallerOf(services, turn, signal);
   const lease = engine.caps.mcp ? services.mcp.lease(caller, session.hub) : undefined;
   let over = false;
   let requests = 0;

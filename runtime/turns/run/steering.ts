@@ -12,7 +12,15 @@ import type { Turn } from './turn.ts';
 /** How long new lines wait for the texts of files among them. */
 const textsWaitMs = 10 * secondMs;
 
+interface Delivery {
+  chatId: string;
+  after: number;
+  /** By which the engine knows the text. */
+  taken?(): void;
+}
+
 interface Reading extends TurnReading {
+  unconfirmed: readonly Delivery[];
   /** The line of its own chat after which the attempt began to read. */
   fromSeq: number;
   others: Map<string, number>;
@@ -22,6 +30,8 @@ interface Reading extends TurnReading {
 export class Steering {
   /** Of the latest attempt; absent until the first has its input. */
   reading?: Reading;
+  /** A person's line came in while it ran. */
+  personSpoke = false;
   #engine?: Engine;
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
@@ -49,6 +59,25 @@ export class Steering {
     return chatId === ownChatId ? Math.max(given, this.#readByTool) : given;
   }
 
+  /** The same, with what was handed in and may not have been read yet. */
+  handedThrough(chatId: string): number {
+    const reading = this.reading && { ...this.reading, unconfirmed: [] };
+    const handed = reading ? readThroughSeq(reading, chatId, this.turn.work.conversationId) : 0;
+    return Math.max(handed, this.readThrough(chatId));
+  }
+
+  /** Takes back the lines of a chat that wait for the model's next step: one of them has changed. */
+  takeBack(chatId: string): void {
+    const { reading } = this;
+    if (!reading) return;
+    for (const delivery of reading.unconfirmed.toReversed()) {
+      if (delivery.chatId !== chatId || !delivery.taken || !this.#engine?.recall?.(delivery.taken)) continue;
+      reading.unconfirmed = reading.unconfirmed.filter((other) => other !== delivery);
+      if (chatId === this.turn.work.conversationId) reading.steeredSeq = delivery.after;
+      else reading.others.set(chatId, delivery.after);
+    }
+  }
+
   noteRead(seq: number): void {
     this.#readByTool = Math.max(this.#readByTool, seq);
   }
@@ -70,14 +99,18 @@ export class Steering {
     return true;
   }
 
-  /** `arrived` is called once the text has entered the model's input, as far as the engine can say. */
-  async send(text: string, arrived?: () => void): Promise<boolean> {
+  /**
+   * `arrived` is called once the text has entered the model's input, as far as the engine can say. `handing` gets what
+   * the engine knows the text by.
+   */
+  async send(text: string, arrived?: () => void, handing?: (taken: () => void) => void): Promise<boolean> {
     const engine = this.#engine;
     if (!engine?.steer || this.turn.signal.aborted) return false;
     const arrive = () => {
       if (this.#engine === engine) this.services.ledger.recording.get(this.turn.runId)?.heard(text);
       arrived?.();
     };
+    handing?.(arrive);
     const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? arrive : undefined);
     // An answer that comes after the attempt's end counts for nothing.
     if (!taken || this.#engine !== engine) return false;
@@ -107,17 +140,23 @@ export class Steering {
     if (!text) return true;
     if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
 
-    const delivery = { chatId, after };
+    const delivery: Delivery = { chatId, after };
     const settle = () => {
       reading.unconfirmed = reading.unconfirmed.filter((other) => other !== delivery);
     };
     reading.unconfirmed = [...reading.unconfirmed, delivery];
-    if (!(await this.send(text, settle))) {
+    // Said before the engine answers: a line that changes meanwhile is taken back to where it began.
+    const handed = (seq: number) => {
+      if (own) reading.steeredSeq = seq;
+      else reading.others.set(chatId, seq);
+    };
+    handed(lastSeq);
+    if (!(await this.send(text, settle, (taken) => (delivery.taken = taken)))) {
       settle();
+      handed(after);
       return false;
     }
-    if (own) reading.steeredSeq = lastSeq;
-    else reading.others.set(chatId, lastSeq);
+    this.personSpoke ||= speakers.person;
     turn.note({ steered: true, lines: count, conversationId: chatId });
     return true;
   }

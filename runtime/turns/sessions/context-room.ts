@@ -1,8 +1,12 @@
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { contextTokensOf } from '../../../common/records/catalog-model.ts';
+import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
+import { offerLearnedTools } from '../../tools/offer/learned-tools.ts';
+import { toolOffer } from '../../tools/offer/tool-offer.ts';
+import { attemptPrompt } from '../input/attempt-prompt.ts';
 import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
 import { fitWindow } from '../ledger/fold/fit-window.ts';
 import type { AttemptContext } from './attempt-context.ts';
@@ -49,14 +53,27 @@ export async function foldToFit(context: AttemptContext, room: number): Promise<
   turn.note({ compacted: 'fold', before, after: totalCost(store.shown()) });
 }
 
-/** Takes the marks made since the last turn as applied: the caller builds the engine's context anew. */
-export function applyMarks({ services, store }: AttemptContext): void {
+/** Takes the marks made since the last turn as applied: the caller builds the engine's context anew. Says if there were any. */
+export function applyMarks({ services, store }: AttemptContext): boolean {
   const pending = store.inPlay().filter(isPending);
-  if (pending.length === 0) return;
+  if (pending.length === 0) return false;
   services.db.tx(() => {
     store.remove(store.shown().filter(isLive));
     store.markApplied(pending);
   });
+  return true;
+}
+
+/**
+ * Nothing of the context is in a provider's cache any more, so the agent is offered the tools that it has learned. Parts
+ * keep to the offer of the main thread, whose beginning they share.
+ */
+export function renewOffer(context: AttemptContext): void {
+  const { services, turn, engine, store } = context;
+  const { agent } = turn.work;
+  if (store.thread !== mainThread || !offerLearnedTools(services, agent.id)) return;
+  context.offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
+  context.prompt = attemptPrompt(services, turn);
 }
 
 /** Learns the window from an overflow, so that the next attempt folds. Says whether that can help. */

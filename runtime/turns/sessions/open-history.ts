@@ -4,7 +4,7 @@ import { shownTokens } from '../ledger/history/as-shown.ts';
 import { pastMessages } from '../ledger/history/past-messages.ts';
 import type { Piece } from '../ledger/record/input-pieces.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import { applyMarks, foldToFit, historyRoom } from './context-room.ts';
+import { applyMarks, foldToFit, historyRoom, renewOffer } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
 import { volatileChanges } from './prompt-changes.ts';
 import { cutRunsOf, unrecordedInput } from './repeated-input.ts';
@@ -15,16 +15,18 @@ import { historyKey, readVolatileSent, saveVolatileSent } from './session-record
  * what is new. The earlier volatile sections stay in it, so only those that changed are sent.
  */
 export async function openHistory(context: AttemptContext): Promise<AttemptSession> {
-  const { services, store, record, prompt, offer } = context;
+  const { services, store, record } = context;
   const { kv, ledger, clock } = services;
   const room = historyRoom(context);
-  applyMarks(context);
+  let isNew = applyMarks(context);
   let entries = await ledger.readEntries(store);
   if (shownTokens(entries) > room) {
     await foldToFit(context, room);
-    applyMarks(context);
+    isNew = applyMarks(context) || isNew;
     entries = await ledger.readEntries(store);
   }
+  if (isNew) renewOffer(context);
+  const { prompt, offer } = context;
 
   // The record of what was sent holds as long as its last block is there.
   const key = { ...context.key, engine: historyKey };

@@ -3,7 +3,7 @@ import type { EngineResult, InputItem, SessionRef } from '../../engines/contract
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import { historyRoom } from './context-room.ts';
+import { historyRoom, renewOffer } from './context-room.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
@@ -23,6 +23,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const sessions = new EngineSessionStore(services.db);
   const stored = sessions.get(agentId, thread, engine);
   const resumed = await resumableSession(context, stored);
+  if (!resumed) renewOffer(context);
   // The session that this turn has just lost may have been a rebuilt one.
   const mayRebuild =
     !resumed && !services.runs.items(turn.runId, { kinds: ['note'] }).some(({ data }) => data.sessionDropped);

@@ -56,6 +56,7 @@ export async function openSession(
   };
   // The prompt has taken its time, and the history may take as long.
   await nextRound(turn.isAwaited);
+  await services.ledger.forgotten();
   if (work.split) await seedThread(context);
   dropUnanswered(context);
   const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));

@@ -31,7 +31,7 @@ export function sessionPrompt(context: AttemptContext, session: EngineSession | 
   const promptKey = promptKeyOf(prompt.stable, context.offer.names);
   const began = readSessionStart(services.kv, key, session?.promptKey);
   const kept = began?.key === promptKey ? undefined : began;
-  const offer = kept ? reofferTools(services.tools, kept) : context.offer;
+  const offer = kept ? reofferTools(services, kept) : context.offer;
   const isSameOffer = offer.names.join() === context.offer.names.join();
   const { stableSections } = isSameOffer ? prompt : attemptPrompt(services, turn, offer.names);
 

@@ -2,9 +2,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { SystemSection } from '../../prompts/sections/prompt.ts';
+import type { Services } from '../../services.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
-import type { ToolRegistry } from '../../tools/tool-registry.ts';
+import { toolSpec } from '../../tools/offer/tool-spec.ts';
 import type { SentSections } from './prompt-changes.ts';
 
 export interface SessionKey {
@@ -39,7 +40,7 @@ export const historyKey = 'ledger';
 
 const marks = 'session-turns';
 const missed = 'session-missed';
-const starts = 'session-start';
+export const starts = 'session-start';
 const sent = 'volatile-sent';
 
 export function readSessionStart(kv: KvStore, at: SessionKey, key: string | undefined): SessionStart | undefined {
@@ -103,10 +104,9 @@ export function saveMissed(kv: KvStore, at: SessionKey, ref: string, from: numbe
 }
 
 /** The tools that a session began with, as far as they still exist. */
-export function reofferTools(tools: ToolRegistry, record: SessionStart): ToolOffer {
-  const native = record.native
-    .flatMap((name) => tools.get(name) ?? [])
-    .map(({ name, description, inputSchema }) => ({ name, description, inputSchema }));
+export function reofferTools(services: Services, record: SessionStart): ToolOffer {
+  const { tools } = services;
+  const native = record.native.flatMap((name) => tools.get(name) ?? []).map((tool) => toolSpec(services, tool));
   const hub = record.hub.filter((name) => tools.get(name));
   return { native, hub, names: [...new Set([...native.map(({ name }) => name), ...hub])].sort() };
 }

@@ -162,6 +162,23 @@ test('after an overflow in mid-turn, what the person said last still stands last
   expect(read.lastIndexOf('No, the plane')).toBeGreaterThan(read.lastIndexOf('Book the train'));
 });
 
+test('a tool that was used is offered once the context is made anew, and not while the cache holds', async () => {
+  const { services, mara, ask, opening } = await inSession({ caps: { dynamicTools: true } });
+  const using = await ask('Am I free?');
+  await using.callTool('tools.call', { name: 'calendar.list', args: {} }, 'c1');
+  await using.end('Free. <idle/>');
+  const next = await ask('And then?');
+  expect([next.tools, next.system.stable]).toEqual([opening.tools, opening.system.stable]);
+  expect(next.system.stable).toContain('calendar.list – ');
+  await next.end('<idle/>');
+
+  const [answer] = services.ledger.items(mara, 'main').filter(({ kind }) => kind === 'assistant');
+  services.ledger.mark(mara, 'main', [{ itemId: answer!.itemId, state: 'hidden', by: 'fold', reason: '' }]);
+  const renewed = await ask('Once more');
+  expect(renewed.tools.map(({ name }) => name)).toContain('calendar.list');
+  expect(renewed.system.stable).not.toContain('calendar.list – ');
+});
+
 test('a session learns what was said in a turn that was stopped on another engine', async () => {
   const { services, ask } = await inSession();
   const engine: { id: string } = services.engines.get('fake');

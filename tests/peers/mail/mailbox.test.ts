@@ -8,7 +8,7 @@ import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
-import { composed, judge, openPostOffice, type PostOffice } from './post-office.ts';
+import { composed, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 
 let dovecot: Dovecot;
 const offices = {} as Record<MailServer['tls'], PostOffice>;
@@ -175,6 +175,37 @@ test('mail of other programs is read with its attachments', async () => {
     { name: 'notes.txt', type: 'text/plain', size: 12 },
     { name: 'message.eml', type: 'message/rfc822', size: expect.any(Number) },
   ]);
+});
+
+test.each([
+  ['JIS', 'iso-2022-jp'],
+  ['SJIS', 'shift_jis'],
+])('a Japanese letter in %s reads as others read it', async (encoding, charset) => {
+  const { call, receive } = await mailbox();
+  const [subject, text] = ['請求書をお送りします、五月分', 'いつもお世話になっております。\n金額は四万円です。'];
+  const words = (subject.match(/.{1,6}/g) ?? []).map(
+    (word) => `=?${charset}?B?${japanese(word, encoding).toString('base64')}?=`,
+  );
+  const head = `From: a@y.de\r\nSubject: ${words.join('\r\n ')}\r\nContent-Type: text/plain; charset=${charset}\r\n\r\n`;
+  const raw = Buffer.concat([Buffer.from(head), japanese(text, encoding)]);
+  expect(await judge(raw)).toMatchObject({ subject, text });
+  await receive(raw);
+  const [mail] = (await call('search')).messages;
+  expect(mail).toMatchObject({ subject, snippet: text.replace('\n', ' ') });
+  expect((await call('read', { id: mail?.id })).text).toContain(`Subject: ${subject}\n\n${text}`);
+});
+
+test('what a phone writes behind its pictures is read, with all that is attached', async () => {
+  const { call, receive } = await mailbox();
+  const picture = { filename: 'Zähler.jpg', content: Buffer.alloc(3_000_000, 7) };
+  const words = { raw: 'Content-Type: text/plain; charset=utf-8\r\n\r\nDer Zähler steht auf 4711.' };
+  const invoice = { filename: 'Rechnung für Mai.pdf', content: Buffer.alloc(70_000, 1) };
+  await receive(await composed({ from: 'eva@y.de', text: 'Hallo', attachments: [picture, words, invoice] }));
+  const [{ id } = { id: '' }] = (await call('search')).messages;
+  const read = await call('read', { id });
+  expect(read.text).toMatch(/\n\nHallo\s+Der Zähler steht auf 4711\.\s+Attachments \(2\): Zähler\.jpg \(image/);
+  expect(read.attachments).toMatchObject([{ name: 'Zähler.jpg' }, { name: 'Rechnung für Mai.pdf' }]);
+  expect((await call('save_attachment', { id, number: 2 })).text).toContain('Rechnung für Mai.pdf');
 });
 
 test('an attachment comes out as it went in, however large its mail is', async () => {

@@ -35,6 +35,7 @@ export interface JudgedMail {
 interface Libraries {
   'smtp-server': { SMTPServer: new (options: object) => { server: Server; close(done: () => void): void } };
   mailparser: { simpleParser(raw: Buffer): Promise<JudgedMail> };
+  'encoding-japanese': { convert(text: string, to: { to: string; type: 'array' }): number[] };
   nodemailer: {
     createTransport(options: object): { sendMail(mail: object): Promise<{ message: Buffer }> };
   };
@@ -44,6 +45,11 @@ const require = createRequire(installed('../package.json'));
 const library = <Name extends keyof Libraries>(name: Name): Libraries[Name] => require(name);
 
 export const judge = (raw: Buffer) => library('mailparser').simpleParser(raw);
+
+/** A text as Japanese programs write it, in "JIS" or "SJIS". */
+export function japanese(text: string, to: string): Buffer {
+  return Buffer.from(library('encoding-japanese').convert(text, { to, type: 'array' }));
+}
 
 /** A mail as other programs write them. */
 export async function composed(mail: object): Promise<Buffer> {

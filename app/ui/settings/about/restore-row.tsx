@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { Result } from '../../../../common/methods/methods.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -15,25 +16,53 @@ type Status = Result<'system.restoreStatus'>;
 
 export function RestoreRow() {
   const { data: status, reload } = useLoad(() => rpc.call('system.restoreStatus'), []);
+  const [busy, run] = useBusyAction();
   // A runtime that has started again may just have restored.
   useEffect(() => rpc.onOpen(reload), []);
+  const { staged, kept, canRestart } = status ?? {};
+
+  async function goBack(path: string, at: number): Promise<void> {
+    const title = `Go back to the data from before ${fullTime(at)}?`;
+    if (await agreesToRestore(title)) await run(() => stage(path, reload));
+  }
+
   return (
-    <SettingsRow
-      label="Restore"
-      hint={restoreHint(status)}
-      below={!status?.staged && <RestoreForm onStaged={reload} />}
-    >
-      {status?.staged && (
-        <Button
-          variant="primary"
-          disabled={!status.canRestart}
-          onClick={() => runOrNotify(() => rpc.call('system.restartRuntime'), 'Could not restart')}
-        >
-          Restart now
+    <SettingsRow label="Restore" hint={restoreHint(status)} below={!staged && <RestoreForm onStaged={reload} />}>
+      {staged && (
+        <>
+          <Button busy={busy} onClick={() => run(() => rpc.call('system.cancelRestore').then(reload))}>
+            Cancel
+          </Button>
+          <Button
+            variant="primary"
+            disabled={!canRestart || busy}
+            onClick={() => runOrNotify(() => rpc.call('system.restartRuntime'), 'Could not restart')}
+          >
+            Restart now
+          </Button>
+        </>
+      )}
+      {!staged && kept && (
+        <Button busy={busy} onClick={() => goBack(kept.path, kept.at)}>
+          Undo last restore
         </Button>
       )}
     </SettingsRow>
   );
+}
+
+function agreesToRestore(title: string): Promise<boolean> {
+  return confirmDialog({
+    title,
+    body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
+    confirmLabel: 'Restore',
+    danger: true,
+  });
+}
+
+async function stage(path: string, onStaged: () => Promise<void>): Promise<void> {
+  await rpc.call('system.restore', { path });
+  await onStaged();
 }
 
 function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
@@ -44,17 +73,7 @@ function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
   async function restore(event: Event): Promise<void> {
     event.preventDefault();
     if (!path) return;
-    const agreed = await confirmDialog({
-      title: 'Restore from backup?',
-      body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
-      confirmLabel: 'Restore',
-      danger: true,
-    });
-    if (!agreed) return;
-    await run(async () => {
-      await rpc.call('system.restore', { path });
-      await onStaged();
-    });
+    if (await agreesToRestore('Restore from backup?')) await run(() => stage(path, onStaged));
   }
 
   return (
@@ -79,7 +98,10 @@ function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
 
 function restoreHint({ staged, last, canRestart }: Partial<Status> = {}): string {
   if (staged) return `Ready: ${staged.path}${canRestart ? '' : ' · Stop Tamsel and start it again to restore'}`;
-  if (last?.ok) return `Restored ${fullTime(last.at)} from ${last.from}`;
+  if (last?.ok) {
+    const missing = last.missingFiles ? ` · ${countOf(last.missingFiles, 'stored file')} missing in that backup` : '';
+    return `Restored ${fullTime(last.at)} from ${last.from}${missing}`;
+  }
   if (last) {
     return `Last restore was not applied (${fullTime(last.at)}): ${last.error ?? 'the data stayed as it was'}`;
   }

@@ -20,16 +20,18 @@ import { actionLabels, appAction, appState, toolCount } from './app-texts.ts';
 interface AppRowProps {
   app: ConnectedApp;
   onShowTools(): void;
-  onAddToken(): void;
+  onGiveKey(): void;
 }
 
-export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
+export function AppRow({ app, onShowTools, onGiveKey }: AppRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const { id, name, transport, address, status, signInUrl, waits } = app;
   const target = { id, name, transport };
   const mail = transport === 'mail';
   const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
+  const mayChangePassword = mail && canCall('files.writePath') && canCall('secrets.save');
+  const isRefused = mayChangePassword && status === 'signin' && !waits;
   // The sign-in returns to the PC, so it is of no use on another device.
   const elsewhere = status === 'waiting' && !isOnPc;
   const action = elsewhere ? undefined : appAction(app);
@@ -63,7 +65,9 @@ export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
         { label: 'Show tools', onSelect: onShowTools },
         transport === 'http' &&
           canCall('apps.setToken') &&
-          canCall('secrets.save') && { label: 'Add a token', onSelect: onAddToken },
+          canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
+        isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
+        mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
         canCall('files.writePath') &&
           canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
       ]),
@@ -86,7 +90,8 @@ export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
       reserve
       menu={menu}
     >
-      {action && (action === 'page' || canCall('apps.reconnect')) && (
+      {isRefused && <Button onClick={onGiveKey}>Change password</Button>}
+      {action && !isRefused && (action === 'page' || canCall('apps.reconnect')) && (
         <Button busy={busy || status === 'connecting'} onClick={() => run(act)}>
           {actionLabels[action]}
         </Button>

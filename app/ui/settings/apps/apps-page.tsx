@@ -12,6 +12,7 @@ import { askManager } from '../../tasks/ask-manager.ts';
 import { ListState } from '../list-state.tsx';
 import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
+import { changeMailPassword } from './add/mailbox.ts';
 import { AppRow } from './app-row.tsx';
 import { AppToolsDialog } from './app-tools-dialog.tsx';
 import { GitHubSection } from './github/github-section.tsx';
@@ -39,7 +40,7 @@ export function AppsPage() {
               key={app.id}
               app={app}
               onShowTools={() => setToolsOf(app.id)}
-              onAddToken={() => setToken(tokenTarget(app))}
+              onGiveKey={() => setToken(tokenTarget(app))}
             />
           ))}
       </SettingsGroup>
@@ -51,7 +52,11 @@ export function AppsPage() {
   );
 }
 
-function tokenTarget({ id, name, transport, address }: ConnectedApp): TokenTarget {
+function tokenTarget(app: ConnectedApp): TokenTarget {
+  const { id, name, transport, address } = app;
+  if (transport === 'mail') {
+    return { name, label: 'Password', connect: (password) => changeMailPassword(app, password) };
+  }
   return {
     name,
     hint: appCatalogue.find(({ url }) => tryParseUrl(url)?.host === address)?.tokenHint,

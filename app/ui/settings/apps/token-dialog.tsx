@@ -7,10 +7,12 @@ import { canCall } from '../../foundation/link/session.ts';
 import { openOutside } from '../../foundation/platform.ts';
 import { SecretField } from '../../secrets/secret-input.tsx';
 
-/** An app that a token may connect. */
+/** An app that a token or a password may connect. */
 export interface TokenTarget {
   name: string;
   hint?: CatalogueApp['tokenHint'];
+  /** What it is called here; a token if it has no other name. */
+  label?: string;
   connect(token: string): Promise<unknown>;
 }
 
@@ -22,15 +24,19 @@ export function TokenDialog({ target, onClose }: { target: TokenTarget | undefin
   );
 }
 
-function TokenForm({ target: { hint, connect }, onClose }: { target: TokenTarget; onClose(): void }) {
+function TokenForm({
+  target: { hint, label = hint?.label ?? 'Token', connect },
+  onClose,
+}: {
+  target: TokenTarget;
+  onClose(): void;
+}) {
   const [token, setToken] = useState('');
   const allowed = canCall('secrets.save');
   return (
     <DialogForm
       note={
-        allowed
-          ? 'Goes into Secrets; the file holds only its handle'
-          : 'Saving a token requires Settings › Secrets access.'
+        allowed ? 'Goes into Secrets; the file holds only its handle' : 'Saving it requires Settings › Secrets access.'
       }
       confirmLabel="Connect"
       disabled={!token.trim() || !allowed}
@@ -44,7 +50,7 @@ function TokenForm({ target: { hint, connect }, onClose }: { target: TokenTarget
       onConfirm={() => connect(token.trim())}
       onClose={onClose}
     >
-      <SecretField label={hint?.label ?? 'Token'} autofocus value={token} onChange={setToken} />
+      <SecretField label={label} autofocus value={token} onChange={setToken} />
     </DialogForm>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks';
-import { tryParseUrl } from '../../../../common/web-hosts.ts';
+import { tryParseUrl, withScheme } from '../../../../common/web-hosts.ts';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { SecretInput } from '../../secrets/secret-input.tsx';
@@ -41,7 +41,7 @@ export function AddCaldavRow() {
   const [address, setAddress] = useState('');
   const [password, setPassword] = useState('');
   const [server, setServer] = useState('');
-  const serverUsable = !server.trim() || isPlainAddress(server, /^https:$/);
+  const serverUsable = !server.trim() || isPlainAddress(withScheme(server.trim()), /^https:$/);
   const account = { address: address.trim(), password, server: server.trim() || undefined };
   return (
     <AddSourceRow
@@ -70,7 +70,7 @@ export function AddCaldavRow() {
         onChange={setPassword}
       />
       <TextInput
-        type="url"
+        inputMode="url"
         aria-label="Server (optional)"
         placeholder="Server (optional)"
         value={server}

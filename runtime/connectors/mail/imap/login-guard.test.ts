@@ -13,7 +13,8 @@ async function mailbox(refuse: (command: string) => string | undefined, caps = '
   const clock = new ManualClock();
   const guard = new ImapLoginGuard(clock);
   const connection = await ImapConnection.open(fake.server);
-  const attempt = () => guard.login(connection, async () => login).catch((error: Error) => error);
+  const attempt = (password = login.password) =>
+    guard.login(connection, async () => ({ ...login, password })).catch((error: Error) => error);
   const logins = () =>
     fake.commands.filter((command) => command !== 'CAPABILITY').map((command) => command.split(' ')[0]);
   return { fake, clock, guard, attempt, logins };
@@ -38,6 +39,13 @@ test('after four refused logins no more are sent, until one is granted', async (
   guard.grant();
   await attempt();
   expect(logins()).toHaveLength(6);
+});
+
+test('a corrected password is tried at once', async () => {
+  const { guard, attempt } = await mailbox((command) => (command.includes('right') ? '% OK' : '% NO'), 'LITERAL+');
+  for (let tries = 0; tries < 5; tries++) await attempt();
+  expect(await attempt()).toMatchObject({ name: 'LoginsSpent' });
+  expect([await attempt('right'), guard.refused]).toEqual([undefined, 0]);
 });
 
 test('a method that worked is kept, and a success forgets the refusals', async () => {

@@ -3,6 +3,7 @@ import { type Clock, systemClock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { MailLogin } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapConnection } from './imap-connection.ts';
@@ -25,6 +26,8 @@ export class ImapLoginGuard {
   #worked?: LoginMethod;
   #reason = '';
   #granted = Number.NEGATIVE_INFINITY;
+  /** A digest of the login that was refused. */
+  #wrong = '';
 
   constructor(private readonly clock: Clock = systemClock) {}
 
@@ -34,18 +37,21 @@ export class ImapLoginGuard {
 
   login(connection: ImapConnection, credentials: () => Promise<MailLogin>): Promise<void> {
     return this.#queue.run(async () => {
-      if (this.#failed >= maxRefused) throw this.#spent();
       const login = await credentials();
+      const digest = sha256Hex(JSON.stringify(login));
+      // The person has corrected it.
+      if (digest !== this.#wrong) this.#forget();
+      if (this.#failed >= maxRefused) throw this.#spent();
       try {
         this.#worked = await logIn(connection, login, {
           method: this.#worked,
           fallback: !this.#worked && this.#refusals === 0 && maxRefused - this.#failed >= 2,
           onRefused: () => this.#failed++,
         });
-        this.#failed = 0;
-        this.#refusals = 0;
+        this.#forget();
       } catch (error) {
         if (!(error instanceof ReconnectNeeded)) throw error;
+        this.#wrong = digest;
         this.#refusals++;
         this.#reason = error.message;
         throw this.#failed >= maxRefused ? this.#spent() : error;
@@ -59,6 +65,11 @@ export class ImapLoginGuard {
     if (this.#failed < maxRefused || now - this.#granted < grantEveryMs) return;
     this.#granted = now;
     this.#failed = maxRefused - 1;
+  }
+
+  #forget(): void {
+    this.#failed = 0;
+    this.#refusals = 0;
   }
 
   #spent(): LoginsSpent {

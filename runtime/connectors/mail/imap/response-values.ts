@@ -26,6 +26,10 @@ export function imapText(value: ImapValue | undefined): string | undefined {
   return typeof value === 'string' ? value : undefined;
 }
 
+export function imapBytes(value: ImapValue | undefined): Buffer {
+  return value instanceof Buffer ? value : Buffer.from(imapText(value) ?? '');
+}
+
 export function flagList(value: ImapValue | undefined): string[] {
   return listOf(value).flatMap((flag) => imapText(flag) || []);
 }
@@ -64,6 +68,6 @@ function addresses(value: ImapValue | undefined): EnvelopeAddress[] {
   });
 }
 
-function listOf(value: ImapValue | undefined): ImapValue[] {
+export function listOf(value: ImapValue | undefined): ImapValue[] {
   return Array.isArray(value) ? value : [];
 }

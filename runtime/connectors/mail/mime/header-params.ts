@@ -1,7 +1,7 @@
 import { decodeCharset } from './decode-charset.ts';
 import { decodeWords } from './encoded-words.ts';
 
-interface HeaderParams {
+export interface HeaderParams {
   /** In lower case. */
   value: string;
   params: ReadonlyMap<string, string>;

@@ -1,7 +1,7 @@
 import { decodeWords } from './encoded-words.ts';
 import { type MailAddress, parseAddresses } from './mail-address.ts';
 import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
-import { type MailAttachment, type OpenAttachment, type TextPiece, walkPart } from './walk-parts.ts';
+import { type FoundParts, type MailAttachment, type OpenAttachment, type TextPiece, walkPart } from './walk-parts.ts';
 
 export interface ParsedMail {
   headers: HeaderMap;
@@ -20,10 +20,12 @@ export interface ParsedMail {
   /** Some of `text` was made from HTML. */
   fromHtml: boolean;
   attachments: MailAttachment[];
+  /** How many parts it has, without those that hold others. */
+  leaves: number;
 }
 
 export function parseMessage(raw: Buffer): ParsedMail {
-  const { headers, pieces, attachments } = contentOf(raw);
+  const { headers, pieces, attachments, leaves } = contentOf(raw);
   const said = pieces.filter(({ text }) => text.trim());
   const people = (name: string) => parseAddresses(headers.get(name)?.join(', ') ?? '');
   const firstPeople = (name: string) => parseAddresses(firstHeader(headers, name) ?? '');
@@ -45,6 +47,7 @@ export function parseMessage(raw: Buffer): ParsedMail {
       .replaceAll('\r\n', '\n'),
     fromHtml: said.some(({ fromHtml }) => fromHtml),
     attachments: attachments.map(({ name, type, size }) => ({ name, type, size })),
+    leaves,
   };
 }
 
@@ -53,10 +56,11 @@ export function openAttachments(raw: Buffer): OpenAttachment[] {
   return contentOf(raw).attachments;
 }
 
-function contentOf(raw: Buffer): { headers: HeaderMap; pieces: TextPiece[]; attachments: OpenAttachment[] } {
+function contentOf(raw: Buffer): FoundParts & { headers: HeaderMap; pieces: TextPiece[] } {
   const { headers, body } = splitHeaders(raw);
-  const found = { attachments: [], parts: 0 };
-  return { headers, pieces: walkPart(headers, body, found), attachments: found.attachments };
+  const found: FoundParts = { attachments: [], parts: 0, leaves: 0 };
+  const pieces = walkPart(headers, body, found);
+  return { ...found, headers, pieces };
 }
 
 function angleIds(header: string): string[] {

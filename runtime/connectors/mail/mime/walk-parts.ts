@@ -1,6 +1,6 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { decodeCharset } from './decode-charset.ts';
-import { parseParams } from './header-params.ts';
+import { type HeaderParams, parseParams } from './header-params.ts';
 import { htmlToText } from './html-to-text.ts';
 import { decodeQuotedPrintable } from './quoted-printable.ts';
 import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
@@ -28,6 +28,8 @@ export interface FoundParts {
   attachments: OpenAttachment[];
   /** How many parts were looked at. */
   parts: number;
+  /** How many of them hold no others. */
+  leaves: number;
 }
 
 const maxDepth = 12;
@@ -42,12 +44,11 @@ const lineEnds: (number | undefined)[] = [lineFeed, carriageReturn, 0x20, 0x09, 
 /** Gives the text of the part, in the order of the message. */
 export function walkPart(headers: HeaderMap, body: Buffer, found: FoundParts, depth = 0): TextPiece[] {
   if (++found.parts > maxParts) return [];
-  const { value, params } = parseParams(firstHeader(headers, 'content-type'));
-  const disposition = parseParams(firstHeader(headers, 'content-disposition'));
-  const type = value || 'text/plain';
+  const contentType = parseParams(firstHeader(headers, 'content-type'));
+  const { params } = contentType;
+  const type = contentType.value || 'text/plain';
   const boundary = params.get('boundary');
-  const isMultipart = type.startsWith('multipart/');
-  if (isMultipart && boundary && depth < maxDepth) {
+  if (type.startsWith('multipart/') && boundary && depth < maxDepth) {
     const parts: TextPiece[][] = [];
     for (const bytes of splitMultipart(body, boundary)) {
       const part = splitHeaders(bytes, maxPartHeaderLines);
@@ -56,23 +57,25 @@ export function walkPart(headers: HeaderMap, body: Buffer, found: FoundParts, de
     }
     return type === 'multipart/alternative' ? fullestOf(parts) : parts.flat();
   }
-  const name = disposition.params.get('filename') || params.get('name');
-  const isText = type === 'text/plain' || type === 'text/html';
-  if (disposition.value === 'attachment' || (!isText && (name || !isMultipart))) {
-    const shown = name || (type === 'message/rfc822' ? 'message.eml' : 'attachment');
+  found.leaves++;
+  const name = attachmentName(contentType, parseParams(firstHeader(headers, 'content-disposition')));
+  if (name !== undefined) {
     const bytes = transferDecode(headers, body);
-    found.attachments.push({
-      name: firstChars(shown, maxName),
-      type: firstChars(type, maxName),
-      size: bytes.length,
-      bytes,
-    });
-    return [];
+    found.attachments.push({ name, type: firstChars(type, maxName), size: bytes.length, bytes });
   }
-  if (!isText) return [];
+  if (name !== undefined || type.startsWith('multipart/')) return [];
   const text = decodeCharset(transferDecode(headers, body), params.get('charset'));
   const fromHtml = type === 'text/html';
   return [{ text: fromHtml ? htmlToText(text) : text, fromHtml }];
+}
+
+/** None for a part that is read as text, and for a multipart that cannot be taken apart. */
+export function attachmentName({ value, params }: HeaderParams, disposition: HeaderParams): string | undefined {
+  const type = value || 'text/plain';
+  const name = disposition.params.get('filename') || params.get('name');
+  const isText = type === 'text/plain' || type === 'text/html';
+  if (disposition.value !== 'attachment' && (isText || (!name && type.startsWith('multipart/')))) return undefined;
+  return firstChars(name || (type === 'message/rfc822' ? 'message.eml' : 'attachment'), maxName);
 }
 
 /** The first, which is the plainest, unless another says much more: some only say that there is another. */

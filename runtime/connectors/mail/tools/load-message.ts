@@ -1,5 +1,5 @@
 import { mebibyte } from '../../../../common/sizes.ts';
-import { type FetchAttributes, imapText } from '../imap/response-values.ts';
+import { type FetchAttributes, imapBytes } from '../imap/response-values.ts';
 import type { MessageRef } from '../mailbox/imap-mailbox.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { type ParsedMail, parseMessage } from '../mime/parse-message.ts';
@@ -46,6 +46,5 @@ async function loadSlice({ mailbox, target }: MailToolContext, { uid }: MessageR
   const attributes = (await mailbox.fetch([uid], items)).get(uid);
   target.assertCurrent?.();
   if (!attributes) throw new MailError('That message is gone (moved or deleted) – search again.');
-  const body = attributes.get('BODY[]');
-  return { attributes, bytes: body instanceof Buffer ? body : Buffer.from(imapText(body) ?? '') };
+  return { attributes, bytes: imapBytes(attributes.get('BODY[]')) };
 }

@@ -12,6 +12,7 @@ import { openMailbox } from './mailbox-connector.ts';
 interface Scene {
   /** By the beginning of the command. */
   imap?: Record<string, string>;
+  on?(command: string): string | undefined;
   caps?: string;
   smtp?: SmtpAnswers;
   target?: Partial<MailTarget>;
@@ -25,14 +26,22 @@ const fetched = (mail: string, size = mail.length) => {
   return `* 1 FETCH (UID 5 FLAGS () RFC822.SIZE ${size} BODY[] {${body.length}}\n${mail})\n% OK`;
 };
 
-async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed, timeoutMs = 300 }: Scene = {}) {
+async function mailbox({
+  on: first,
+  imap: more = {},
+  caps,
+  smtp: replies,
+  target: changed,
+  timeoutMs = 300,
+}: Scene = {}) {
   const answers: Record<string, string> = {
     LIST: '* LIST () "/" INBOX\n* LIST (\\Sent) "/" Sent\n% OK',
     SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
     'UID FETCH': fetched(question),
     ...more,
   };
-  const on = (command: string) => answers[Object.keys(answers).find((start) => command.startsWith(start)) ?? ''];
+  const on = (command: string) =>
+    first?.(command) ?? answers[Object.keys(answers).find((start) => command.startsWith(start)) ?? ''];
   const imap = await fakeImap({ on, caps });
   const smtp = await fakeSmtp(replies);
   const { target } = testMailTarget(imap.server, { smtp: smtp.server, onNewMail: undefined, ...changed });
@@ -108,6 +117,35 @@ test.each([
   const [text = ''] = await call('read', { id: 'INBOX/7/5' });
   const end = `${'ü'.repeat(25_600)}${shortened ? '\n[… the message is longer; this is the first part]' : ''}`;
   expect(String(text).slice(-end.length - 1)).toBe(`\n${end}`);
+});
+
+test('of a large message the last words are read, and all attachments listed', async () => {
+  const start =
+    'Content-Type: multipart/mixed; boundary=b\n\n--b\n\nFirst\n--b\nContent-Type: image/png; name=a.png\n\nx';
+  const plain = (size: number) => `("TEXT" "PLAIN" ("CHARSET" "utf-8") NIL NIL "7BIT" ${size} 1 NIL NIL NIL NIL)`;
+  const file = (name: string) =>
+    `("APPLICATION" "PDF" ("NAME" "${name}") NIL NIL "BASE64" 7800 NIL ("ATTACHMENT" NIL) NIL)`;
+  const html = plain(9).replace('PLAIN', 'HTML');
+  const structure = `(${plain(5)}${file('a.png')}(${plain(4)}${html} "ALTERNATIVE")${file('=?utf-8?Q?M=C3=A4rz?=.pdf')} "MIXED")`;
+  const on = (command: string) => {
+    if (command.includes('BODYSTRUCTURE')) return `* 1 FETCH (UID 5 BODYSTRUCTURE ${structure})\n% OK`;
+    const [, section] = /BODY\.PEEK\[([\d.]+)\]/.exec(command) ?? [];
+    return section
+      ? `* 1 FETCH (UID 5 BODY[${section}.MIME] "" BODY[${section}]<0> "Last ${section}")\n% OK`
+      : undefined;
+  };
+  const { call } = await mailbox({ on, imap: { 'UID FETCH': fetched(start, 9_000_000) } });
+  const [text = ''] = await call('read', { id: 'INBOX/7/5' });
+  expect(String(text).split('\n\n').slice(1)).toEqual([
+    'First',
+    'Last 3.2',
+    'Attachments (2): a.png (application/pdf, 5700 bytes); März.pdf (application/pdf, 5700 bytes)',
+  ]);
+});
+
+test('what may be attached behind the first part is not denied', async () => {
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched(question, 9_000_000) } });
+  expect(String((await call('read', { id: 'INBOX/7/5' }))[0])).toMatch(/\nAttachments \(0, maybe more\)/);
 });
 
 test('a message that never ends is given up', async () => {

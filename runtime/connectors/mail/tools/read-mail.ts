@@ -7,6 +7,7 @@ import type { MailAttachment } from '../mime/walk-parts.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { requiredText } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
+import { withLaterParts } from './later-parts.ts';
 import { loadMessage } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
@@ -14,10 +15,12 @@ const maxTextBytes = 50 * 1024;
 const maxAttachments = 100;
 
 export const readMail: MailTool = async (context, args) => {
-  const { message, attributes, mail, truncated } = await loadMessage(context, requiredText(args, 'id'));
+  const { message, attributes, mail, truncated: isCut } = await loadMessage(context, requiredText(args, 'id'));
+  const whole = isCut ? await withLaterParts(context, message, mail) : { ...mail, truncated: false, maybeMore: false };
+  const { attachments, truncated, maybeMore } = whole;
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
-  const text = clipped(mail.text);
-  const isShortened = truncated || text.length < mail.text.length;
+  const text = clipped(whole.text);
+  const isShortened = truncated || text.length < whole.text.length;
   const automatic = automaticReason(mail.headers, mail.from[0]?.address, context.target.address);
   const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
   const date = mailDateIso(mail.date) ?? brief(mail.date ?? '', 100);
@@ -32,7 +35,7 @@ export const readMail: MailTool = async (context, args) => {
     '',
     text,
     ...(isShortened ? ['[… the message is longer; this is the first part]'] : []),
-    ...(mail.attachments.length > 0 ? ['', attachmentsText(mail.attachments, truncated)] : []),
+    ...(attachments.length > 0 || maybeMore ? ['', attachmentsText(attachments, maybeMore)] : []),
   ];
   const { folder, uidValidity, uid } = message;
   const record = {
@@ -47,19 +50,19 @@ export const readMail: MailTool = async (context, args) => {
     text,
     truncated: isShortened,
     fromHtml: mail.fromHtml,
-    attachments: mail.attachments.slice(0, maxAttachments),
+    attachments: attachments.slice(0, maxAttachments),
     automatic,
   };
   return mailResult(lines.join('\n'), dropUndefined(record));
 };
 
-function attachmentsText(attachments: readonly MailAttachment[], truncated: boolean): string {
+function attachmentsText(attachments: readonly MailAttachment[], maybeMore: boolean): string {
   const shown = attachments
     .slice(0, maxAttachments)
     .map(({ name, type, size }) => `${name} (${type}, ${size} bytes)`)
     .join('; ');
   const more = attachments.length > maxAttachments ? '; …' : '';
-  return `Attachments (${attachments.length}${truncated ? ', maybe more' : ''}): ${shown}${more}`;
+  return `Attachments (${attachments.length}${maybeMore ? ', maybe more' : ''}): ${shown}${more}`;
 }
 
 /** By bytes, and never through a character. */

@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
-import { envelopeOf, type FetchAttributes, flagList, imapText } from '../imap/response-values.ts';
+import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { mailId } from '../mailbox/mail-id.ts';
 import { searchDate } from '../mailbox/search-date.ts';
@@ -31,6 +31,7 @@ interface MessageSummary {
 
 /** The first bytes hold the headers and enough of the text for a preview. */
 const listingItems = 'FLAGS ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[]<0.8192>';
+const longerStart = 'BODY.PEEK[]<0.65536>';
 const [defaultLimit, maxLimit] = [20, 50];
 
 export const searchMail: MailTool = async ({ mailbox, target }, args) => {
@@ -39,6 +40,11 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const uids = await mailbox.searchUids(criteriaOf(args, mailbox.caps.has('X-GM-EXT-1')));
   const newest = uids.toSorted((a, b) => b - a).slice(0, limitOf(args.limit));
   const found = await mailbox.fetch(newest, listingItems);
+  // Behind a long style sheet the words begin late.
+  const wordless = newest.filter((uid) => isCutBeforeWords(found.get(uid)));
+  for (const [uid, more] of await mailbox.fetch(wordless, longerStart)) {
+    found.set(uid, new Map([...(found.get(uid) ?? []), ...more]));
+  }
   const messages = newest.flatMap((uid) => {
     const attributes = found.get(uid);
     return attributes ? summaryOf(attributes, mailId(folder.name, uidValidity, uid), target.address) : [];
@@ -83,11 +89,15 @@ function limitOf(value: unknown): number {
   return Number.isInteger(value) ? clamp(Number(value), 1, maxLimit) : defaultLimit;
 }
 
+function isCutBeforeWords(attributes: FetchAttributes = new Map()): boolean {
+  const start = imapBytes(attributes.get('BODY[]'));
+  return Number(attributes.get('RFC822.SIZE')) > start.length && !parseMessage(start).text.trim();
+}
+
 function summaryOf(attributes: FetchAttributes, id: string, own: string): MessageSummary {
   const envelope = envelopeOf(attributes.get('ENVELOPE'));
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
-  const start = attributes.get('BODY[]');
-  const { headers, text } = parseMessage(start instanceof Buffer ? start : Buffer.from(imapText(start) ?? ''));
+  const { headers, text } = parseMessage(imapBytes(attributes.get('BODY[]')));
   return dropUndefined({
     id,
     date: mailDateIso(envelope.date, imapText(attributes.get('INTERNALDATE'))),

@@ -78,6 +78,7 @@ export class ImapIdleWatcher {
     this.#retry = unrefTimers.set(() => void this.#cycle(), delay);
     // Last: it may end the watch.
     if (refusal) this.target.onRefused?.(refusal);
+    else if (this.#tries > 1) this.target.onLost?.();
   }
 
   async #session(): Promise<void> {

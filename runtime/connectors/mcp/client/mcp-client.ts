@@ -67,6 +67,10 @@ export class McpClient implements AppConnection {
     lifetime?.addEventListener('abort', this.#end, { once: true });
   }
 
+  get isGone(): boolean {
+    return this.#channel.wire?.isGone === true;
+  }
+
   listTools(signal?: AbortSignal): Promise<McpTool[]> {
     return listAllTools((params) => this.#request('tools/list', params, { signal }));
   }

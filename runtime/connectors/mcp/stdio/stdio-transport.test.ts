@@ -49,6 +49,7 @@ test('a program that dies in mid-call says why, but no secret', async () => {
     message: "The app's program stopped: Error: API_KEY=[hidden] was denied",
     sent: true,
   });
+  expect(client.isGone).toBe(true);
   await expect(client.callTool('echo', {})).rejects.toMatchObject({ sent: false });
 });
 

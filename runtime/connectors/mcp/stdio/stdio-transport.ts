@@ -94,6 +94,10 @@ export class McpStdioTransport implements McpWire {
     void exited.then(stop);
   }
 
+  get isGone(): boolean {
+    return this.#stopping;
+  }
+
   async send(message: McpRequest, signal: AbortSignal, toolCall: boolean): Promise<McpResponse> {
     return this.#calls.call(() => this.#write(message), { id: message.id, meta: toolCall, signal });
   }

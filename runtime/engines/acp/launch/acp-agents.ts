@@ -1,4 +1,5 @@
 import type { acpProviders } from '../../../../common/models/providers.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { geminiPolicy } from './gemini-policy.ts';
 
 export type AcpProvider = (typeof acpProviders)[number];
@@ -23,6 +24,8 @@ export interface AcpAgentSpec {
   folderSettings?: { here: string[]; above: string[] };
   /** The method of `authenticate`; an agent without one signs in through a terminal. */
   signInMethod?: RegExp;
+  /** How long it waits for the answer to a tool call. */
+  longestCallMs?: number;
   /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
   forgetsStopped?: boolean;
   silentAuth?: RegExp;
@@ -68,6 +71,7 @@ const acpAgents: AcpAgentSpec[] = [
     ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
     folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
     forgetsStopped: true,
+    longestCallMs: 10 * minuteMs,
     signInMethod: /oauth|google/i,
   },
   {

@@ -33,7 +33,7 @@ export async function answerServerRequest(turn: AskedTurn, method: string, param
 
 async function runDynamicTool(turn: AskedTurn, params: JsonObject): Promise<JsonObject> {
   const [tool, callId, args] = [asText(params.tool), asText(params.callId), asObject(params.arguments)];
-  const name = turn.tools.ours(`${asText(params.namespace)}__${tool}`) ?? turn.tools.ours(tool);
+  const name = turn.tools.ours(`${asText(params.namespace)}__${tool}`) ?? turn.tools.called(tool);
   if (!name) return { success: false, contentItems: [{ type: 'inputText', text: `Unknown tool: ${tool}` }] };
 
   turn.emit({ type: 'tool_start', callId, name, args, own: false, ...turn.reader.nested(callId) });

@@ -7,19 +7,30 @@ import { type AgentMind, noteEntry } from './agent-mind.ts';
 import type { LookRequest } from './look-request.ts';
 import { noteLine, titleAndDescription } from './note-line.ts';
 
+const maxHits = 12;
 const strangersText = "a stranger's text – read before trusting";
 
-/** What the word search finds. An entry is shown once; after that its number stands for it. */
+/**
+ * What the word search finds for the texts, those for the first one first: many words of less weight would push out what
+ * few right ones find. An entry is shown once; after that its number stands for it.
+ */
 export async function hitLines(
   services: Services,
   mind: AgentMind,
   request: LookRequest,
-  text: string,
+  texts: readonly string[],
 ): Promise<string> {
   const { agent, conversationId, mode } = request;
   const lines: string[] = [];
   const known: string[] = [];
-  for (const hit of await subconsciousSearch(services, { agent, conversationId, mode, text, limit: 12 })) {
+  const hits = new Map<string, HeadedCandidate>();
+  for (const text of texts) {
+    const limit = maxHits - hits.size;
+    const found =
+      limit > 0 ? await subconsciousSearch(services, { agent, conversationId, mode, text, limit: maxHits }) : [];
+    for (const hit of found.filter(({ id }) => !hits.has(id)).slice(0, limit)) hits.set(hit.id, hit);
+  }
+  for (const hit of hits.values()) {
     const key = hit.id.replace(/^note:/, '');
     const number = mind.numbers.get(key) ?? 0;
     if (mind.entries.has(number) && mind.shown.has(number)) known.push(`#${number}`);

@@ -30,13 +30,14 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     chat?.lines.filter(({ message }) => test(message.authorId)).map(({ body }) => body) ?? [];
   const said = secrets.redact(request.said);
   const isAbove = from === 'person' && chat?.text.includes(firstChars(said, 200));
-  const searched = [...wordsOf((id) => id !== agent.id), ...(isAbove ? [] : [said])].join('\n');
+  const around = wordsOf((id) => id !== agent.id).filter((body) => !said.includes(body));
+  const searched = [said, around.join('\n')].map((words) => lastChars(words, 3000));
   const text = paragraphs(
     `— ${now} —`,
     chat?.text,
     `${wakeHeadings[from]} ${isAbove ? '(the line above)' : shownText(services, said, 4000)}`,
     takeChanges(mind),
-    await hitLines(services, mind, request, lastChars(searched, 3000)),
+    await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
   const person = !chat && from === 'person' ? said : wordsOf((id) => id === humanId).join('\n');

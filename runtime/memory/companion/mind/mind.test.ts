@@ -42,6 +42,18 @@ test('a line holds only what the conversation has not been told', async () => {
   expect(asked.map(({ prompt }) => prompt.startsWith('Earlier in'))).toEqual([false, true, true, false]);
 });
 
+test('what the new line is about is found however much else was talked of before it', async () => {
+  const { note, turn, line, say, chatId } = await companionCompany();
+  note('Dentist', 'Doctor Reyes, Dock Street.');
+  for (const plant of ['roses', 'tulips', 'beans', 'apples', 'ferns', 'onions', 'leeks', 'plums', 'figs', 'herbs']) {
+    note(`Garden ${plant}`, `The garden ${plant} want water, shade and compost.`);
+    note(`Watering ${plant}`, `The ${plant} in the garden want water in the evening.`);
+    say(chatId, `Do the garden ${plant} want water, shade or compost in the evening?`);
+  }
+  await turn('Who was the dentist?');
+  expect(line()).toMatch(/found for these words:\n#\d+ Dentist /);
+});
+
 test('it keeps what was said, and nothing that is made up, fixed, or an approval nobody gave', async () => {
   const { knowledge, note, turn, answer, pointers, mara } = await companionCompany();
   const pinned = note('Office address', 'Dock Street 1.', { folder: 'company/pinned' });

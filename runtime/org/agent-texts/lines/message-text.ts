@@ -24,6 +24,7 @@ const stateNotes: Record<MessageState, string> = {
   stopped: '(stopped before it was finished)',
 };
 const maxQuoteChars = 120;
+export const goneQuote = '(reply to a deleted message)';
 
 /** What a message says, with the runtime's notes around it; without header and attachments. */
 export function messageText(context: LineContext, line: Message, batch: Batch, limit = messageLimit): string {
@@ -81,7 +82,7 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
   if (!isAnswer && line.kind !== 'text' && batch.has(line.replyTo)) return '';
 
   const replied = referredMessage(context, line, line.replyTo, batch);
-  if (!replied) return '(reply to a deleted message)';
+  if (!replied) return goneQuote;
   const author = authorName(context, replied);
   if (isAnswer) return answerTo(replied.authorId === context.agentId ? 'my ask' : `${author}'s ask`);
   return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;

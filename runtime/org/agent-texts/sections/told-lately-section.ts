@@ -10,7 +10,7 @@ import { knownMemberName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, quoted, section } from '../wording.ts';
 
-const windowMs = 30 * minuteMs;
+export const toldLatelyMs = 30 * minuteMs;
 const maxLines = 8;
 const heading = `## Told the person lately
 What colleagues told a person in the last 30 minutes – before I write about the same thing, I add only what is new, where they said it.`;
@@ -18,7 +18,7 @@ What colleagues told a person in the last 30 minutes – before I write about th
 export function toldLatelySection(services: Services, agentId: string): string {
   const zone = personZone(services);
   const told =
-    lookUp(services, () => linesToldSince(services.db, services.clock.now() - windowMs, agentId, maxLines)) ?? [];
+    lookUp(services, () => linesToldSince(services.db, services.clock.now() - toldLatelyMs, agentId, maxLines)) ?? [];
   const lines = told.reverse().map((line) => {
     const author = lookUp(services, () => knownMemberName(services, line.authorId)) ?? 'a colleague';
     const where = lookUp(services, () => placeOf(services, line)) ?? line.conversationId;

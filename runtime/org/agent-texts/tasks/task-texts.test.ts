@@ -101,7 +101,7 @@ test('a card holds all that a task knows', async () => {
 t1 · waiting on Ben since Mon 2 Mar 10:00 · urgent · at Mon 2 Mar 11:00 for 30 min · asked in c1
 Title: Rent a room
 Owner: Dana
-Created on Sun 1 Mar 10:00 · Stuck since Mon 2 Mar 10:00
+Created on Sun 1 Mar 10:00 · Last moved Mon 2 Mar 10:00
 Given by: Mara
 Done when: not set yet.
 Waiting on Ben since Mon 2 Mar 10:00: offers
@@ -149,7 +149,7 @@ test('my quests: one line each, as its owner and as a helper read it', async () 
 - Audit · q2 · person: all 1 done · no open to-dos · no next note
 - Launch · q1 · from Dana · ${person} · me: 1 (1 waits, on Ben since Mon 2 Mar) · Ben 1, Ann 1 · next note Mon 2 Mar 12:00 (Ben's)`);
   expect(myQuestsSection(services, ben, zone, true)).toBe(`## My quests
-- Launch · q1 · Mara's · ${person} · me: 1 · Mara 1, Ann 1 · next note Mon 2 Mar 12:00 · Created on Sun 1 Mar 10:00 · Stuck since Sun 1 Mar 10:00`);
+- Launch · q1 · Mara's · ${person} · me: 1 · Mara 1, Ann 1 · next note Mon 2 Mar 12:00 · Created on Sun 1 Mar 10:00`);
   expect(myQuestsSection(services, ida, zone)).toBe('## My quests\nNothing open of mine.');
 });
 

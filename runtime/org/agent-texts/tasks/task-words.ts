@@ -47,10 +47,8 @@ export function plannedText(task: Task, reader: TaskReader): string {
 }
 
 export function taskAgeText(task: Task, reader: TaskReader): string {
-  return dotted([
-    `Created on ${reader.time(task.createdAt)}`,
-    isOpenTask(task) && `Stuck since ${reader.time(lastMoved(task))}`,
-  ]);
+  const [created, moved] = [task.createdAt, lastMoved(task)].map(reader.time);
+  return dotted([`Created on ${created}`, isOpenTask(task) && moved !== created && `Last moved ${moved}`]);
 }
 
 /** "☑ 2/5 · Next: Book the room"; empty without a plan. */

@@ -4,6 +4,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
+import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { maskAgentBody } from './mask-secrets.ts';
 import { postEditNote } from './notes.ts';
 import { publishMessage } from './publish-line.ts';
@@ -16,6 +17,7 @@ export function editMessage(services: Services, line: Message, text: string, act
   services.db.tx(() => {
     services.chats.messageStore.update(edited);
     publishMessage(services, edited, 'message.updated');
+    reclaimFiles(services, () => messageFileIds(line).filter((id) => !messageFileIds(edited).includes(id)));
     if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', actor);
   });
   return edited;

@@ -9,6 +9,10 @@ import { appendLine } from './send-line.ts';
 
 /** Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. */
 export function postEditNote(services: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
+  // An agent that has left the chat may have the line before it too.
+  services.db.afterCommit(() =>
+    guarded(services.log, 'changed line not heard', () => services.turns.lineChanged(line, actor)),
+  );
   if (!agentIdsOf(services.chats.members(line.conversationId)).some((id) => id !== actor)) return;
   const details = { [change]: line.id, ...(change === 'deleted' && { at: line.createdAt }), seq: line.seq, by: actor };
   const note = systemStatusMessage(
@@ -18,9 +22,6 @@ export function postEditNote(services: Services, line: Message, change: 'edited'
   );
   services.db.tx(() => appendLine(services, note));
   publishMessage(services, note, 'message.created');
-  services.db.afterCommit(() =>
-    guarded(services.log, 'changed line not heard', () => services.turns.lineChanged(line, actor)),
-  );
 }
 
 /** Takes the deleted line's place, so that the answers to it still make sense. */

@@ -38,7 +38,8 @@ export function reconcileStreamingMessages(services: Services): number {
   return streaming.length;
 }
 
-function removeLine(services: Services, { id, conversationId }: Message, actor: string): void {
+function removeLine(services: Services, line: Message, actor: string): void {
+  const { id, conversationId } = line;
   services.db.tx(() => {
     services.chats.messageStore.delete(id);
     services.kv.deletePrefix(blockStateNamespace, `${id}:`);
@@ -46,10 +47,19 @@ function removeLine(services: Services, { id, conversationId }: Message, actor: 
   services.db.afterCommit(() => {
     services.bus.emit('message.removed', { id, conversationId });
     services.chats.emitConversation(conversationId);
+    // Nobody else reads a line that is still being written.
+    if (line.state !== 'streaming' && (line.body.trim() || line.attachments.length > 0))
+      forgetWords(services, line, actor);
     guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });
   });
+}
+
+function forgetWords({ ledger, subconscious }: Services, line: Message, actor: string): void {
+  const words = line.body.trim();
+  ledger.forgetLine(line, actor);
+  subconscious.forget((text) => words !== '' && text.includes(words));
 }
 
 function dropAppTodos(services: Services, messageId: string, actor: string): void {

@@ -44,6 +44,18 @@ export class MessageStore {
     return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId, toJson(former), chatId])[0];
   }
 
+  /** What repeats words of a line: replies and the notes of its edits, and those of the replies. */
+  echoesOf({ id, conversationId, seq }: Message): Message[] {
+    const later = 'conversation_id = :conversationId AND seq > :seq';
+    const edited = "kind = 'status' AND meta ->> '$.status.details.edited'";
+    return this.#lines(
+      `WITH echoes AS (SELECT * FROM messages WHERE ${later} AND (reply_to = :id OR (${edited} = :id)))
+       SELECT * FROM echoes
+       UNION ALL SELECT * FROM messages WHERE ${later} AND ${edited} IN (SELECT id FROM echoes)`,
+      { id, conversationId, seq },
+    );
+  }
+
   insert(line: Message): void {
     const { lastInsertRowid } = this.db.run(
       `INSERT INTO messages (body, state, meta, edited_at, attachments, mentions, kind, silent, priority, created_at,

@@ -4,6 +4,7 @@ import { runnableAccounts } from '../../../../common/models/accounts/runnable-ac
 import { isMediaProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import { appName } from '../../../../common/records/connected-app.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { listPhones } from '../../../devices/device-status.ts';
@@ -65,7 +66,7 @@ function appsLine({ apps }: Services, tools: ReadonlySet<string>): string {
   const names = apps
     .list()
     .filter(({ id }) => usable.includes(id) && [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
-    .map(({ id, name, transport }) => `${transport === 'mail' ? 'Mailbox' : cleanName(name)} (app.${id}.*)`);
+    .map((app) => `${app.transport === 'mail' ? 'Mailbox ' : ''}${appName(app)} (app.${app.id}.*)`);
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
   return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';
 }

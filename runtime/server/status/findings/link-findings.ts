@@ -1,5 +1,5 @@
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
-import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { appName, type ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
@@ -50,12 +50,12 @@ export function phoneFindings(phones: ReachablePhone[]): Finding[] {
 
 export function appFindings(apps: ConnectedApp[]): Finding[] {
   const problems = apps.filter(({ status }) => status !== 'ok' && status !== 'off').map(appProblem);
-  const fine = apps.filter(({ status }) => status === 'ok').map(({ name }) => cleanName(name));
+  const fine = apps.filter(({ status }) => status === 'ok').map(appName);
   return groupFindings(problems, fine, (names) => `connected: ${names}`);
 }
 
 function appProblem(app: ConnectedApp): Finding {
-  const name = cleanName(app.name);
+  const name = appName(app);
   const error = app.error ? ` – ${cutText(app.error, 80)}` : '';
   switch (app.status) {
     case 'connecting':

@@ -14,13 +14,14 @@ export async function runAgain(services: Services, taskId: string, by: string, t
   if (!isClosedStatus(old.status))
     refuseOn(taskId, 'conflict', 'Only a finished task runs again; this one is still open.');
   const items = checklistOf(old.ledger);
-  const { notes, kind, doneWhen, priority } = old;
+  const { notes, kind, doneWhen, priority, files } = old;
   const input = {
     title: title?.trim() || old.title,
     notes,
     kind,
     doneWhen,
     priority,
+    files,
     createdBy: by,
     again: old.id,
     ...privacyOf(services, old),

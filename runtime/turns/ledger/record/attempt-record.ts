@@ -39,6 +39,7 @@ export class AttemptRecord {
     this.#write(() => this.store.countTurn(this.about.runId));
     const items = this.#write(() => this.#message(pieces)) ?? [];
     this.from = items[0]?.order;
+    this.services.ledger.forgetAgain(this.about.runId);
     return items;
   }
 
@@ -47,6 +48,7 @@ export class AttemptRecord {
     const joins = this.#last === 'steered';
     this.#last = 'steered';
     this.#write(() => {
+      this.services.db.afterCommit(() => this.services.ledger.forgetAgain(this.about.runId));
       const pieces = inputPieces(this.services, { type: 'text', text });
       if (!joins) return void this.#message(pieces);
       for (const piece of pieces)

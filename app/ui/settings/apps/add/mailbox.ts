@@ -1,4 +1,6 @@
-import { isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
+import type { ConnectedApp } from '../../../../../common/records/connected-app.ts';
+import { secretHandle, secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -49,20 +51,40 @@ function mailServer(typedHost: string, typedPort: string, usualPort: number): Ma
 /** The password goes into the vault, and the file holds its handle. A file that cannot take it is refused before that. */
 export async function addMailbox(mailbox: MailboxEntry, password: string): Promise<void> {
   const { address } = mailbox;
+  const { mailboxes, put } = await openMailFile();
+  await put(freeName(address, mailboxes), { ...mailbox, password: await savePassword(address, password) });
+  showConnected();
+}
+
+/** Into the same secret as before, if its entry names one. */
+export async function changeMailPassword({ id, name, transport, address }: ConnectedApp, value: string): Promise<void> {
+  const { mailboxes, put } = await openMailFile();
+  const entry = asObject(mailboxes[name]);
+  const secretId = secretIdOf(asText(entry.password));
+  const secret = secretId && (await rpc.call('secrets.list')).find((known) => known.id === secretId);
+  if (secret) {
+    await rpc.call('secrets.save', { id: secret.id, label: secret.label, kind: secret.kind, value });
+    await rpc.call('apps.reconnect', { id, name, transport });
+  } else await put(name, { ...entry, password: await savePassword(address, value) });
+}
+
+/** Gives the new secret's handle. */
+async function savePassword(address: string, value: string): Promise<string> {
+  const label = cutText(address, 120);
+  const description = `Password of the mailbox ${address} (Settings › Apps).`;
+  return secretHandle((await rpc.call('secrets.save', { label, kind: 'password', value, description })).id);
+}
+
+async function openMailFile() {
   const path = joinPcPath((await rpc.call('system.root')).path, 'connectors/mail.json');
   const { state, text = '', stamp } = await rpc.call('files.readPath', { path });
   if (state !== 'text' && state !== 'missing') throw new Error('mail.json cannot be read as text.');
   const { file, mailboxes } = readMailFile(text);
-  const { id } = await rpc.call('secrets.save', {
-    label: cutText(address, 120),
-    kind: 'password',
-    value: password,
-    description: `Password of the mailbox ${address} (Settings › Apps).`,
-  });
-  const entry = { ...mailbox, password: `secret://${id}` };
-  const changed = { ...file, mailboxes: { ...mailboxes, [freeName(address, mailboxes)]: entry } };
-  await rpc.call('files.writePath', { path, text: `${JSON.stringify(changed, null, 2)}\n`, base: stamp });
-  showConnected();
+  const put = async (name: string, entry: JsonObject) => {
+    const changed = { ...file, mailboxes: { ...mailboxes, [name]: entry } };
+    await rpc.call('files.writePath', { path, text: `${JSON.stringify(changed, null, 2)}\n`, base: stamp });
+  };
+  return { mailboxes, put };
 }
 
 export function readMailFile(text: string): { file: JsonObject; mailboxes: JsonObject } {

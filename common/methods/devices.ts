@@ -1,0 +1,16 @@
+import { is } from '../fields/is.ts';
+import type { DeviceView } from '../records/device.ts';
+import { method, type Ok } from './method.ts';
+
+const id = is.text(128);
+
+export const deviceMethods = {
+  'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
+  'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(60) }),
+  'devices.revoke': method<Ok>().takes('Removes a device from the company.', { id }),
+  'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {
+    id,
+    on: is.boolean,
+  }),
+  'devices.wake': method<Ok>().takesOnly('Wakes a sleeping PC.', { id }),
+};

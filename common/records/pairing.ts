@@ -1,0 +1,87 @@
+// What the two sides of pairing show to their people.
+import type { DeviceKind } from './device.ts';
+
+export interface IncomingRequest {
+  id: string;
+  kind: 'company' | 'personal';
+  deviceKind: DeviceKind;
+  deviceId: string;
+  name: string;
+  fingerprint: string;
+  /** Four digits, which the other device shows too. */
+  code: string;
+  address?: string;
+  expiresAt: number;
+  /** What the newcomer calls its person. */
+  proposedName?: string;
+  user?: { n: number; name: string };
+}
+
+export type OutgoingStatus = 'confirm' | 'waiting' | 'accepted' | 'declined' | 'expired' | 'failed' | 'cancelled';
+
+export interface OutgoingRequest {
+  id: string;
+  typed: string;
+  kind: 'company' | 'personal';
+  company?: string;
+  person?: string;
+  myName?: string;
+  deviceId: string;
+  name: string;
+  fingerprint: string;
+  code: string;
+  status: OutgoingStatus;
+  expiresAt: number;
+  reason?: string;
+}
+
+export interface NewPerson {
+  name: string;
+  title?: string;
+  managerId?: string;
+  role?: 'member' | 'ceo';
+}
+
+/** The answer of a person to a device that asks to join. */
+export interface Decision {
+  /** Whose device it becomes. */
+  user?: number;
+  newPerson?: NewPerson;
+  /** The older phone rows of the same phone end. */
+  replace?: boolean;
+  /** What the device is to be called. */
+  name?: string;
+}
+
+/** A request that waits on another PC. */
+export interface RelayedRequest extends IncomingRequest {
+  via: { deviceId: string; name: string };
+}
+
+/** What the person types on a new device to join. */
+export interface CompanyIds {
+  companyId?: string;
+  myId?: string;
+}
+
+export interface PairingState {
+  self: {
+    deviceId: string;
+    name: string;
+    fingerprint: string;
+    findable: boolean;
+    /** This device's numbers. */
+    user?: number;
+    device?: number;
+    ceo?: true;
+  } & CompanyIds;
+  incoming: (IncomingRequest | RelayedRequest)[];
+  outgoing?: OutgoingRequest;
+}
+
+/** A code with the link that its QR picture holds. */
+export interface PairCode {
+  code: string;
+  url: string;
+  qrDataUrl: string;
+}

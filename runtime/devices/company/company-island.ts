@@ -1,0 +1,257 @@
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { OwnNumbers } from '../../../common/records/numbers.ts';
+import type { CompanyIds } from '../../../common/records/pairing.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
+import { companySetUp } from '../company-set-up.ts';
+import type { DeviceMesh } from '../mesh/device-mesh.ts';
+import { admitDevice } from './admit-device.ts';
+import { CompanyKey } from './company-key.ts';
+import { ceoDevice, isCeo, liveDevice, mayChangeCompany, mayRemoveDevices } from './company-rights.ts';
+import { companyIdOf, myIdOf } from './nine-digit-code.ts';
+import {
+  certText,
+  type DeviceCert,
+  deviceRowOf,
+  removalText,
+  rowText,
+  type SignedDeviceRow,
+  userRowOf,
+} from './signed-formats.ts';
+import { SignedRows } from './signed-rows.ts';
+
+const maxListed = 256;
+
+/** What discovery and the relay say of this device. */
+export interface RelaySummary {
+  cert?: DeviceCert;
+  /** The users whose My ID it answers for. */
+  users: number[];
+  /** Fingerprints. */
+  removed: string[];
+}
+
+/** Who belongs to the company, as this device knows and proves it. */
+export class CompanyIsland {
+  readonly keys: CompanyKey;
+  readonly signed: SignedRows;
+  readonly selfKey: string;
+  readonly #listeners = new Set<() => void>();
+  #stops: (() => void)[] = [];
+
+  constructor(
+    private readonly services: Services,
+    /** Ends a phone or browser. */
+    private readonly removePhone: (deviceId: string) => void,
+  ) {
+    this.selfKey = toBase64Url(services.identity.publicKey);
+    this.keys = new CompanyKey(services);
+    this.signed = new SignedRows(services, this.selfKey);
+  }
+
+  get #mesh(): DeviceMesh {
+    return this.services.devices;
+  }
+
+  async start(): Promise<void> {
+    const { bus, log } = this.services;
+    const mesh = this.#mesh;
+    mesh.register('company.state', (payload, caller) => this.#receive(payload, caller), [
+      'ceo',
+      'employee',
+      'employer',
+    ]);
+    mesh.hooks.company = {
+      rows: () => this.signed.rows.map((row) => ({ ...row })),
+      isRemoved: (key) => this.isRemoved(key),
+      admit: (rows, key, deviceId) => {
+        const newcomer = { publicKey: toBase64Url(key), deviceId, kind: 'pc' as const };
+        return admitDevice(this.services, rows, newcomer, (other) => this.isRemoved(other));
+      },
+    };
+    this.#stops = [
+      this.keys.onChange(() => this.changed()),
+      bus.on('device.upserted', ({ id, kind, self, status }) => {
+        if (kind === 'pc' && !self && status === 'online') void this.linkUp(id);
+      }),
+      bus.on('settings.updated', () => void guardedAsync(log, 'company key not made', () => this.ensureKey())),
+      bus.on('numbers.changed', () => mesh.dropUnlinkable()),
+    ];
+    await this.keys.ready();
+    await this.ensureKey();
+    this.changed();
+  }
+
+  stop(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+    this.#mesh.hooks.company = undefined;
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  changed(): void {
+    for (const listener of [...this.#listeners]) attempt(listener);
+  }
+
+  self(): OwnNumbers | undefined {
+    return attempt(() => this.services.numbers.self());
+  }
+
+  ids(): CompanyIds {
+    const { pub } = this.keys;
+    const self = this.self();
+    return dropUndefined({ companyId: pub && companyIdOf(pub), myId: pub && self && myIdOf(pub, self.user) });
+  }
+
+  certFor(device: number, user: number, key: string): DeviceCert {
+    const cert = { company: this.keys.pub ?? '', device, user, key };
+    return { ...cert, sig: this.keys.sign(certText(cert)) };
+  }
+
+  cert(): DeviceCert | undefined {
+    const self = this.self();
+    return self && this.keys.pub ? this.certFor(self.device, self.user, this.selfKey) : undefined;
+  }
+
+  /** This device's word for another that belongs to the company. */
+  rowFor(key: string): SignedDeviceRow | undefined {
+    const { numbers, identity } = this.services;
+    const device = liveDevice(numbers, key);
+    const user = device && numbers.user(device.user);
+    if (!device || !user) return undefined;
+    const row = { device: deviceRowOf(device), user: userRowOf(user), by: this.selfKey };
+    return { ...row, sig: toBase64Url(identity.sign(Buffer.from(rowText(row)))) };
+  }
+
+  isRemoved(key: string): boolean {
+    const device = this.services.numbers.deviceByKey(key);
+    return this.signed.isRemoved(key) || (device !== undefined && !liveDevice(this.services.numbers, key));
+  }
+
+  relay(): RelaySummary {
+    const { numbers } = this.services;
+    const self = this.self();
+    const isLeading = ceoDevice(numbers, this.selfKey) !== undefined;
+    const everybody = isLeading ? numbers.users().filter(({ status }) => status !== 'removed') : [];
+    const users = isLeading ? everybody.map(({ n }) => n) : self ? [self.user] : [];
+    const gone = numbers.devices({ withRemoved: true }).filter(({ removedAt, key }) => removedAt !== undefined && key);
+    const keys = [...this.signed.removals, ...gone].map(({ key }) => key);
+    const removed = [...new Set(keys)].map((key) => sha256Hex(fromBase64Url(key))).slice(0, maxListed);
+    return dropUndefined({ cert: this.cert(), users: users.slice(0, maxListed), removed });
+  }
+
+  async ensureKey(): Promise<void> {
+    const { numbers, pcs } = this.services;
+    if (this.keys.pub) return;
+    if (this.keys.hasStoredRow()) return void this.keys.ready();
+    // A member's PC takes the key of the company that it works for.
+    const self = this.self();
+    if (!companySetUp(this.services) || pcs.hasEmployer() || !self || !isCeo(numbers.user(self.user))) return;
+    if (!(await this.keys.makeInitial())) await this.keys.ready();
+  }
+
+  /** Removes a device everywhere. */
+  remove(key: string): void {
+    const { identity, clock } = this.services;
+    this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey));
+    if (key === this.selfKey) throwBadRequest('This device cannot remove itself.');
+    const removal = { key, at: clock.now(), by: this.selfKey };
+    this.signed.keepRemoval({ ...removal, sig: toBase64Url(identity.sign(Buffer.from(removalText(removal)))) });
+    this.#removeHere(key);
+    this.changed();
+    this.broadcast();
+  }
+
+  async newCompanyId(): Promise<string> {
+    this.#refuse(mayChangeCompany(this.services.numbers, this.selfKey));
+    await this.keys.ready();
+    const { pub } = await this.keys.make();
+    this.broadcast();
+    return companyIdOf(pub);
+  }
+
+  setCommOnly(deviceId: string, on: boolean): void {
+    const { numbers, org, pcs } = this.services;
+    const device = numbers.deviceByRef(deviceId);
+    if (!device) throw new OstrelError('not_found', 'This device is not in the devices list.');
+    const home = on ? org.list().filter(({ id }) => (pcs.agentElsewhere(id) ?? pcs.self()?.id) === deviceId) : [];
+    if (home.length > 0) {
+      const labels = home.map(({ name }) => name).join(', ');
+      const verb = home.length === 1 ? 'is' : 'are';
+      const other = home.length === 1 ? 'that agent' : 'them';
+      const text = `${labels} ${verb} at home on ${device.name} – give ${other} another home first.`;
+      throw new OstrelError('conflict', text);
+    }
+    numbers.setCommOnly(device.n, on);
+    this.changed();
+  }
+
+  /** Brings a PC that came online up to date. */
+  async linkUp(deviceId: string): Promise<void> {
+    const { pcs, log } = this.services;
+    const key = pcs.store.get(deviceId)?.publicKey;
+    if (!key || !this.#mesh.isOnline(deviceId)) return;
+    const row = this.rowFor(key);
+    const state = { key: this.keys.grant(), rows: row && [row], removed: this.signed.removals };
+    await this.#mesh
+      .call(deviceId, 'company.state', dropUndefined(state))
+      .catch((error) => log.debug('company state not sent', { deviceId, error: errorText(error) }));
+  }
+
+  broadcast(): void {
+    for (const { id } of this.services.pcs.linked()) void this.linkUp(id);
+  }
+
+  async #receive(payload: unknown, caller: string): Promise<JsonObject> {
+    const { numbers, pcs } = this.services;
+    const sender = pcs.store.get(caller)?.publicKey ?? '';
+    if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
+    const tookKey = await this.#takeKey(payload.key, sender);
+    const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
+    const removals = this.signed
+      .removalsIn(payload)
+      .filter(({ key, by }) => key !== this.selfKey && ceoDevice(numbers, by));
+    const removed = removals.filter((removal) => {
+      // Asked again for each: the one before may have removed its signer.
+      if (!ceoDevice(numbers, removal.by) || !this.signed.keepRemoval(removal)) return false;
+      this.#removeHere(removal.key);
+      return true;
+    });
+    if (tookKey || rows.length > 0 || removed.length > 0) this.changed();
+    if (tookKey) this.broadcast();
+    return { ok: true };
+  }
+
+  async #takeKey(grant: unknown, sender: string): Promise<boolean> {
+    const { numbers, pcs, log } = this.services;
+    const device = pcs.store.list().find(({ publicKey }) => publicKey === sender);
+    if (grant === undefined || device?.joinedAs === 'colleague') return false;
+    // Whom this PC works for decides; among equals a CEO's word.
+    const isEmployer = device?.joinedAs === 'employee';
+    if (this.keys.hasStoredRow() && !isEmployer && !ceoDevice(numbers, sender)) return false;
+    const take = () => this.keys.take(asObject(grant), isEmployer);
+    return (await guardedAsync(log, 'company key from a linked device not kept', take)) ?? false;
+  }
+
+  #removeHere(key: string): void {
+    const { pcs, log } = this.services;
+    const device = pcs.store.list().find(({ publicKey, self }) => publicKey === key && !self);
+    const remove = async () => {
+      if (device?.kind === 'pc') this.#mesh.revoke(device.id);
+      else if (device) this.removePhone(device.id);
+    };
+    void guardedAsync(log, 'a removal was not applied here', remove);
+  }
+
+  #refuse(reason: string | undefined): void {
+    if (!this.self()) throw new OstrelError('forbidden', 'This device has no numbers yet.');
+    if (reason) throw new OstrelError('forbidden', reason);
+  }
+}

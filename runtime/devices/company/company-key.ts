@@ -1,0 +1,178 @@
+import { createPublicKey, type KeyObject } from 'node:crypto';
+import { attempt } from '../../../common/attempt.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { asNumber, isPlainObject } from '../../../common/json.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
+import { exportPrivateKey, importPrivateKey, newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
+import { companyIdOf } from './nine-digit-code.ts';
+
+/** Carries the private key: only a sealed link or a sealed pairing answer may hold it. */
+export interface KeyGrant {
+  pub: string;
+  pkcs8: string;
+  /** A key that replaces another has the next. */
+  gen: number;
+  madeAt: number;
+}
+
+interface StoredKey extends Omit<KeyGrant, 'pkcs8'> {
+  /** The private key, sealed by the host. */
+  cipher: string;
+}
+
+interface HeldKey extends KeyGrant {
+  privateKey: KeyObject;
+}
+
+const place = ['company', 'key'] as const;
+const maxKeyChars = 400;
+/** A keychain may wait for the person to unlock it. */
+const deadlines = [minuteMs, 3 * minuteMs];
+
+/** The key that names the company. Each of its devices holds it, the private half sealed. */
+export class CompanyKey {
+  #held?: HeldKey;
+  #opening?: Promise<boolean>;
+  readonly #listeners = new Set<() => void>();
+
+  constructor(private readonly services: Pick<Services, 'kv' | 'host' | 'clock' | 'log'>) {}
+
+  get pub(): string | undefined {
+    return this.#held?.pub;
+  }
+
+  get companyId(): string | undefined {
+    return this.#held && companyIdOf(this.#held.pub);
+  }
+
+  /** Of the key that rests here, whether or not it opens. */
+  get storedCompanyId(): string | undefined {
+    const stored = this.#stored();
+    return stored && companyIdOf(stored.pub);
+  }
+
+  hasStoredRow(): boolean {
+    return this.services.kv.has(...place);
+  }
+
+  grant(): KeyGrant | undefined {
+    if (!this.#held) return undefined;
+    const { pub, pkcs8, gen, madeAt } = this.#held;
+    return { pub, pkcs8, gen, madeAt };
+  }
+
+  sign(text: string): string {
+    if (!this.#held) throw new Error('This device holds no company key yet.');
+    return toBase64Url(signData(this.#held.privateKey, Buffer.from(text)));
+  }
+
+  /** Whether the key is open, once the host has had its time. */
+  ready(): Promise<boolean> {
+    if (this.#held) return Promise.resolve(true);
+    this.#opening ??= this.#open().finally(() => {
+      this.#opening = undefined;
+    });
+    return this.#opening;
+  }
+
+  async make(gen = (this.#held ?? this.#stored())?.gen): Promise<KeyGrant> {
+    const grant = newGrant(gen === undefined ? 0 : gen + 1, this.services.clock.now());
+    await this.#keep(grant);
+    return grant;
+  }
+
+  /** The company's first key, unless one came to rest here meanwhile. */
+  async makeInitial(): Promise<boolean> {
+    if (this.#held || this.hasStoredRow()) return false;
+    return this.#keep(newGrant(0, this.services.clock.now()), true);
+  }
+
+  /** Takes the key of another device if it counts for more than ours, or if it must be. Says whether anything changed. */
+  async take(value: unknown, force = false): Promise<boolean> {
+    const grant = readGrant(value);
+    const stored = this.#stored();
+    const current = this.#held ?? stored;
+    if (!grant || this.#held?.pub === grant.pub) return false;
+    if (!this.#held && stored?.pub === grant.pub) {
+      this.#hold({ ...grant, gen: stored.gen, madeAt: stored.madeAt }, 'company key loaded');
+      return true;
+    }
+    if (current && !force && !keyWins(grant, current)) return false;
+    return this.#keep(grant);
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async #open(): Promise<boolean> {
+    const { host, log } = this.services;
+    for (const deadlineMs of deadlines) {
+      const stored = this.#stored();
+      if (!stored || this.#held) break;
+      const companyId = companyIdOf(stored.pub);
+      try {
+        const pkcs8 = await host.decrypt(Buffer.from(stored.cipher, 'base64'), deadlineMs);
+        if (readGrant({ ...stored, pkcs8 }) === undefined)
+          throw new Error('the stored company key does not match its public key');
+        if (!this.#held && this.#stored()?.pub === stored.pub) this.#hold({ ...stored, pkcs8 }, 'company key loaded');
+      } catch (error) {
+        if (error instanceof OstrelError && error.code === 'timeout') {
+          log.warn('company key load timed out', { companyId, deadlineMs });
+          continue;
+        }
+        const text = 'company key not readable here – the next linked device hands it over again';
+        log.warn(text, { companyId, error: errorText(error) });
+        break;
+      }
+    }
+    return this.#held !== undefined;
+  }
+
+  #stored(): StoredKey | undefined {
+    const row = this.services.kv.get(...place);
+    if (!isPlainObject(row) || typeof row.pub !== 'string' || typeof row.cipher !== 'string') return undefined;
+    return { pub: row.pub, cipher: row.cipher, gen: asNumber(row.gen) ?? 0, madeAt: asNumber(row.madeAt) ?? 0 };
+  }
+
+  async #keep(grant: KeyGrant, onlyFirst = false): Promise<boolean> {
+    const { kv, host, clock } = this.services;
+    const cipher = Buffer.from(await host.encrypt(grant.pkcs8)).toString('base64');
+    const row: StoredKey = { pub: grant.pub, cipher, gen: grant.gen, madeAt: grant.madeAt };
+    if (!onlyFirst) kv.set(...place, row, clock.now());
+    else if (!kv.insert(...place, row, clock.now())) return false;
+    this.#hold(grant, 'company key kept');
+    return true;
+  }
+
+  #hold({ pub, pkcs8, gen, madeAt }: KeyGrant, text: string): void {
+    this.#held = { pub, pkcs8, gen, madeAt, privateKey: importPrivateKey(pkcs8) };
+    this.services.log.info(text, { companyId: companyIdOf(pub), gen });
+    for (const listener of [...this.#listeners]) attempt(listener);
+  }
+}
+
+/** On both sides of a link the same key counts for more. */
+export function keyWins(a: Pick<KeyGrant, 'pub' | 'gen'>, b: Pick<KeyGrant, 'pub' | 'gen'>): boolean {
+  const print = ({ pub }: Pick<KeyGrant, 'pub'>) => sha256Hex(fromBase64Url(pub));
+  return a.gen === b.gen ? print(a) < print(b) : a.gen > b.gen;
+}
+
+function newGrant(gen: number, madeAt: number): KeyGrant {
+  const { publicKey, privateKey } = newKeyPair();
+  return { pub: toBase64Url(rawPublicKey(publicKey)), pkcs8: exportPrivateKey(privateKey), gen, madeAt };
+}
+
+function readGrant(value: unknown): KeyGrant | undefined {
+  if (!isPlainObject(value)) return undefined;
+  const { pub, pkcs8, gen, madeAt } = value;
+  if (typeof pkcs8 !== 'string' || pkcs8.length > maxKeyChars || typeof pub !== 'string') return undefined;
+  const key = attempt(() => importPrivateKey(pkcs8));
+  const isPair = key?.asymmetricKeyType === 'ed25519' && toBase64Url(rawPublicKey(createPublicKey(key))) === pub;
+  if (!isPair) return undefined;
+  const whole = (number: unknown) => (Number.isSafeInteger(number) && Number(number) >= 0 ? Number(number) : undefined);
+  return { pub, pkcs8, gen: whole(gen) ?? 0, madeAt: whole(madeAt) ?? Date.now() };
+}

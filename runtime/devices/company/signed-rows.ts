@@ -1,0 +1,71 @@
+import { isDeepStrictEqual } from 'node:util';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
+import { type DeviceRemoval, readRemoval, readSignedRow, type SignedDeviceRow } from './signed-formats.ts';
+
+const ns = 'company';
+const maxRows = 4;
+const maxRemovals = 256;
+
+/** What others have signed about this device, and the removals that every device must hear of. Newest first. */
+export class SignedRows {
+  constructor(
+    private readonly services: Pick<Services, 'kv' | 'clock'>,
+    private readonly ownKey: string,
+  ) {}
+
+  get rows(): SignedDeviceRow[] {
+    return this.#list('rows', readSignedRow);
+  }
+
+  get removals(): DeviceRemoval[] {
+    return this.#list('removals', readRemoval);
+  }
+
+  isRemoved(key: string): boolean {
+    return this.removals.some((removal) => removal.key === key);
+  }
+
+  /** At most one of each signer. Says whether it was news. */
+  keepRow(row: SignedDeviceRow): boolean {
+    if (row.device.key !== this.ownKey) return false;
+    const stored = this.rows;
+    const rows = [row, ...stored.filter(({ by }) => by !== row.by)].slice(0, maxRows);
+    if (isDeepStrictEqual(rows, stored)) return false;
+    this.#save('rows', rows);
+    return true;
+  }
+
+  keepRemoval(removal: DeviceRemoval): boolean {
+    const stored = this.removals;
+    if (stored.some(({ key }) => key === removal.key)) return false;
+    this.#save('removals', [removal, ...stored].slice(0, maxRemovals));
+    return true;
+  }
+
+  /** In the order in which they were made: the word of a CEO's device counts until it was itself removed. */
+  removalsIn(payload: JsonObject): DeviceRemoval[] {
+    const given = Array.isArray(payload.removed) ? payload.removed.slice(0, maxRemovals) : [];
+    return given.flatMap((value) => readRemoval(value) ?? []).sort((a, b) => a.at - b.at);
+  }
+
+  rowsIn(payload: JsonObject, signer: string): SignedDeviceRow[] {
+    const given = Array.isArray(payload.rows) ? payload.rows.slice(0, maxRows) : [];
+    return given.flatMap((value) => readSignedRow(value) ?? []).filter(({ by }) => by === signer);
+  }
+
+  #list<T>(key: string, read: (value: unknown) => T | undefined): T[] {
+    const stored = this.services.kv.get(ns, key);
+    return Array.isArray(stored) ? stored.flatMap((value) => (isPlainObject(value) && read(value)) || []) : [];
+  }
+
+  #save(key: string, value: unknown[]): void {
+    this.services.kv.set(
+      ns,
+      key,
+      value.map((entry) => dropUndefined(entry as JsonObject)),
+      this.services.clock.now(),
+    );
+  }
+}

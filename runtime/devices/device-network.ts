@@ -1,0 +1,125 @@
+import { OstrelError } from '../../common/errors.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import type { PeerMode } from '../../common/settings/choices.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { refuseNotBuilt } from '../not-built.ts';
+import type { Services } from '../services.ts';
+import { CompanyIsland } from './company/company-island.ts';
+import { companyName } from './company/company-name.ts';
+import { joinedCompany } from './company/joined-company.ts';
+import { companySetUp } from './company-set-up.ts';
+import { discoveryTargets } from './discovery/lan-discovery.ts';
+import { addressPrint } from './listener/own-addresses.ts';
+import { PeerListener } from './listener/peer-listener.ts';
+import { PeerRouter } from './listener/peer-router.ts';
+import { PairingService } from './pairing/pairing-service.ts';
+import { welcomeMember } from './pairing/welcome-member.ts';
+
+const networkCheckMs = 15 * secondMs;
+const maxAnswerBytes = 1024 * 1024;
+
+/** Everything through which this PC meets other devices. */
+export class DeviceNetwork {
+  readonly island: CompanyIsland;
+  readonly pairing: PairingService;
+  readonly listener: PeerListener;
+  readonly #stops: (() => void)[] = [];
+
+  constructor(
+    private readonly services: Services,
+    private readonly peerMode: () => PeerMode,
+  ) {
+    const { settings, outside, pcs } = services;
+    const { env } = outside;
+    this.island = new CompanyIsland(services, () => refuseNotBuilt('ending a phone'));
+    this.pairing = new PairingService({
+      services,
+      island: this.island,
+      mayBeFound: () => this.#mayBeFound(),
+      post: (address, message, options) => postPairing(address, message, options),
+      discoveryTargets: discoveryTargets(env),
+      meeting: () => Promise.reject(new OstrelError('unavailable', 'Meeting server off (devices.relay)')),
+      addPhone: () => refuseNotBuilt('adding a phone'),
+      createPerson: (person) => {
+        const { id, name, title } = services.people.save({ ...person });
+        guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
+        return id;
+      },
+      companyName: () => companyName(services),
+      joinedCompany: (company, person) => joinedCompany(services, company, person),
+      holdListener: () => this.listener.hold(),
+      peerPort: () => this.listener.port,
+    });
+    this.listener = new PeerListener({
+      services,
+      router: new PeerRouter({ services, pairing: this.pairing }),
+      config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
+      isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
+      onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
+    });
+  }
+
+  /** Once the pages' own server listens. */
+  async start(): Promise<void> {
+    const { devices: mesh, log } = this.services;
+    this.#stops.push(
+      this.listener.onChange(({ addresses }) => {
+        mesh.updateSelf({ addresses });
+        this.pairing.refresh();
+      }),
+      watchNetwork(() => {
+        log.info('network addresses changed');
+        mesh.start();
+        void this.listener.update(true).then(() => this.listener.announce());
+      }),
+    );
+    await guardedAsync(log, 'company island not started', () => this.island.start());
+    this.pairing.refresh();
+    await this.listener.start();
+    mesh.start();
+  }
+
+  async stop(): Promise<void> {
+    for (const stop of this.#stops) stop();
+    this.pairing.stop();
+    this.island.stop();
+    await this.listener.close();
+  }
+
+  #mayBeFound(): boolean {
+    const { findable } = this.services.settings.get().devices;
+    return findable !== false && this.peerMode() !== 'off' && companySetUp(this.services);
+  }
+}
+
+/** Nothing on the way may send the request elsewhere. */
+async function postPairing(
+  address: string,
+  message: JsonObject,
+  { timeoutMs, signal }: { timeoutMs: number; signal?: AbortSignal },
+): Promise<JsonObject> {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  const response = await fetch(new URL('/peer/pair', address), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(message),
+    redirect: 'error',
+    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+  });
+  const text = await response.text();
+  const answer: unknown = text.length <= maxAnswerBytes ? JSON.parse(text) : undefined;
+  if (!isPlainObject(answer)) throw new OstrelError('unavailable', `No pairing answer from ${address}.`);
+  return answer;
+}
+
+function watchNetwork(onChange: () => void): () => void {
+  let print = addressPrint();
+  const timer = setInterval(() => {
+    const now = addressPrint();
+    if (now === print) return;
+    print = now;
+    onChange();
+  }, networkCheckMs).unref();
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,166 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { errorText } from '../../../common/errors.ts';
+import type { PeerMode } from '../../../common/settings/choices.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { HttpError, refuseSocket, requireMethod, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
+import { HostGuard } from '../../net/incoming/host-guard.ts';
+import { handlePairPost, type PairingEndpoint } from '../../net/incoming/pair-post.ts';
+import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
+import { logPath, type RequestFacts, readRequestFacts } from '../../net/incoming/request-facts.ts';
+import type { Services } from '../../services.ts';
+import { KeepAlive } from '../keep-alive.ts';
+import { type LinkWire, markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
+
+const maxPeers = 32;
+const maxStrangers = 8;
+const maxStrangersEach = 4;
+const goodbyeMs = 500;
+const goingAway = 1001;
+const handshakeFailed = 4000;
+const tailnetOnly = 'This PC accepts linked PCs only over its tailnet.';
+
+export interface PeerRouterParts {
+  services: Pick<Services, 'clock' | 'log' | 'pcs' | 'devices'>;
+  pairing: PairingEndpoint;
+  /** Phones that dial this PC directly. */
+  phones?: { accept(wire: LinkWire): Promise<string> };
+}
+
+/** What other devices may ask of this PC, on every server that the listener opens. */
+export class PeerRouter {
+  /** Each with the address of one that has not proved itself yet. */
+  readonly #peers = new Map<WebSocket, string | undefined>();
+  readonly #limiter: RateLimiter;
+  readonly #guard: HostGuard;
+  readonly #keepAlive: KeepAlive;
+  readonly #phoneKeepAlive: KeepAlive;
+  readonly #endpoint = new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    clientTracking: false,
+    // One frame in each round of the event loop, so that a flood lets others have their turn.
+    allowSynchronousEvents: false,
+    maxPayload: maxFrameBytes + 1024,
+  });
+  #isClosed = false;
+
+  constructor(private readonly parts: PeerRouterParts) {
+    const { clock, log } = parts.services;
+    const onSilent = (what: string) => (socket: WebSocket, ms: number) => {
+      markSilent(socket);
+      log.info(`${what} socket silent`, { ms });
+    };
+    this.#limiter = new RateLimiter(30, minuteMs, clock);
+    this.#guard = new HostGuard({ clock });
+    this.#keepAlive = new KeepAlive(clock, onSilent('peer'));
+    this.#phoneKeepAlive = new KeepAlive(clock, onSilent('phone'), 30 * secondMs);
+  }
+
+  createServer(mode: PeerMode): Server {
+    return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
+      .on('request', (request, response) => void this.#route(request, response, mode))
+      .on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head, mode))
+      .on('clientError', (_, socket) => refuseSocket(socket, 400));
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    const closed = [...this.#peers.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
+    for (const socket of this.#peers.keys()) socket.close(goingAway, 'server closing');
+    await waitAtMost(goodbyeMs, Promise.all(closed));
+    for (const socket of this.#peers.keys()) socket.terminate();
+    this.#keepAlive.stop();
+    this.#phoneKeepAlive.stop();
+  }
+
+  async #route(request: IncomingMessage, response: ServerResponse, mode: PeerMode): Promise<void> {
+    const { log } = this.parts.services;
+    try {
+      await this.#answer(request, response, mode);
+    } catch (error) {
+      if (error instanceof HttpError) {
+        const { code, message } = error;
+        const isPairing = request.method === 'POST';
+        sendHttpError(response, error, isPairing ? { ok: false, error: { code, message } } : undefined);
+        return;
+      }
+      log.error('peer request failed', { path: logPath(request), error: errorText(error) });
+      if (response.headersSent) response.destroy();
+      else sendHttpError(response, new HttpError(500, 'internal', 'Something went wrong. It was logged.'));
+    }
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse, mode: PeerMode): Promise<void> {
+    const { pairing, services } = this.parts;
+    const facts = readRequestFacts(request, () => false);
+    if (!facts) throw new HttpError(400, 'bad_request', 'Invalid request URL.');
+    const isKnown = ['/peer', '/peer/pair', '/.well-known/ostrel', this.parts.phones && '/peer/phone'];
+    if (!isKnown.includes(facts.path)) throw new HttpError(404, 'not_found', 'Not found.');
+    const refusal = this.#refusal(request, facts, mode, !['GET', 'HEAD'].includes(request.method ?? ''));
+    if (refusal) throw new HttpError(403, 'forbidden', refusal);
+    if (facts.path === '/peer/pair')
+      return handlePairPost(request, response, facts, { pairing, limiter: this.#limiter, log: services.log });
+    if (facts.path !== '/.well-known/ostrel')
+      throw new HttpError(426, 'bad_request', 'WebSocket upgrade required.', { Upgrade: 'websocket' });
+    requireMethod(request.method, ['GET', 'HEAD']);
+    sendJson(response, 200, pairing.wellKnown());
+  }
+
+  #refusal({ headers }: IncomingMessage, facts: RequestFacts, mode: PeerMode, changes: boolean): string | undefined {
+    if (!this.#guard.allows(headers.host)) return 'Host not allowed.';
+    if (changes && !this.#guard.allowsOrigin(headers.origin)) return 'Origin not allowed.';
+    return mode === 'tailscale' && !facts.secure ? tailnetOnly : undefined;
+  }
+
+  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, mode: PeerMode): void {
+    socket.on('error', () => socket.destroy());
+    const facts = readRequestFacts(request, () => false);
+    const status = !facts || this.#isClosed ? 503 : this.#upgradeRefusal(request, facts, mode);
+    if (!facts || status) refuseSocket(socket, status ?? 503);
+    else this.#endpoint.handleUpgrade(request, socket, head, (accepted) => this.#accept(accepted, facts));
+  }
+
+  #upgradeRefusal(request: IncomingMessage, facts: RequestFacts, mode: PeerMode): number | undefined {
+    const { log, pcs } = this.parts.services;
+    if (facts.path !== '/peer' && !(this.parts.phones && facts.path === '/peer/phone')) return 404;
+    if (this.#refusal(request, facts, mode, true)) return 403;
+    const meant = facts.url.searchParams.get('to')?.toLowerCase();
+    if (meant && meant !== pcs.self()?.fingerprint) {
+      log.debug('peer dial for another PC refused (another company on this PC?)', { remote: facts.remote });
+      return 421;
+    }
+    // Strangers have places of their own: a flood of them leaves the company's devices room.
+    const strangers = [...this.#peers.values()].filter((network) => network !== undefined);
+    const same = strangers.filter((network) => network === networkOf(facts.remote));
+    const hasRoom = strangers.length < maxStrangers && same.length < maxStrangersEach;
+    return hasRoom && this.#peers.size - strangers.length < maxPeers ? undefined : 503;
+  }
+
+  #accept(socket: WebSocket, { path, remote }: RequestFacts): void {
+    const { services, phones } = this.parts;
+    const isPhone = path === '/peer/phone';
+    this.#peers.set(socket, networkOf(remote));
+    socket.once('close', () => this.#peers.delete(socket));
+    socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
+    (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket);
+    const accept = (wire: LinkWire) => (isPhone && phones ? phones.accept(wire) : services.devices.accept(wire));
+    accept(socketWire(socket)).then(
+      (deviceId) => {
+        if (this.#peers.has(socket)) this.#peers.set(socket, undefined);
+        if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
+      },
+      (error) => {
+        services.log.info('peer handshake failed', { remote, error: errorText(error) });
+        socket.close(handshakeFailed, 'handshake failed');
+      },
+    );
+  }
+}
+
+/** Who has one IPv6 address has 2^64 of them. */
+function networkOf(remote: string): string {
+  return remote.includes(':') ? remote.split(':').slice(0, 4).join(':') : remote;
+}

@@ -1,0 +1,47 @@
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { companyIdOf, myIdOf } from '../company/nine-digit-code.ts';
+import { readDeviceCert } from '../company/signed-formats.ts';
+import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
+import type { FoundDevice } from './ask-target.ts';
+
+const relayMs = 45_000;
+const maxUsers = 257;
+
+interface Search {
+  /** The answers of the local network. */
+  lan(): Promise<DiscoveryHello[]>;
+  /** Those of the meeting server. */
+  meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
+}
+
+/** The company's devices that a typed code names, the person's own first. */
+export async function findByCode(code: string, { lan, meeting }: Search): Promise<FoundDevice[]> {
+  const near = matching(await lan().catch(() => []), code);
+  if (near.length > 0) return near;
+  let reason = '';
+  const far = await meeting(code, AbortSignal.timeout(relayMs)).catch((error) => {
+    const known = error instanceof OstrelError && error.code === 'unavailable';
+    reason = known ? errorText(error) : 'Meeting server not reachable';
+    return [];
+  });
+  const found = matching(far, code);
+  if (found.length > 0) return found;
+  const where = reason
+    ? `${reason.replace(/\.$/, '')} – no device with this code on this network.`
+    : 'No device with this code is online.';
+  const help = 'Open Tamsel on a device of that company – its Devices page shows the Company ID and My ID.';
+  throw new OstrelError('not_found', `${where} ${help}`);
+}
+
+function matching(answers: readonly DiscoveryHello[], code: string): FoundDevice[] {
+  const found = answers.flatMap((answer) => {
+    const { deviceId, pub, addresses, users } = answer;
+    const proof = readDeviceCert(answer.cert, pub);
+    if (!proof) return [];
+    const user = users.slice(0, maxUsers).find((n) => myIdOf(proof.company, n) === code);
+    if (companyIdOf(proof.company) !== code && user === undefined) return [];
+    // A CEO's PC answers for everybody; the person's own comes first.
+    return { deviceId, pub, addresses, proof, isAnothers: user !== undefined && proof.user !== user };
+  });
+  return found.sort((a, b) => Number(a.isAnothers) - Number(b.isAnothers));
+}

@@ -1,0 +1,108 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { NewPerson } from '../../../common/records/pairing.ts';
+import type { Services } from '../../services.ts';
+import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import type { CompanyIsland } from '../company/company-island.ts';
+import { relationOf } from '../company/relations.ts';
+import type { DeviceInfo } from '../mesh/device-info.ts';
+import { buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
+import type { AcceptedRequest } from './pairing-target.ts';
+
+/** Makes an accepted phone or browser one of the company's. Gives its device id. */
+export type AddPhone = (phone: {
+  info: DeviceInfo;
+  user: number;
+  personId?: string;
+  replace?: boolean;
+}) => Promise<string>;
+
+interface LinkParts {
+  island: CompanyIsland;
+  addPhone: AddPhone;
+  createPerson(person: NewPerson): string;
+  companyName(): string;
+}
+
+/** Every refusal comes before the first write, but for a new person, who is needed to be asked about. */
+export async function linkAcceptedDevice(
+  services: Services,
+  { island, addPhone, createPerson, companyName }: LinkParts,
+  { info, user: chosen, newPerson, replace, isShort }: AcceptedRequest,
+): Promise<CompanyAnswer> {
+  const { numbers, notifications } = services;
+  const self = island.self();
+  if (!(await island.keys.ready()) || !self) {
+    const text = 'This device has no company key or numbers yet – accept on another device of the company.';
+    throw new OstrelError('unavailable', text);
+  }
+  if (island.isRemoved(info.pub)) {
+    const text = 'This device was removed from the company; a removed device does not come back with the same key.';
+    throw new OstrelError('forbidden', text);
+  }
+  checkNotTaken(services, info, chosen);
+  const user = chosen ?? numberOf(services, newPerson, createPerson);
+  const owner = numbers.user(user);
+  if (!owner || owner.status === 'removed')
+    throw new OstrelError('not_found', 'That person is not in the company any more.');
+
+  const relation = relationOf(numbers, self.user, user);
+  const isPc = info.kind === 'pc';
+  const deviceId = isPc
+    ? addPc(services, info, { ...relation, user })
+    : await addPhone({ info, user, personId: relation.personId, replace });
+  const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
+  notifications.notify({
+    kind: 'important',
+    title: `${info.name} is now in the company`,
+    body: `${info.name} joined as ${owner.name}'s ${isPc ? 'device' : 'phone'} (device ${answer.me.device}). Remove it in Settings › Devices.`,
+    route: '#/settings/devices',
+  });
+  return isPc ? answer : { ...answer, phone: { deviceId } };
+}
+
+function checkNotTaken({ pcs, numbers }: Services, info: DeviceInfo, user: number | undefined): void {
+  const fingerprint = sha256Hex(fromBase64Url(info.pub));
+  const sameId = pcs.store.get(info.id);
+  if (sameId && sameId.revokedAt === undefined && sameId.fingerprint !== fingerprint) {
+    const text = 'This device id already belongs to a linked device with another key. Remove that device first.';
+    throw new OstrelError('forbidden', text);
+  }
+  const sameKey = pcs.store.byFingerprint(fingerprint);
+  if (sameKey && sameKey.id !== info.id)
+    throw new OstrelError('forbidden', 'This key already belongs to another device.');
+  const listed = numbers.deviceByKey(info.pub);
+  if (!listed || listed.user === user) return;
+  const holder = numbers.user(listed.user)?.name ?? `user ${listed.user}`;
+  const text = `${info.name} is in the devices list as ${holder}'s device already – remove it in Settings › Devices first.`;
+  throw new OstrelError('conflict', text);
+}
+
+function numberOf(
+  { numbers }: Services,
+  person: NewPerson | undefined,
+  createPerson: (person: NewPerson) => string,
+): number {
+  if (!person) throwBadRequest('Name the person this device belongs to.');
+  const user = numbers.userOf(createPerson(person))?.n;
+  if (user === undefined) throw new OstrelError('unavailable', 'The new person got no number here.');
+  return user;
+}
+
+function addPc(
+  { pcs, clock, devices: mesh }: Services,
+  { id, name, pub, addresses }: DeviceInfo,
+  relation: { user: number; personId?: string; joinedAs?: 'ceo' | 'employee' | 'colleague' },
+): string {
+  const now = clock.now();
+  pcs.store.upsert({
+    ...{ id, name, addresses, kind: 'pc', role: 'home', status: 'offline', self: false, publicKey: pub },
+    fingerprint: sha256Hex(fromBase64Url(pub)),
+    caps: pcs.store.get(id)?.caps ?? {},
+    pairedAt: now,
+    lastSeenAt: now,
+    ...relation,
+  });
+  pcs.emit(id);
+  mesh.linked(id, 'inviter');
+  return id;
+}

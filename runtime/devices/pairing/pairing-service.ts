@@ -1,0 +1,215 @@
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
+import type { Services } from '../../services.ts';
+import type { CompanyIsland } from '../company/company-island.ts';
+import { ceoDevice, liveDevice, mayAddDevice } from '../company/company-rights.ts';
+import { isNineDigitCode, myIdOf } from '../company/nine-digit-code.ts';
+import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
+import type { DeviceInfo } from '../mesh/device-info.ts';
+import type { Post } from './ask-target.ts';
+import { takeCompanyAnswer } from './company-answer.ts';
+import { findByCode } from './find-by-code.ts';
+import { type AddPhone, linkAcceptedDevice } from './link-accepted-device.ts';
+import type { Meaning } from './pairing-crypto.ts';
+import { PairingJoiner } from './pairing-joiner.ts';
+import { PairingTarget } from './pairing-target.ts';
+import { readDecision } from './read-decision.ts';
+import { RequestRelay } from './request-relay.ts';
+
+const maxNameChars = 80;
+
+export interface PairingParts {
+  services: Services;
+  island: CompanyIsland;
+  /** The person lets others find this PC, and its door may open. */
+  mayBeFound(): boolean;
+  post: Post;
+  discoveryTargets?: readonly string[];
+  meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
+  addPhone: AddPhone;
+  createPerson(person: NewPerson): string;
+  companyName(): string;
+  joinedCompany(companyName: string, personName?: string): void;
+  holdListener(): Promise<() => void>;
+  peerPort(): number | undefined;
+}
+
+/** Brings new devices into the company, and this one into another. */
+export class PairingService implements PairingEndpoint {
+  readonly target: PairingTarget;
+  readonly joiner: PairingJoiner;
+  readonly #relay: RequestRelay;
+  readonly #responder: DiscoveryResponder;
+  readonly #stops: (() => void)[];
+  #wasFindable?: boolean;
+  #isStopped = false;
+
+  constructor(private readonly parts: PairingParts) {
+    const { services, island } = parts;
+    const { clock, log, identity, numbers, notifications } = services;
+    const changed = () => this.#changed();
+    const shared = { clock, log, identity, changed, self: () => this.#self() };
+    this.target = new PairingTarget({
+      ...shared,
+      isFindable: () => this.findable(),
+      meaningOf: (code) => this.#meaningOf(code),
+      cert: () => island.cert(),
+      companyName: () => parts.companyName(),
+      personName: (user) => numbers.user(user)?.name,
+      refusal: (key, target) => mayAddDevice(numbers, key, target),
+      link: (request) => linkAcceptedDevice(services, parts, request),
+      shown: (request) => guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request))),
+    });
+    this.joiner = new PairingJoiner({
+      ...shared,
+      refusal: () => this.#joinRefusal(),
+      holdListener: parts.holdListener,
+      post: parts.post,
+      find: (code) =>
+        findByCode(code, { lan: () => searchLan(identity.deviceId, parts.discoveryTargets), meeting: parts.meeting }),
+      joined: (answer, from, name) => this.#joined(answer, from, name),
+    });
+    this.#relay = new RequestRelay({
+      services,
+      changed: () => this.#tellPages(),
+      incoming: () => this.target.incoming(),
+      mayShow: (key, request) => this.#mayShow(key, request),
+      decideFor: (params, key) => {
+        const { id, accept, decision } = readDecision(params);
+        this.target.decide(id, accept, decision, key);
+      },
+    });
+    this.#responder = new DiscoveryResponder(parts.discoveryTargets);
+    this.#stops = [island.onChange(() => this.refresh()), services.bus.on('settings.updated', () => this.refresh())];
+  }
+
+  /** Answers on the network while this PC may be found, and turns away who waits once it may not. */
+  refresh(): void {
+    if (this.#isStopped) return;
+    const findable = this.findable();
+    this.#responder.answer(findable ? () => this.hello() : undefined);
+    if (!findable) this.target.closeAll();
+    if (this.#wasFindable !== undefined && this.#wasFindable !== findable) this.#tellPages();
+    this.#wasFindable = findable;
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    for (const stop of this.#stops) stop();
+    this.joiner.cancel();
+    this.#relay.stop();
+    this.#responder.close();
+  }
+
+  findable(): boolean {
+    const { island, mayBeFound } = this.parts;
+    return attempt(() => mayBeFound() && (island.keys.pub !== undefined || island.keys.hasStoredRow())) ?? false;
+  }
+
+  state(): PairingState {
+    const { services, island } = this.parts;
+    const { id: deviceId = '', name = '', fingerprint = '' } = services.pcs.self() ?? {};
+    const ceo = ceoDevice(services.numbers, island.selfKey) ? (true as const) : undefined;
+    const own = { deviceId, name, fingerprint, findable: this.findable(), ceo };
+    return dropUndefined({
+      self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
+      incoming: [...this.target.incoming(), ...this.#relay.requests()],
+      outgoing: this.joiner.outgoing(),
+    });
+  }
+
+  /** The person's answer, here or on the PC that the request waits on. */
+  async decide(id: string, accept: boolean, decision: Decision): Promise<void> {
+    if (this.target.holds(id)) this.target.decide(id, accept, decision, this.parts.island.selfKey);
+    else await this.#relay.decide(dropUndefined({ id, accept, ...decision }));
+  }
+
+  wellKnown(): JsonObject {
+    const { deviceId, name, fingerprint, findable } = this.state().self;
+    const facts = { app: 'ostrel', protocol: 2, deviceId, name, fingerprint, peerPort: this.parts.peerPort() };
+    return dropUndefined({ ...facts, findable: findable || undefined });
+  }
+
+  hello(): DiscoveryHello | undefined {
+    const { services, island, companyName } = this.parts;
+    const { cert, users } = island.relay();
+    if (!this.findable() || !cert) return undefined;
+    const { id: deviceId, name, pub, addresses } = services.devices.selfInfo();
+    const company = companyName().trim().slice(0, maxNameChars) || undefined;
+    const { fingerprint } = services.identity;
+    return dropUndefined({ deviceId, name, fingerprint, pub, addresses, cert, users, company });
+  }
+
+  async handle(body: unknown, { address }: { address: string }): Promise<{ status: number; body: unknown }> {
+    return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, { address }) };
+  }
+
+  #self(): object {
+    const { role: _, ...info } = this.parts.services.devices.selfInfo();
+    return { ...info, kind: 'pc' };
+  }
+
+  async #meaningOf(code: string): Promise<Meaning | undefined> {
+    const { island } = this.parts;
+    if (!isNineDigitCode(code) || !(await island.keys.ready())) return undefined;
+    const { pub, companyId } = island.keys;
+    if (code === companyId) return { kind: 'company' };
+    const user = pub && island.relay().users.find((n) => myIdOf(pub, n) === code);
+    return user ? { kind: 'personal', user } : undefined;
+  }
+
+  #mayShow(key: string, { kind, user }: IncomingRequest): boolean {
+    const { numbers } = this.parts.services;
+    const device = liveDevice(numbers, key);
+    return (
+      device !== undefined && (kind === 'company' || user?.n === device.user || ceoDevice(numbers, key) !== undefined)
+    );
+  }
+
+  #joinRefusal(): string | undefined {
+    const { services, island } = this.parts;
+    const others = services.pcs.store.list().filter(({ self, status }) => !self && status !== 'revoked');
+    const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
+    if (others.length === 0 || !companyId) return undefined;
+    return `This device is in a company already (Company ID ${companyId}). Add a new company on this device (Settings › Companies) to join another.`;
+  }
+
+  async #joined(answer: unknown, from: DeviceInfo, personName?: string): Promise<void> {
+    const { services, island, joinedCompany } = this.parts;
+    const { companyName } = await takeCompanyAnswer(services, island, answer, from);
+    guarded(services.log, 'first run not finished', () => joinedCompany(companyName, personName));
+    services.notifications.notify({
+      kind: 'important',
+      title: `This device is now in ${companyName || 'the company'}`,
+      body: `It joined through ${from.name}. Its devices are in Settings › Devices.`,
+      route: '#/settings/devices',
+    });
+    this.refresh();
+  }
+
+  #changed(): void {
+    this.#tellPages();
+    void guardedAsync(this.parts.services.log, 'pairing requests not shown', async () => this.#relay.send());
+  }
+
+  #tellPages(): void {
+    const { bus, log } = this.parts.services;
+    guarded(log, 'remote state not sent', () => bus.emit('remote.updated', this.state()));
+  }
+}
+
+function joinNotice({ name, deviceKind, code, kind, user }: IncomingRequest) {
+  const device = { pc: name, phone: `The phone ${name}`, browser: `The browser ${name}` }[deviceKind];
+  const as = kind === 'personal' && user ? `As ${user.name}'s device. ` : 'As a device of the company. ';
+  const who = deviceKind === 'pc' ? name : 'it';
+  return {
+    kind: 'important' as const,
+    title: `${device} asks to join · code ${code}`,
+    body: `${as}Accept in Settings › Devices if ${who} shows the same code.`,
+    route: '#/settings/devices',
+  };
+}

@@ -1,0 +1,21 @@
+import { topManager } from '../../../common/org/top-manager.ts';
+import type { Services } from '../../services.ts';
+
+const ns = 'member-welcome';
+
+/** Has the head agent look after somebody new, once. */
+export function welcomeMember(
+  { db, kv, org, wakes, clock }: Services,
+  { id, name, title }: { id: string; name: string; title: string },
+): boolean {
+  const head = topManager(org.list());
+  if (!head || kv.has(ns, id)) return false;
+  const label = title ? `${name} · ${title}` : name;
+  const note = `${label} (${id}) just joined our organisation. A personal manager or assistant of their own is mine to set up, as the head-of-staff skill shows: who they are for this person, reporting to them, a first line – and one line to ${name} saying who works for them now.`;
+  db.tx(() => {
+    const origin = { source: 'people', label: 'Someone joined' };
+    wakes.wake({ agentId: head.id, reason: 'event', coalesceKey: `${ns}:${id}`, origin, note });
+    kv.set(ns, id, { at: clock.now(), agentId: head.id }, clock.now());
+  });
+  return true;
+}

@@ -1,0 +1,38 @@
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
+  if (scope.kind === 'owner' && scope.agentId)
+    throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
+  return services.devices.list().map(withoutWakeKey);
+};
+
+export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
+  services.devices.rename(id, name);
+  return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
+};
+
+export const revokeDevice: Handler<'devices.revoke'> = ({ id }, { services, extras }) => {
+  const device = services.pcs.store.get(id);
+  if (!device || device.revokedAt !== undefined) throwNotFound('Device');
+  if (device.publicKey) extras.network.island.remove(device.publicKey);
+  else services.devices.revoke(id);
+  return { ok: true };
+};
+
+export const setCommOnly: Handler<'devices.commOnly'> = ({ id, on }, { extras }) => {
+  extras.network.island.setCommOnly(id, on);
+  return { ok: true };
+};
+
+export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) => {
+  if (!(await services.devices.wake(id)))
+    throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
+  return { ok: true };
+};
+
+/** Whoever holds the key can wake the PC. */
+function withoutWakeKey({ caps: { wakeKey, ...caps }, ...device }: DeviceView): DeviceView {
+  return { ...device, caps: wakeKey ? { ...caps, wakeable: true } : caps };
+}

@@ -1,0 +1,11 @@
+import { deviceMethods } from '../../../common/methods/devices.ts';
+import { registrar } from '../registrar.ts';
+import { listDevices, renameDevice, revokeDevice, setCommOnly, wakeDevice } from './devices.ts';
+
+export const registerDevicesRpc = registrar(deviceMethods, {
+  'devices.list': { agent: 'open', secure: true, run: listDevices },
+  'devices.rename': { agent: 'setup', secure: true, run: renameDevice },
+  'devices.revoke': { agent: 'setup', secure: true, run: revokeDevice },
+  'devices.commOnly': { agent: 'setup', secure: true, run: setCommOnly },
+  'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
+});

@@ -1,0 +1,30 @@
+import { toDataURL } from 'qrcode';
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { PairCode } from '../../../common/records/pairing.ts';
+import type { Handler } from '../registrar.ts';
+
+export const decide: Handler<'remote.decide'> = async (params, { extras, services }) => {
+  const { id, accept, name, user: given, personId, newPerson, replace } = params;
+  if ([given, personId, newPerson].filter((who) => who !== undefined).length > 1)
+    throwBadRequest('newPerson: expected one of user, personId or newPerson');
+  const user = personId === undefined ? given : services.numbers.userOf(personId)?.n;
+  if (personId !== undefined && user === undefined)
+    throw new OstrelError('not_found', 'That person has no number here yet.');
+  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replace }));
+  return { ok: true };
+};
+
+export const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) => {
+  const { island } = extras.network;
+  await island.keys.ready();
+  const { companyId, myId } = island.ids();
+  const address = services.outside.addresses.pairingPage ?? '';
+  const picture = async (code: string | undefined): Promise<PairCode | undefined> => {
+    if (!code) return undefined;
+    const url = `${address}/pair/#${code}`;
+    return { code, url, qrDataUrl: await toDataURL(url, { width: 320, margin: 4, errorCorrectionLevel: 'M' }) };
+  };
+  const [company, mine] = await Promise.all([picture(companyId), picture(myId)]);
+  return dropUndefined({ companyId: company, myId: mine });
+};

@@ -1,0 +1,122 @@
+// The ledger holds copies of chat lines. What is deleted in a chat must not live on in them.
+import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { escapeRegExp } from '../../../common/text/escape.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
+import { goneQuote } from '../../org/agent-texts/lines/message-text.ts';
+import { toldLatelyMs } from '../../org/agent-texts/sections/told-lately-section.ts';
+import type { Services } from '../../services.ts';
+import { RunStore } from '../journal/run-store.ts';
+import { dropSessionsWhenIdle } from '../sessions/drop-sessions.ts';
+import { type ContextItem, liveRef, refTarget } from './context-item.ts';
+import { forgetItems } from './forgetting.ts';
+import { releaseOutput } from './keep-output.ts';
+import { originalOf, withArguments } from './original.ts';
+import { readEntry } from './read-entry.ts';
+import { titleOf } from './record/title-of.ts';
+import { allThreads, type ThreadStore } from './thread-store.ts';
+
+/** The prompt's sections quote at least so much of a line. */
+const quotedChars = 40;
+
+/** An agent that takes its own line back still knows what it had said. */
+export function* forgetLine(services: Services, line: Message, by: string): Turns<void> {
+  const { id, conversationId, createdAt, runId, authorId } = line;
+  const said = line.body.trim();
+  const isByAgent = isAgentTextLine(line);
+  const echoes = services.chats.messageStore.echoesOf(line);
+  const edits = echoes.filter(({ meta }) => meta.status?.details?.edited === id);
+  const shows = linesTest([line], '(?! ·)');
+  const showsEdit = linesTest(edits);
+  const quotes = linesTest(echoes, `(?![^\\n]*${escapeRegExp(goneQuote)})`);
+  const readers = line.kind === 'status' ? [] : quotedTo(services, conversationId, isByAgent, createdAt);
+  const start = firstChars(oneLine(said), quotedChars);
+  for (const store of allThreads(services)) {
+    const text = (item: ContextItem) => textOf(services, store, item);
+    // Nobody knows any more how an edited line read before.
+    const isQuote = (item: ContextItem) =>
+      line.editedAt ? readers.includes(store.agentId) : start !== '' && text(item).includes(start);
+    const isOwn = isByAgent && by !== authorId && store.agentId === authorId && said !== '';
+    forgetCopies(services, store, store.withRef(`msg:${id}`));
+    for (const places of store.placesSince(createdAt)) {
+      const items = store.withRef(liveRef, places).filter(isQuote);
+      let unquoted = false;
+      for (const item of store.itemsWith(headerStart(conversationId), places)) {
+        const held = text(item);
+        if (shows(held) || showsEdit(held) || (item.kind === 'tool' && quotes(held))) items.push(item);
+        else if (quotes(held)) unquoted = dropQuote(store, item) || unquoted;
+      }
+      if (isOwn && runId) items.push(...store.ofRun(runId, places).filter((item) => text(item).includes(said)));
+      forgetCopies(services, store, items);
+      if (unquoted) dropSessionsWhenIdle(services, store.agentId);
+      yield;
+    }
+  }
+  for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
+}
+
+/** `readers`: those to whom its lines were quoted, since the chat itself cannot tell any more. */
+export function* forgetChat(services: Services, { id, createdAt }: Conversation, readers: string[]): Turns<void> {
+  for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
+  for (const store of allThreads(services)) {
+    const isShown = (item: ContextItem) => textOf(services, store, item).includes(headerStart(id));
+    for (const places of store.placesSince(createdAt)) {
+      const own = store.ofTurnsIn(id, places).filter(({ kind }) => kind === 'assistant' || kind === 'reasoning');
+      const shown = store.itemsWith(headerStart(id), places).filter(isShown);
+      const quotes = readers.includes(store.agentId) ? store.withRef(liveRef, places) : [];
+      forgetCopies(services, store, [...store.ofLinesIn(id, places), ...own, ...shown, ...quotes]);
+      yield;
+    }
+  }
+}
+
+/**
+ * Whose prompt may have quoted a line: that of its chat's members does, and for a while everybody's says what an agent
+ * told a person. An engine's own session keeps it.
+ */
+export function quotedTo(
+  { db, chats }: Services,
+  chatId: string,
+  isByAgent: boolean,
+  from: number,
+  to = from,
+): string[] {
+  const members = chats.conversationStore.members(chatId, true);
+  const isTold = isByAgent && members.some(({ kind }) => kind === 'human');
+  const atWork = new RunStore(db).agentsAtWork(from, to + toldLatelyMs);
+  return atWork.filter((agentId) => isTold || members.some(({ memberId }) => memberId === agentId));
+}
+
+function forgetCopies(services: Services, store: ThreadStore, items: readonly ContextItem[]): void {
+  for (const item of items) releaseOutput(services, refTarget(item, 'item') ?? '');
+  forgetItems(services, store, [...items]);
+}
+
+function headerStart(chatId: string): string {
+  return `[${chatId} `;
+}
+
+/** Whether a text shows one of these lines below its header, which `then` follows. */
+function linesTest(lines: readonly Message[], then = ''): (text: string) => boolean {
+  const [first] = lines;
+  if (!first) return () => false;
+  const seqs = lines.map(({ seq }) => seq).join('|');
+  const chatId = escapeRegExp(first.conversationId);
+  const header = new RegExp(`\\[${chatId} [^\\]\\n]*#(?:${seqs})(?: · [^\\]\\n]*)?\\]${then}`);
+  return (text) => header.test(text);
+}
+
+function dropQuote(store: ThreadStore, item: ContextItem): boolean {
+  const { text = '', ...wording } = store.wording(item.itemId);
+  const rest = text.replace(/\(reply to [^\n]*\)$/m, goneQuote);
+  if (rest === text) return false;
+  store.saveWording(item.itemId, { ...wording, text: rest });
+  store.update({ ...item, title: titleOf(rest) });
+  return true;
+}
+
+function textOf(services: Services, store: ThreadStore, item: ContextItem): string {
+  return withArguments(originalOf(services, readEntry(services, store, item)));
+}
