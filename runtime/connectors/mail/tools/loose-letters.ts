@@ -58,5 +58,5 @@ function looseText({ subject, to, at, isSent }: LooseLetter): string {
   const when = new Date(at).toISOString().slice(0, 16).replace('T', ' ');
   return isSent
     ? `"${subject}" to ${to} went out (${when} UTC), without a copy in Sent.`
-    : `"${subject}" to ${to} may have gone out (${when} UTC): the connection broke before the mail server answered.`;
+    : `"${subject}" to ${to} may have gone out (${when} UTC): nobody saw the mail server's answer.`;
 }
