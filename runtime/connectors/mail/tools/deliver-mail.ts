@@ -33,7 +33,7 @@ export async function deliverMail(
   const { to, cc, bcc, subject } = letter;
   const { messageId } = message;
   const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
-  const loose = { messageId, to: recipients.join(', '), subject, at: Date.now(), isSent: false };
+  const loose = { messageId, to: recipients.toSorted().join(', '), subject, at: Date.now(), isSent: false };
   if (!again) refuseSecondTry(target, loose);
   const { rejected } = await send(context, recipients, message.raw, loose);
   const notes = rejected.length > 0 ? [`Not delivered to: ${rejected.join(', ')}.`] : [];
