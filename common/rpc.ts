@@ -6,6 +6,8 @@ export interface RpcRequest {
   id: number;
   method: string;
   params?: unknown;
+  /** Names one press for a call that makes something: sent again under the same id, it makes nothing twice. */
+  once?: string;
 }
 
 export type RpcReply = { id: number; result: unknown } | { id: number; error: ErrorData };

@@ -38,14 +38,17 @@ test('an ask becomes a to-do; its answer is stored once, closes it and reaches t
   const { runtime, page, todo, agentId, answerLines, heardByAgent } = await asked();
   expect(todo).toMatchObject({ title: colour.question, notes: expect.stringContaining(reason), createdBy: agentId });
   const block = { messageId: todo.messageId, blockIndex: 0 };
-  const [first, again] = await Promise.all([
+  const answers = await Promise.allSettled([
     page.call('blocks.answer', { ...block, answer: { choice: 'b' }, clientId: 'window' }),
     page.call('tasks.finish', { id: todo.id, answer: { choice: 'r' }, clientId: 'phone' }),
   ]);
-  expect([first, again]).toMatchObject([{ ok: true, taskId: todo.id }, { status: 'done' }]);
-
   const { summary } = (await page.call('tasks.get', { id: todo.id })).result!;
   expect(summary).toMatch(/^(Blue|Red)$/);
+  const refusal = { reason: { code: 'conflict', message: `This was answered already: ${summary}` } };
+  expect(answers.toSorted((a, b) => a.status.localeCompare(b.status))).toMatchObject([
+    { status: 'fulfilled' },
+    { status: 'rejected', ...refusal },
+  ]);
   expect(await answerLines()).toMatchObject([{ body: summary, replyTo: todo.messageId }]);
   expect(await heardByAgent()).toContain(summary);
   expect(await page.call('blocks.state', block)).toEqual({ state: { answered: true, summary } });

@@ -11,6 +11,7 @@ export const blockMethods = {
     ...block,
     answer: taskField.answer,
     clientId: taskField.clientId,
+    doneCount: taskField.doneCount,
   }),
   'blocks.state': method<{ state: unknown }>().takes("Reads a block's state, or stores the one given.", {
     ...block,

@@ -93,6 +93,7 @@ export const taskMethods = {
       answer: taskField.answer,
       note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
       clientId,
+      doneCount: taskField.doneCount,
     },
   ),
   'tasks.answerCard': method<TaskView[]>().takesOnly(

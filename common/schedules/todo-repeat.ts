@@ -21,10 +21,6 @@ export function repeatPresetSpec(preset: RepeatPreset, at: number, zone: string)
   return spec;
 }
 
-export function todoRepeats(widget: JsonObject | undefined): boolean {
-  return widget?.type === 'timer' && (widget.repeat ?? '') !== '';
-}
-
 export function todoRepeatSpec(
   widget: JsonObject | undefined,
   at: number | undefined,

@@ -41,6 +41,10 @@ export class KvStore {
     return this.db.run('DELETE FROM kv WHERE ns = ? AND key = ?', [ns, key]).changes > 0;
   }
 
+  deleteOlder(ns: string, than: number): void {
+    this.db.run('DELETE FROM kv WHERE ns = ? AND updated_at < ?', [ns, than]);
+  }
+
   list<T = unknown>(ns: string, prefix = ''): KvEntry<T>[] {
     return this.db
       .all(`SELECT key, value, updated_at FROM kv WHERE ${underPrefix} ORDER BY key`, { ns, prefix })

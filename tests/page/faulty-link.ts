@@ -26,6 +26,10 @@ export class FaultyLink {
     return link;
   }
 
+  get isDown(): boolean {
+    return this.#down;
+  }
+
   async cut(): Promise<void> {
     this.#down = true;
     await Promise.all([...this.#sockets].flat().map((socket) => socket.close()));

@@ -23,7 +23,12 @@ export const mouse: Hand = {
 export const finger: Hand = {
   by: 'touch',
   screen: phoneScreen,
-  press: (target) => target.tap(),
+  async press(target) {
+    // The page takes no press on a row that came there in less time than a person needs to read it.
+    if (await target.evaluate((element) => element.closest('[data-answers]') !== null))
+      await target.page().waitForTimeout(400);
+    await target.tap();
+  },
   async hold(target) {
     const page = target.page();
     await target.tap({ trial: true });

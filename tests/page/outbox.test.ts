@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
 import { newId } from '../../common/ids.ts';
 import { maxRequestBytes } from '../../common/rpc.ts';
-import { openPage } from './browser.ts';
+import { newProfile, openPage, phoneScreen } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
 
 test('a line whose answer was lost is sent again and stored once', async () => {
@@ -122,6 +122,38 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
   await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('half a thought');
   const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
   expect(await elsewhere.field.inputValue()).toBe('half a thought');
+});
+
+test("a letter outlasts what another device sends, and once sent there, it leaves this one's composer", async () => {
+  const { runtime, chatId, page, link, chat } = await openFirstChat({ paused: true });
+  const phone = new ChatPage(
+    await openPage(runtime, { route: `/chat/${chatId}`, profile: await newProfile(phoneScreen) }),
+  );
+  const stored = async () => (await runtime.call('ui.state')).drafts[chatId];
+  const sendFromPhone = () => phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
+  await phone.loaded();
+  await chat.field.fill('Dear Ada, half a letter');
+  await expect.poll(stored).toBe('Dear Ada, half a letter');
+
+  await phone.field.fill('Yes');
+  await phone.page.reload();
+  await expect.poll(() => phone.field.inputValue()).toBe('Yes');
+  await sendFromPhone();
+  await expect.poll(() => chat.settled()).toEqual(['Yes']);
+  await page.reload();
+  await expect.poll(() => chat.field.inputValue()).toBe('Dear Ada, half a letter');
+
+  for (const away of [false, true]) {
+    await phone.page.reload();
+    await expect.poll(() => phone.field.inputValue()).toBe(await chat.field.inputValue());
+    if (away) await link.cut();
+    await sendFromPhone();
+    await expect.poll(stored).toBeUndefined();
+    link.mend();
+    await expect.poll(() => chat.field.inputValue()).toBe('');
+    await chat.field.fill('Another one');
+    await expect.poll(stored).toBe('Another one');
+  }
 });
 
 test('a line stored in the earlier form is sent as it was meant', async () => {

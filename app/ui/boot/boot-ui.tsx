@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { guardPresses } from '../controls/presses/guard-presses.ts';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
@@ -29,6 +30,7 @@ export function bootUi(): void {
   watchPageVisible();
   restoreTextSizes();
   refuseStrayFiles();
+  guardPresses();
   if (clientKind === 'pwa') startWebApp();
 
   const root = document.getElementById('app');

@@ -1,6 +1,7 @@
 import { effect } from '@preact/signals';
 import type { Method } from '../../../common/methods/methods.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
+import { followServerDrafts } from '../data/drafts/drafts.ts';
 import { holdLines, putLine, removeLine } from '../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../data/load/load-all.ts';
 import { updateState } from '../data/load/store-state.ts';
@@ -40,6 +41,7 @@ function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEv
 function followChats(): void {
   follow('conversation.upserted', (chat) => upsertChat(chat));
   follow('conversation.removed', ({ id }) => removeChat(id));
+  rpc.on('draft.cleared', () => canCall('ui.saveDraft') && followServerDrafts().catch(() => {}));
   follow('message.created', (line) => putLine(line, { create: true }));
   follow('message.updated', (line) => putLine(line));
   follow('message.removed', ({ conversationId, id }) => removeLine(conversationId, id));

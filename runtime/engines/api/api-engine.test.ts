@@ -83,6 +83,20 @@ test('over messages, a paused answer is resumed before a steered line goes in, a
   expect(server.requests[2]?.news).toBe('Hey');
 });
 
+test('a steered line that is taken back in time is never sent', async () => {
+  const { server, engine, run } = await apiTurns('anthropic');
+  const taken: string[] = [];
+  const [first, second] = ['first', 'second'].map((name) => () => void taken.push(name));
+  server.reply(async () => {
+    await engine.steer('run_1', 'The PIN is 1234', first);
+    await engine.steer('run_1', 'Hey', second);
+    expect([engine.recall(first!), engine.recall(first!)]).toEqual([true, false]);
+    return 'Hm.';
+  }, 'Hello.');
+  await run();
+  expect([server.requests[1]?.news, taken, engine.recall(second!)]).toEqual(['Hey', ['second'], false]);
+});
+
 test('over responses, only reasoning goes back with its id', async () => {
   const { server, run } = await apiTurns('openai');
   server.reply([{ reasoning: 'Hm.' }, { tool: 'chat.list' }], { streamError: 'rate_limit' });

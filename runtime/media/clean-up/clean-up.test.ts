@@ -74,6 +74,8 @@ test.each(
     "a chat's notes": ({ services, room }, id) => writeChatNotes(services, room, `![](/files/${id})`, 'human'),
     "an agent's text": ({ services, ben }, id) =>
       writeFiles(services.paths.data, { [`agents/${ben}/skills/logo/SKILL.md`]: `The logo is media:${id}` }),
+    "a skill's text": ({ services }, id) =>
+      writeFiles(services.paths.workspace, { 'skills/letter/SKILL.md': `The logo is media:${id}` }),
     "the company's text": ({ services }, id) =>
       writeFiles(services.paths.data, { 'prompts/company-how.md': `The logo is media:${id}` }),
     'a page': ({ services }, id) => writeFiles(services.paths.data, { 'pages/desk.html': `<img src="/files/${id}">` }),
@@ -138,7 +140,7 @@ test('a file of a deleted chat moves to the chat that still shows it, and goes w
   const { services, file, room, chat, say, ida } = await withFile();
   const other = chat([ida]);
   for (const id of [room, other]) say(id, '', { attachments: [attachmentOf(file)] });
-  expect(usesInWords(usesOf(services.db, file.id, '/none'))).toBe('2 messages');
+  expect(usesInWords(usesOf(services.db, file.id, services.paths))).toBe('2 messages');
   services.clock.advance(minuteMs);
   const afterRemoving = async (chatId: string) => {
     services.chats.remove(chatId);

@@ -16,6 +16,7 @@ import { FileRepo } from '../store/file-repo.ts';
 import { busyWithFile, whereUsed } from './file-uses.ts';
 import { notQueued, ReclaimQueue } from './reclaim-queue.ts';
 import { isPartFile, removeStale } from './remove-stale.ts';
+import type { TextFolders } from './use-kinds.ts';
 
 const defaultGraceMs = minuteMs;
 const maxTries = 20;
@@ -33,8 +34,7 @@ interface ReclaimerOptions {
   log: Log;
   /** Where the store writes its parts. */
   tempDir: string;
-  /** The data folder. */
-  data: string;
+  folders: TextFolders;
   /** Called before files go: notes that were written by hand may name them by now. */
   readNotes?(): Promise<void>;
   /** A file stays at least this long after it was last stored. */
@@ -163,13 +163,13 @@ export class FileReclaimer {
   }
 
   #verdictOn(id: string): 'used' | 'busy' | 'unused' {
-    const { db, clock, data } = this.options;
+    const { db, clock, folders } = this.options;
     const rows = new MediaRepo(db);
     const media = rows.get(id);
     const isLibraryMedia = media && !media.conversationId && (media.description || media.tags);
     if (isLibraryMedia) return 'used';
     if (busyWithFile(db, id)) return 'busy';
-    const use = whereUsed(db, id, data);
+    const use = whereUsed(db, id, folders);
     if (use && rows.isOrphaned(id)) {
       db.tx(() => {
         // What was said of the file in the deleted chat goes with it, unless the agents of its next chat read it already.

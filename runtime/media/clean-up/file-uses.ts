@@ -3,24 +3,24 @@ import { isFileId } from '../../../common/ids.ts';
 import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
 import type { Database } from '../../storage/database.ts';
 import { blockFileIds } from '../block-file-refs.ts';
-import type { FileUse } from './use-kinds.ts';
+import type { FileUse, TextFolders } from './use-kinds.ts';
 import { otherUses, useKinds } from './use-kinds.ts';
 
 /** The first use found. A line that only mentions the id counts. */
-export function whereUsed(db: Database, id: string, data: string): FileUse | undefined {
+export function whereUsed(db: Database, id: string, folders: TextFolders): FileUse | undefined {
   const { using, mentioning } = linesWith(db, id, 1);
   const line = using[0] ?? mentioning[0];
   if (line) return { kind: 'message', conversationId: line.conversationId, shown: using.length > 0 };
-  const [first] = otherUses(db, id, data);
+  const [first] = otherUses(db, id, folders);
   return first;
 }
 
-export function usesOf(db: Database, id: string, data: string, limit = 100): FileUses {
+export function usesOf(db: Database, id: string, folders: TextFolders, limit = 100): FileUses {
   if (!isFileId(id)) return { messages: [], other: [] };
   const { using, mentioning } = linesWith(db, id, limit);
   return dropUndefined({
     messages: using.slice(0, limit),
-    other: [...otherUses(db, id, data)].map(({ kind }) => kind),
+    other: [...otherUses(db, id, folders)].map(({ kind }) => kind),
     moreMessages: using.length > limit || undefined,
     mentions: mentioning.length || undefined,
     busy: busyWithFile(db, id) || undefined,

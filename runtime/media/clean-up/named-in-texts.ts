@@ -6,12 +6,16 @@ import { agentFiles } from '../../storage/agent-folder.ts';
 /** The app writes these anew at each turn: they repeat what the agent was told, and use nothing. */
 const records: readonly string[] = [agentFiles.lastPrompt, agentFiles.lastRun];
 
-/** Whether a text in one of these entries of the data folder, or below it, holds the id. */
-export function namedInTexts(data: string, entries: readonly string[], id: string): boolean {
-  return entries.some((name) => {
-    const path = join(data, name);
-    return extname(name) ? isIn(path, id) : isBelow(path, id);
-  });
+/** Whether one of these texts, or one below these folders, holds the id. */
+export function namedInTexts(paths: readonly string[], id: string): boolean {
+  return paths.some((path) => (extname(path) ? isIn(path, id) : isBelow(path, id)));
+}
+
+/** The folders of skills in the workspace: the company's, and those of its agents. */
+export function workspaceSkills(workspace: string): string[] {
+  const agents = join(workspace, 'agents');
+  const ids = ifThere(() => readdirSync(agents)) ?? [];
+  return [join(workspace, 'skills'), ...ids.map((id) => join(agents, id, 'skills'))];
 }
 
 function isBelow(folder: string, id: string): boolean {

@@ -141,6 +141,19 @@ async function playFiles(seed: number): Promise<void> {
       chats.remove(id);
       rooms.push(chat([ben, ida]));
     },
+    /** Whatever goes meanwhile, the backup gets all that is there when it begins. */
+    async backup() {
+      const known = all.filter((id) => files.get(id));
+      await files.keepAll(async () => {
+        steps.deleteLine?.();
+        steps.deleteChat?.();
+        clock.advance(hourMs);
+        files.reconcileOrphans();
+        await files.reclaimer.idle();
+        const lost = known.filter((id) => !existsSync(files.path(id)));
+        expect(lost, trouble('No bytes go while a backup is written')).toEqual([]);
+      });
+    },
     pass: () => clock.advance(random(50) * hourMs),
   };
 

@@ -1,11 +1,13 @@
+import { join } from 'node:path';
 import { textOrUndefined } from '../../../common/columns.ts';
 import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import { wordings } from '../../turns/ledger/thread-store.ts';
 import { starts } from '../../turns/sessions/session-records.ts';
-import { namedInTexts } from './named-in-texts.ts';
+import { namedInTexts, workspaceSkills } from './named-in-texts.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
 
 export interface FileUse {
@@ -15,18 +17,24 @@ export interface FileUse {
   shown?: boolean;
 }
 
+export type TextFolders = Pick<DataPaths, 'data' | 'workspace'>;
+
 interface UseKind {
   kind: string;
   words: string;
   /** Finds a use of `:id`, with its chat. */
   sql?: string;
-  /** Entries of the data folder whose texts may name it. */
-  texts?: readonly string[];
+  /** Files, and folders of files, whose texts may name it. */
+  texts?(folders: TextFolders): string[];
 }
 
 /** What an agent has read and was told does not keep a file that nothing else names any more. */
 const copies = [reclaimNamespace, memoryBlobsNamespace, wordings, starts].map((ns) => `'${ns}'`).join();
 
+const inData =
+  (...entries: (keyof typeof dataEntries)[]) =>
+  ({ data }: TextFolders) =>
+    entries.map((entry) => join(data, dataEntries[entry]));
 const holds = (...columns: string[]) => columns.map((column) => `instr(${column}, :id)`).join(' OR ');
 
 /** Every place outside messages that can name a stored file. A new place belongs here, or its files get deleted. */
@@ -51,15 +59,18 @@ export const useKinds: UseKind[] = [
     words: "a chat's picture",
     sql: `SELECT id AS conversation_id FROM conversations WHERE ${holds('settings')}`,
   },
-  { kind: 'settings', words: 'your profile or settings', texts: [dataEntries.settings] },
+  { kind: 'settings', words: 'your profile or settings', texts: inData('settings') },
   {
     kind: 'text',
     words: 'a text of an agent or of the company',
     sql: `SELECT NULL FROM agents WHERE ${holds('role', 'instructions', 'template')}
       UNION ALL SELECT NULL FROM team_patterns WHERE ${holds('body')}`,
-    texts: [dataEntries.agents, dataEntries.prompts, dataEntries.modes, dataEntries.security, dataEntries.theme],
+    texts: (folders) => [
+      ...inData('agents', 'prompts', 'modes', 'security', 'theme')(folders),
+      ...workspaceSkills(folders.workspace),
+    ],
   },
-  { kind: 'page', words: 'a page of the workspace', texts: [dataEntries.pages] },
+  { kind: 'page', words: 'a page of the workspace', texts: inData('pages') },
   { kind: 'event', words: 'an appointment', sql: `SELECT NULL FROM calendar_events WHERE ${holds('notes')}` },
   {
     kind: 'feedback',
@@ -91,10 +102,10 @@ export const useKinds: UseKind[] = [
 ];
 
 /** One use of each kind that has one, sought only as far as they are asked for. */
-export function* otherUses(db: Database, id: string, data: string): Generator<FileUse> {
+export function* otherUses(db: Database, id: string, folders: TextFolders): Generator<FileUse> {
   for (const { kind, sql, texts } of useKinds) {
     const row = sql ? db.get(`${sql} LIMIT 1`, { id }) : undefined;
     if (row) yield { kind, conversationId: textOrUndefined(row.conversation_id) };
-    else if (texts && namedInTexts(data, texts, id)) yield { kind };
+    else if (texts && namedInTexts(texts(folders), id)) yield { kind };
   }
 }

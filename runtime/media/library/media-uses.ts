@@ -57,7 +57,7 @@ export function deleteMedia(services: Services, fileId: string, messageIds: read
 
 function usesOfStored({ db, files, paths }: Services, fileId: string): FileUses {
   if (!files.get(fileId)) throw new OstrelError('not_found', 'This file does not exist.', { details: { fileId } });
-  return usesOf(db, fileId, paths.data);
+  return usesOf(db, fileId, paths);
 }
 
 function refuse(text: string, uses: FileUses): never {

@@ -8,7 +8,7 @@ import { FileStore } from './file-store.ts';
 export function buildFileStore(services: Services): FileStore {
   const { db, clock, log, paths, outside } = services;
   return new FileStore({
-    data: services.paths.data,
+    folders: paths,
     db,
     clock,
     log,

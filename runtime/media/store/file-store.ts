@@ -14,6 +14,7 @@ import type { Database } from '../../storage/database.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
+import type { TextFolders } from '../clean-up/use-kinds.ts';
 import { extractText, maxTextChars } from '../documents/extract-text.ts';
 import { decideMime, hasExtractableText } from '../facts/file-types.ts';
 import { imageSize } from '../facts/image-size.ts';
@@ -40,8 +41,7 @@ export interface FileStoreOptions {
   stored?(file: StoredFile): void;
   /** Hears of every file that is gone. */
   removed?(id: string): void;
-  /** The data folder. */
-  data: string;
+  folders: TextFolders;
   graceMs?: number;
   timers?: Timers;
 }
@@ -97,7 +97,7 @@ export class FileStore {
   }
 
   async putPath(path: string, mime?: string): Promise<StoredFile> {
-    refuseHeldFile(this.options, path);
+    refuseHeldFile(this.options.folders, path);
     const stats = await stat(path).catch(() => undefined);
     if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
     if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');

@@ -30,11 +30,11 @@ function doneStateOf(services: Services, messageId: string, index: number): { an
 }
 
 export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure, scope }) => {
-  const { messageId, blockIndex, answer: given, clientId } = params;
+  const { messageId, blockIndex, answer: given, clientId, doneCount } = params;
   const block = { messageId, blockIndex };
   services.chats.requireMessage(messageId);
   const todo = await withAnswerSecrets(services, block, given, { secure, scope }, (answer) =>
-    services.tasks.answer({ ...block, answer, by: humanId, clientId }),
+    services.tasks.answer({ ...block, answer, by: humanId, clientId, doneCount }),
   );
   return todo ? { ok: true, taskId: todo.id } : { ok: true };
 };

@@ -3,7 +3,7 @@ import { hasSecretField } from '../../../common/blocks/ask-rules.ts';
 import { readEnding } from '../tasks/finish-task.ts';
 import { forbidOn, forColleague, mayChange, personTask } from './person-tasks.ts';
 
-const finishKeys = ['id', 'status', 'answer', 'note', 'clientId'] as const;
+const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount'] as const;
 
 export const finishPersonTask = forColleague<'tasks.finish'>(finishKeys, (params, person, services) => {
   const { tasks } = services;
@@ -13,13 +13,13 @@ export const finishPersonTask = forColleague<'tasks.finish'>(finishKeys, (params
   const allowed = status === 'done' ? mayComplete : mayChange(task, person);
   if (!allowed) forbidOn(task, 'Only your own to-dos and tasks can be finished here.');
 
-  const { answer, plainDone, summary, clientId } = readEnding(params);
+  const { answer, plainDone, summary, sent } = readEnding(params);
   if (!task.widget || status !== 'done') return tasks.finish(task.id, { status, summary }, person.id);
   if (hasSecretField(task.widget)) {
     const text = 'This form asks for a password or key. Only the owner of the organisation enters those.';
     forbidOn(task, text, { reason: 'owner_secret' });
   }
-  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: person.id, clientId }) ?? task;
+  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: person.id, ...sent }) ?? task;
 });
 
 export const declinePersonTodo = forColleague<'todos.decline'>(

@@ -1,13 +1,16 @@
+import { draftMark } from '../../../common/chats/draft-mark.ts';
 import { maxAttachments } from '../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import type { Attachment } from '../../../common/records/message.ts';
+import type { Attachment, Draft } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
+import type { Services } from '../../services.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
@@ -37,11 +40,23 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   const secretIds = readChatSecretIds(services, chatId, params.secrets);
   const attachments = cleanDraftAttachments(params.attachments);
   services.chats.require(chatId);
+  const stored = services.chats.draft(chatId);
+  if (stored && params.before && !(await isKnown(services, chatId, stored, params.before)))
+    throw new OstrelError('conflict', 'Another device keeps an unsent line in this chat.');
   rememberLastChat(context, chatId);
-  const save = (kept: string) => services.chats.saveDraft(chatId, kept, attachments, secretIds);
+  const save = (kept: string) => {
+    services.chats.saveDraft(chatId, kept, attachments, secretIds);
+    if (stored && !services.chats.draft(chatId)) services.bus.emit('draft.cleared', { conversationId: chatId });
+  };
   await sealDraft(services, chatId, text, save);
   return { ok: true };
 };
+
+/** A device that may not see a key knows the draft only as it is masked. */
+async function isKnown(services: Services, chatId: string, stored: Draft, marks: readonly string[]): Promise<boolean> {
+  const text = await unsealDraft(services, chatId, stored.text);
+  return [stored, { ...stored, text }].some((draft) => marks.includes(draftMark(draft)));
+}
 
 /** Lenient, so that one odd attachment never costs the person their text. */
 function cleanDraftAttachments(list: unknown): Attachment[] {

@@ -30,5 +30,6 @@ export async function dispatch(
   }
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
-  return runAsCaller(context.scope, () => entry.handler(params, context));
+  const work = () => runAsCaller(context.scope, () => entry.handler(params, context));
+  return context.onlyOnce ? context.onlyOnce(work) : work();
 }

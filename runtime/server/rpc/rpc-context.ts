@@ -13,6 +13,8 @@ export interface RpcContext {
   signal: AbortSignal;
   /** The owner, or a device on a secure connection. */
   secure: boolean;
+  /** For a call that was named, so that it may be sent again: gives what it answered the first time. */
+  onlyOnce?(work: () => Promise<unknown>): Promise<unknown>;
   /** Answers before the handler ends; what it returns later is not sent. Absent for in-process calls. */
   replyNow?(result?: unknown): void;
 }

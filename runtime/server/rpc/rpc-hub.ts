@@ -1,9 +1,10 @@
 import { type ErrorData, errorData, errorText, OstrelError } from '../../../common/errors.ts';
-import { isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
+import { AnsweredCalls } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
@@ -19,6 +20,7 @@ const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requ
 /** Where requests of every transport meet their handlers, and where events leave the runtime. */
 export class RpcHub {
   readonly #events: EventForwarder;
+  readonly #answered: AnsweredCalls;
 
   constructor(
     private readonly services: Services,
@@ -26,6 +28,7 @@ export class RpcHub {
     private readonly registry: RpcRegistry = buildRpcRegistry(),
   ) {
     this.#events = new EventForwarder(services);
+    this.#answered = new AnsweredCalls(services);
   }
 
   get size(): number {
@@ -66,10 +69,10 @@ export class RpcHub {
     const request = client.closed ? undefined : parseFrame(frame);
     if (!isPlainObject(request) || typeof request.id !== 'number' || !Number.isFinite(request.id)) return;
     if (client.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
-    else void this.#answer(client, request.id, request.method, request.params);
+    else void this.#answer(client, request.id, request);
   }
 
-  async #answer(client: AttachedClient, id: number, method: unknown, params: unknown): Promise<void> {
+  async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {
     const heldBefore = method === 'events.subscribe' ? new Set(client.topics) : undefined;
     let answered = false;
     const reply = (frame: RpcReply) => {
@@ -79,7 +82,8 @@ export class RpcHub {
     const replyNow = (result?: unknown) => reply({ id, result: result ?? null });
     client.inFlight++;
     try {
-      replyNow(await dispatch(this.registry, method, params, this.#context(client, replyNow)));
+      const onlyOnce = this.#answered.named(client.scope, method, once);
+      replyNow(await dispatch(this.registry, method, params, { ...this.#context(client, replyNow), onlyOnce }));
     } catch (error) {
       reply({ id, error: this.#failure(method, error) });
     }

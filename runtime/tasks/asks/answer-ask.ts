@@ -17,6 +17,7 @@ import { type BlockRef, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
 import { type AnsweredAsk, answerPosted, askerOf, postAnswer } from './post-answer.ts';
 import { countRepeat, isRepeating } from './repeating-todo.ts';
+import { hasThisAnswer } from './standing-answer.ts';
 
 /** Names a to-do, or a block of a line. */
 export interface AnswerInput extends Partial<BlockRef> {
@@ -24,19 +25,24 @@ export interface AnswerInput extends Partial<BlockRef> {
   answer: unknown;
   by: string;
   clientId?: string;
+  /** The count that the person saw on a repeating to-do. */
+  doneCount?: number;
   decline?: boolean;
 }
 
 /** Takes the answer to an ask. Gives its to-do afterwards; nothing when the ask stood only in a line. */
 export function answerAsk(services: Services, input: AnswerInput): TaskView | undefined {
   const task = todoOf(services, input);
-  if (task?.status === 'done' && task.result?.answer !== undefined) return services.tasks.get(task.id);
+  const { ask, widget } = locate(services, input, task);
   const decline = declineOf(input, task);
+  if (hasThisAnswer(services, ask, widget, decline ?? input.answer ?? null)) return task && services.tasks.get(task.id);
   const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId)
     return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
 
-  const { ask, widget } = locate(services, input, task);
+  if (task && isRepeating(task) && (task.ledger.doneCount ?? 0) > (input.doneCount ?? Infinity))
+    return services.tasks.get(task.id);
+
   if (decline) {
     const dropped = declineTodo(services, ask, decline);
     releaseBlockFiles(services, widget);

@@ -120,6 +120,29 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(() => services.tasks.stopRepeating(id, humanId)).toThrow('This to-do does not repeat.');
 });
 
+test('a press on a repeating to-do that was ticked elsewhere meanwhile skips no day', async () => {
+  const { services, ask } = await askingCompany();
+  ask([water]);
+  const { id, at = 0 } = services.tasks.todos()[0]!;
+  for (const doneCount of [0, 0, 1, 0]) services.tasks.answer({ taskId: id, answer: {}, by: humanId, doneCount });
+  expect(services.tasks.get(id)).toMatchObject({ at: at + 2 * dayMs, ledger: { doneCount: 2 } });
+});
+
+test.each([
+  ['a to-do', colour],
+  ['an ask in a line alone', { ...colour, todo: false }],
+])('%s takes one answer, and refuses another from a second window', async (_, block) => {
+  const { services, ask, answers } = await askingCompany();
+  const { id: messageId } = ask([block]);
+  const answer = (choice: string, clientId: string) =>
+    services.tasks.answer({ messageId, blockIndex: 0, answer: { choice }, by: humanId, clientId });
+  answer('b', 'first');
+  answer('b', 'first');
+  answer('b', 'second');
+  expect(() => answer('r', 'third')).toThrow('This was answered already: Blue');
+  expect(answers()).toEqual(['Blue']);
+});
+
 test.each([
   ['any text closes the one ask', [confirm, water], humanId, 'Not yet', ['confirm']],
   ['an offered word picks among several', [confirm, colour], humanId, ' BLUE ', ['choice']],

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { nextTodoRepeat, todoRepeatSpec, todoRepeats } from '../../../common/schedules/todo-repeat.ts';
+import { nextTodoRepeat, todoRepeatSpec } from '../../../common/schedules/todo-repeat.ts';
+import { todoRepeats } from '../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';

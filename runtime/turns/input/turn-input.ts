@@ -22,6 +22,7 @@ import { wakeNotes } from './wake-notes.ts';
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
 export async function turnInput(services: Services, turn: Turn): Promise<InputItem[]> {
   const { agent, wakes, notes = [] } = turn.work;
+  const { deletions } = services.ledger;
   const chat = await readChat(services, turn);
   const said = (text: string, at = services.clock.now()) =>
     `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
@@ -36,6 +37,8 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
   const images = await raceAbort(turn.signal, prepareVisionImages(services, chat?.images ?? [])).catch(() => []);
+  // What was deleted while the pictures were made ready is not handed in.
+  if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
 }
 

@@ -164,6 +164,9 @@ export class ContextLedger {
     this.services.db.afterCommit(() => this.#forgetInTurns(() => forgetChat(this.services, chat, readers)));
   }
 
+  /** Grows with each. */
+  deletions = 0;
+
   /** For what a run was handed, and read only after it was deleted. */
   forgetAgain(runId: string): void {
     const since = this.services.runs.get(runId)?.startedAt ?? 0;
@@ -177,6 +180,7 @@ export class ContextLedger {
 
   /** What is a day old is gone at once; old and large contexts take their time. */
   #forgetInTurns(work: () => Turns<void>): void {
+    this.deletions++;
     this.#deletions.push({ at: this.services.clock.now(), work });
     this.#deletions.splice(0, this.#deletions.length - maxDeletions);
     this.#clear(work);

@@ -8,6 +8,8 @@ export interface DraftSave {
   text: string;
   attachments: Attachment[];
   secrets?: string[];
+  /** The marks of what the runtime may hold, as far as its page knew. */
+  before?: string[];
 }
 
 /** The drafts that the runtime does not have yet, one for each chat. */

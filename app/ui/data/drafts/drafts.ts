@@ -1,24 +1,32 @@
 import { computed, type Signal, signal } from '@preact/signals';
+import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
+import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
-import { type Draft, emptyDraft } from './draft.ts';
+import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
 
 const saveDelayMs = 600;
 /** The runtime keeps no longer draft. */
 const maxSavedChars = 100_000;
+const maxKnown = 20;
 
 type Typed = Pick<Draft, 'text' | 'level'>;
 
 interface HeldDraft {
   draft: Signal<Draft>;
-  /** Changed in this page; only an untouched draft follows the runtime's. */
-  touched: boolean;
+  /** Changed in this page, and not yet with the runtime: only what is saved follows the runtime's. */
+  unsaved: boolean;
+  /** When it last changed or was saved. A state that was asked for earlier says nothing about it. */
+  changedAt: number;
+  /** The marks of what the runtime may hold. It refuses to overwrite another device's unsent line. */
+  known: string[];
+  /** It refused, so this draft stays in this browser. */
+  apart?: boolean;
   timer?: ReturnType<typeof setTimeout>;
   /** The text as it stood before the changes that are not saved yet. */
   textBefore?: string;
@@ -97,15 +105,25 @@ export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
   };
 }
 
-/** An untouched draft that the runtime no longer lists was sent or cleared on another device. */
-export function applyServerDrafts({ drafts: texts, draftFiles = {}, secretDrafts = {} }: UiState): void {
+/** A saved draft that the runtime no longer lists was sent or cleared on another device. */
+export function applyServerDrafts(
+  { drafts: texts, draftFiles = {}, secretDrafts = {} }: UiState,
+  askedAt = Infinity,
+): void {
   for (const id of new Set([...drafts.keys(), ...Object.keys({ ...texts, ...draftFiles, ...secretDrafts })])) {
-    const { draft, touched } = held(id);
+    const entry = held(id);
+    if (isLocal(id) || entry.unsaved || entry.changedAt >= askedAt) continue;
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
-    const { text, attachments, secrets } = draft.peek();
-    if (touched || JSON.stringify({ text, attachments, secrets }) === JSON.stringify(saved)) continue;
-    draft.value = { ...draft.peek(), ...saved, marks: undefined };
+    entry.known = [draftMark(saved)];
+    const { text, attachments, secrets } = ownDraft(entry);
+    if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
   }
+}
+
+/** Another device has sent or emptied a draft. */
+export async function followServerDrafts(): Promise<void> {
+  const askedAt = performance.now();
+  applyServerDrafts(await rpc.call('ui.state'), askedAt);
 }
 
 /** Takes up the drafts that an earlier page could not deliver, and from then on saves when the page goes. */
@@ -113,19 +131,31 @@ export async function restoreDrafts(): Promise<void> {
   addEventListener('pagehide', flushDrafts);
   document.addEventListener('visibilitychange', flushDrafts);
   // Where two tabs have come to differ, each keeps its own text.
-  hearOtherTabs((save, textBefore) => ownDraft(held(save.conversationId)).text === textBefore && takeSave(save));
+  hearOtherTabs((save, textBefore) => {
+    const entry = held(save.conversationId);
+    if (ownDraft(entry).text !== textBefore) return;
+    takeSave(save);
+    // The tab that made it saves it.
+    entry.unsaved = false;
+  });
   delivery.start();
-  for (const save of await draftOutbox.list()) if (!held(save.conversationId).touched) takeSave(save);
+  for (const save of await draftOutbox.list()) if (!held(save.conversationId).unsaved) takeSave(save);
   runtimeKeepsDrafts.subscribe((keeps) => keeps && rpc.isOpen && delivery.run());
 }
 
 /** The page that made the save may be gone before the runtime has it, so this one delivers it too. */
 function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
-  const { text, attachments, secrets = [] } = save;
-  if (entry.stash) entry.stash.text = text;
-  else entry.draft.value = { ...entry.draft.peek(), text, attachments, secrets, marks: undefined, speech: undefined };
-  Object.assign(entry, { touched: true, save });
+  const { text, attachments, secrets = [], before = entry.known } = save;
+  putDraft(entry, { text, attachments, secrets });
+  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save });
+  // It may have arrived, though its page never heard so.
+  entry.known = [...before, draftMark(save)];
+}
+
+function putDraft(entry: HeldDraft, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
+  if (entry.stash) entry.stash.text = saved.text;
+  else entry.draft.value = { ...entry.draft.peek(), ...saved, marks: undefined, speech: undefined };
 }
 
 /** The call goes out before anything is awaited, so that it still leaves a page that is closing. */
@@ -133,7 +163,7 @@ async function saveDraftNow(chatId: string): Promise<void> {
   const entry = held(chatId);
   clearTimeout(entry.timer);
   entry.timer = undefined;
-  const save = { ...saveParams(chatId), at: Date.now() };
+  const save = { ...saveParams(chatId), at: Date.now(), before: entry.known };
   entry.save = save;
   void draftOutbox.put(save);
   tellOtherTabs(save, entry.textBefore);
@@ -147,7 +177,9 @@ async function saveDraftNow(chatId: string): Promise<void> {
 async function undeliveredSaves(): Promise<DraftSave[]> {
   if (!runtimeKeepsDrafts.peek()) return [];
   const waiting = new Set((await draftOutbox.list()).map(({ conversationId }) => conversationId));
-  return [...drafts].flatMap(([id, { save, timer }]) => (save && !timer && waiting.has(id) ? save : []));
+  return [...drafts].flatMap(([id, { save, timer, apart }]) =>
+    save && !timer && !apart && waiting.has(id) ? save : [],
+  );
 }
 
 /** Marks the draft as this page's own, just before it changes. */
@@ -155,7 +187,7 @@ function touch(chatId: string): HeldDraft {
   const entry = held(chatId);
   clearTimeout(entry.timer);
   entry.timer = undefined;
-  entry.touched = true;
+  Object.assign(entry, { unsaved: true, changedAt: performance.now(), apart: false });
   entry.textBefore ??= ownDraft(entry).text;
   return entry;
 }
@@ -167,14 +199,22 @@ function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
 
 /** Sends the draft as it is now, not as it was saved. */
 async function sendDraft(save: DraftSave): Promise<Outcome> {
-  const outcome = await rpc.call('ui.saveDraft', saveParams(save.conversationId)).then(
-    (): Outcome => 'sent',
-    (error): Outcome => (isPassingFailure(error) ? 'waiting' : 'refused'),
-  );
   const entry = held(save.conversationId);
+  const params = saveParams(save.conversationId);
+  const mark = draftMark(params);
+  // Until the answer comes, nobody knows which of them the runtime holds.
+  entry.known = [...entry.known, mark].slice(-maxKnown);
+  const outcome = await rpc.call('ui.saveDraft', { ...params, before: entry.known }).then(
+    (): Outcome => 'sent',
+    (error): Outcome => {
+      entry.apart = failedWith(error, 'conflict') && hasContent(ownDraft(entry));
+      return isPassingFailure(error) || entry.apart ? 'waiting' : 'refused';
+    },
+  );
   // A newer save stands under the same key, and must not be removed in this one's place.
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
-  entry.save = undefined;
+  if (outcome === 'sent') entry.known = [mark];
+  Object.assign(entry, { save: undefined, unsaved: entry.timer !== undefined, changedAt: performance.now() });
   return outcome;
 }
 
@@ -188,7 +228,12 @@ function isLocal(chatId: string): boolean {
 }
 
 function held(chatId: string): HeldDraft {
-  const entry = drafts.get(chatId) ?? { draft: signal(emptyDraft), touched: false };
+  const entry = drafts.get(chatId) ?? {
+    draft: signal(emptyDraft),
+    unsaved: false,
+    changedAt: -1,
+    known: [draftMark(emptyDraft)],
+  };
   drafts.set(chatId, entry);
   return entry;
 }

@@ -86,6 +86,12 @@ export function forgetSettledLines(chatId: string): void {
   if (!shownChats.has(chatId)) held(chatId).trim(0);
 }
 
+/** Of a chat that has no line to preview any more. */
+export function forgetDeletedLines(chatId: string): void {
+  const chat = chatLines.get(chatId);
+  for (const line of chat?.lines.peek() ?? []) if (isSettled(line) && showsInPreview(line)) removeLine(chatId, line.id);
+}
+
 export function removeLine(chatId: string, lineId: string): void {
   chatLines.get(chatId)?.remove(lineId);
   if (keptChats.has(chatId)) tell(chatId);

@@ -6,7 +6,14 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { currentChatId, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts } from '../drafts/drafts.ts';
 import { isStale } from '../lines/line.ts';
-import { forgetSettledLines, linesOf, putLine, queueLinesLoad, startLoadGeneration } from '../lines/lines-store.ts';
+import {
+  forgetDeletedLines,
+  forgetSettledLines,
+  linesOf,
+  putLine,
+  queueLinesLoad,
+  startLoadGeneration,
+} from '../lines/lines-store.ts';
 import { accountList, reloadModels, usageList } from '../models.ts';
 import { agentList, liveRuns, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
@@ -64,7 +71,7 @@ export async function loadAll(): Promise<void> {
 }
 
 function fillStore(data: InitialData): void {
-  const { settings, chats, agents, people, activity, readSince, state, accounts, usage } = data;
+  const { settings, chats, agents, people, activity, readSince, state, accounts, usage, askedAt } = data;
   const tasks = [...data.open, ...data.otherTasks];
   takeSettings(settings);
   replaceChats(chats);
@@ -75,7 +82,7 @@ function fillStore(data: InitialData): void {
   if (usage) usageList.value = usage;
   if (hasOlderTasks(data)) putTasks(tasks);
   else replaceTasks(tasks, readSince);
-  applyServerDrafts(state);
+  if (canCall('ui.saveDraft')) applyServerDrafts(state, askedAt);
   loadError.value = null;
   storeLoaded.value = true;
   offlineSince.value = null;
@@ -85,6 +92,7 @@ function fillStore(data: InitialData): void {
 
 function takeLastLines(chats: readonly ChatSummary[]): void {
   const lines = chats.flatMap(({ last }) => last ?? []).sort((a, b) => b.createdAt - a.createdAt);
+  for (const { id, last } of chats) if (!last) forgetDeletedLines(id);
   const stale = lines.filter((line) => isStale(linesOf(line.conversationId), line));
   for (const { conversationId } of stale.slice(maxStaleReloads)) forgetSettledLines(conversationId);
   for (const line of lines) putLine(line, { create: true, mayLoad: false });

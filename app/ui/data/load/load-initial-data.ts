@@ -13,6 +13,7 @@ export type InitialData = Awaited<ReturnType<typeof loadInitialData>>;
 
 /** The page's working set, read side by side. */
 export async function loadInitialData(finishedSince: number) {
+  const askedAt = performance.now();
   // The page works without these two: when they cannot be read, their old values stay.
   const accounts = listIfOffered('accounts.list').catch(() => undefined);
   const usage = listIfOffered('usage.list').catch(() => undefined);
@@ -44,6 +45,7 @@ export async function loadInitialData(finishedSince: number) {
     otherTasks: [...todos, ...finished],
     readSince: finishedSince,
     state,
+    askedAt,
     accounts: await accounts,
     usage: await usage,
   };

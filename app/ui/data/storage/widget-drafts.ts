@@ -12,6 +12,11 @@ export function writeWidgetDraft(key: string, value: unknown): void {
   writeLocal(`ot.draft.${key}`, value === undefined ? undefined : JSON.stringify(value));
 }
 
+/** A line that is being edited stays in its editor when the person looks elsewhere. */
+export function editDraftKey(lineId: string): string {
+  return `edit.${lineId}`;
+}
+
 export function clearWidgetDrafts(key: string): void {
   for (const part of parts) writeWidgetDraft(key + part, undefined);
 }

@@ -12,7 +12,11 @@ test('an older revision changes nothing, and a newer one clears what it lacks', 
 });
 
 test('a load drops the open tasks it lacks, and steps count towards their parent', () => {
-  const held = mergeTasks(new Map(), [task('gone'), task('finished', { status: 'done' })]);
+  const held = mergeTasks(new Map(), [
+    task('gone'),
+    task('its part', { status: 'done', parentId: 'gone' }),
+    task('finished', { status: 'done' }),
+  ]);
   const steps = [
     task('late', { parentId: 'quest', sort: 2 }),
     task('early', { parentId: 'quest', sort: 1, status: 'done' }),

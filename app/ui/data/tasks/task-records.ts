@@ -1,4 +1,5 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { todoRepeats } from '../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 
@@ -13,6 +14,11 @@ interface Records {
 
 export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
   return !isClosedStatus(status);
+}
+
+/** What a press on a repeating to-do says, so that it counts for the time that the person saw. */
+export function doneCountOf(task: Task | undefined): number | undefined {
+  return task && todoRepeats(task.widget) ? (task.ledger.doneCount ?? 0) : undefined;
 }
 
 export function finishedAt({ completedAt, updatedAt }: Task): number {
@@ -37,10 +43,13 @@ export function mergeTasks<Held extends Records>(records: Held, tasks: readonly 
   return records;
 }
 
-/** A load lists every open task and those finished since `readSince`, so one of these that it lacks is gone. */
+/** A load lists every open task and those finished since `readSince`, so one of these that it lacks is gone, with its parts. */
 export function afterLoad(held: ReadonlyMap<string, TaskRecord>, loaded: readonly IncomingTask[], readSince = 0) {
   const unread = [...held].filter(([, task]) => !isOpenTask(task) && !(readSince && finishedAt(task) >= readSince));
-  return mergeTasks(new Map(unread), loaded);
+  const records = mergeTasks(new Map(unread), loaded);
+  for (const [id, { parentId }] of unread)
+    if (parentId && held.has(parentId) && !records.has(parentId)) records.delete(id);
+  return records;
 }
 
 export function withSteps(records: Iterable<TaskRecord>): ReadonlyMap<string, TaskView> {

@@ -8,6 +8,7 @@ const companyKeys: LocalKey[] = [
   'ot.unwritten.',
   'ot.draft.',
   'ot.appGrants',
+  'ot.presses',
   'ot.lastChat',
   'ot.startNotice',
   'ot.workspace',

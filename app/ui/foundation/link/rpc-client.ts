@@ -3,6 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { makingMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -13,7 +14,8 @@ import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
 import type { PageEvents } from './protocol.ts';
 import { RequestQueue } from './request-queue.ts';
-import { linkLost, RpcError } from './rpc-error.ts';
+import { isPassingFailure, linkLost, RpcError } from './rpc-error.ts';
+import { pressOf } from './unanswered-presses.ts';
 
 /** One connection to the runtime, whatever carries it. Its carrier hands incoming frames to `receiveFrame`. */
 export interface Link {
@@ -67,15 +69,17 @@ export class RpcClient {
     params?: Sent<Name>,
     limitMs?: number,
   ): Promise<Result<Name>> {
+    const press = makingMethods.has(method) ? pressOf(method, params) : undefined;
     const answer = this.#calls.call(
       (id) => {
-        const request = dropUndefined({ id: Number(id), method, params });
+        const request = dropUndefined({ id: Number(id), method, params, once: press?.once });
         checkSize(request);
         if (link) this.#send(link, request);
         else this.#queue.add(request, this.#awaitsStart ? undefined : () => this.#calls.refuse(id, linkLost()));
       },
       { id: ++this.#lastId, meta: { sent: false }, deadline: limitMs },
     );
+    if (press) answer.then(press.settle, (error) => !isPassingFailure(error) && press.settle());
     return answer as Promise<Result<Name>>;
   }
 

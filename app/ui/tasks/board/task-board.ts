@@ -29,6 +29,11 @@ const onCard = new SignalMap<true>();
 const inRun = new SignalMap<true>();
 const followers = new Map<string, () => void>();
 
+/** The person's to-dos that were answered a moment ago. They keep their place, or the next would slide under the pointer. */
+const answered = new SignalMap<true>();
+const answersOf = new Map<string, number>();
+const answeredRestMs = 1500;
+
 const facts: BoardFacts = {
   task: (id) => taskRecords.get(id),
   partsOf,
@@ -70,8 +75,24 @@ function cardPlace(task: TaskRecord): Place | undefined {
   return matters ? { group: 'all', order: [task.sort, task.createdAt] } : undefined;
 }
 
+export function justAnswered(id: string): boolean {
+  return answered.has(id);
+}
+
+/** A repeating to-do is answered again and again, and stays open. */
+function noteAnswer(id: string, task: TaskRecord | undefined): void {
+  const before = answersOf.get(id);
+  const answers = task?.assigneeKind === 'human' ? (task.ledger.doneCount ?? 0) + Number(!isOpenTask(task)) : undefined;
+  if (answers === undefined) answersOf.delete(id);
+  else answersOf.set(id, answers);
+  if (before === undefined || answers === undefined || answers <= before) return;
+  answered.set(id, true);
+  setTimeout(() => answered.delete(id), answeredRestMs);
+}
+
 function place(id: string, task: TaskRecord | undefined): void {
-  sections.put(id, task && placeTask(task, facts));
+  noteAnswer(id, task);
+  if (!task || !answered.has(id)) sections.put(id, task && placeTask(task, facts));
   quests.put(id, task && questPlace(task));
   cardTasks.put(id, task && cardPlace(task));
 }

@@ -6,11 +6,15 @@ import { blockId } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
+import type { Task } from '../../../../../common/records/task.ts';
+import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
-import { putTask } from '../../../data/tasks/task-store.ts';
+import { doneCountOf } from '../../../data/tasks/task-records.ts';
+import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 
 export type AnswerTarget = { kind: 'block'; messageId: string; blockIndex: number } | { kind: 'task'; taskId: string };
@@ -24,6 +28,12 @@ export function answerKey(target: AnswerTarget): string {
 
 export function markAnswered(target: AnswerTarget, summary: string): void {
   marks.set(answerKey(target), summary);
+}
+
+/** A repeating ask shows its receipt for a moment, and then asks for the next time. */
+export function markAnsweredOnce(target: AnswerTarget, summary: string): void {
+  markAnswered(target, summary);
+  setTimeout(() => marks.delete(answerKey(target)), 1500);
 }
 
 /** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered elsewhere. */
@@ -59,10 +69,24 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
 }
 
 export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
-  const clientId = newId('ans');
-  if (target.kind === 'task') putTask(await rpc.call('tasks.finish', { id: target.taskId, answer, clientId }));
-  else
-    await rpc.call('blocks.answer', { messageId: target.messageId, blockIndex: target.blockIndex, answer, clientId });
+  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todoOf(target)) };
+  if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
+  const { messageId, blockIndex } = target;
+  try {
+    await rpc.call('blocks.answer', { messageId, blockIndex, ...sent });
+  } catch (error) {
+    // Another window was first: this one shows the answer that stands.
+    if (failedWith(error, 'conflict')) await checkBlock(target);
+    throw error;
+  }
+}
+
+function todoOf(target: AnswerTarget): Task | undefined {
+  if (target.kind === 'task') return taskRecords.peek(target.taskId);
+  const ofLine = humanTodos
+    .peek()
+    .filter(({ messageId, widget }) => messageId === target.messageId && todoRepeats(widget));
+  return ofLine.length === 1 ? ofLine[0] : undefined;
 }
 
 export async function snoozeAnswer(target: AnswerTarget, until: number): Promise<void> {

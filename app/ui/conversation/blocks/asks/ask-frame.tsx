@@ -15,6 +15,7 @@ import {
   answerKey,
   answerSummary,
   markAnswered,
+  markAnsweredOnce,
   mayAnswer,
   sendAnswer,
   snoozeAnswer,
@@ -62,8 +63,9 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
     const words = answerSummary(block, answer);
     clearWidgetDrafts(answerKey(to));
     answeredHere.current = true;
+    if (block.type === 'timer' && block.repeat) markAnsweredOnce(to, words);
     // A to-do tells by its own state that it was answered, and may be opened again.
-    if (to.kind === 'block' && (block.type !== 'timer' || !block.repeat)) markAnswered(to, words);
+    else if (to.kind === 'block') markAnswered(to, words);
     onAnswered?.(words);
     return true;
   }

@@ -43,8 +43,7 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       title={title}
       busy={sending === value}
       disabled={sending !== undefined}
-      // The second half of a double click would answer the request that has moved up into this place.
-      onClick={({ detail }) => detail < 2 && send(value)}
+      onClick={() => send(value)}
     >
       <span class="ellipsis">{label}</span>
     </Button>
@@ -65,7 +64,7 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       }
     >
       {text && <Verbatim text={text} label="What is asked for" />}
-      <div class="line wrap">
+      <div class="line wrap" data-answers>
         {canCall('security.answer') ? buttons : <span class="muted">Waiting for an answer on the PC</span>}
       </div>
     </SettingsRow>

@@ -23,6 +23,11 @@ export function viewKey({ card, receipt, gone }: Omit<HeldCard, 'index'>): strin
   return receipt || gone ? cardId(card) : card.key;
 }
 
+/** What is typed as a reply outlives the view. */
+export function replyDraftKey(cardKey: string): string {
+  return `card.${cardKey}`;
+}
+
 export function mergeHeldCards(live: readonly WaitingCard[], held: readonly HeldCard[]): Omit<HeldCard, 'index'>[] {
   const liveCards = new Map(live.map((card) => [cardId(card), card]));
   const heldIds = new Set(held.map(({ card, sending }) => (sending ? card.key : cardId(card))));

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { requestText } from '../../../../../common/records/security-request.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
@@ -9,6 +9,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
+import { useDraftState } from '../../../conversation/blocks/asks/widget.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -17,7 +18,7 @@ import { openTask } from '../../open-task.ts';
 import { timePhrase } from '../../task-texts.ts';
 import { useFirstFocus } from '../../use-first-focus.ts';
 import { AskCard } from './ask-card.tsx';
-import type { HeldCard } from './held-cards.ts';
+import { type HeldCard, replyDraftKey } from './held-cards.ts';
 
 export type CardAnswer = Omit<Sent<'tasks.answerCard'>, 'ids'>;
 
@@ -67,11 +68,12 @@ interface ControlsProps {
 }
 
 function CardControls({ card, busy, send }: ControlsProps) {
-  const [replying, setReplying] = useState(false);
-  const { kind, askId } = card;
+  const { kind, askId, key } = card;
+  const [reply, changeReply] = useDraftState(replyDraftKey(key), readReply);
   const ask = askId ? taskRecords.get(askId) : undefined;
   const asked = ask && requestText(ask);
-  if (replying) return <ReplyForm busy={busy} send={send} onCancel={() => setReplying(false)} />;
+  const setReply = (text?: string) => changeReply(() => text);
+  if (reply !== undefined) return <ReplyForm text={reply} busy={busy} send={send} onChange={setReply} />;
   return (
     <>
       {asked && <Verbatim text={asked} label="What is asked for" />}
@@ -92,7 +94,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
           </Button>
         )}
         {(kind === 'ready' || kind === 'choice') && (
-          <Button variant="ghost" disabled={busy} onClick={() => setReplying(true)}>
+          <Button variant="ghost" disabled={busy} onClick={() => setReply('')}>
             Reply
           </Button>
         )}
@@ -106,8 +108,13 @@ function CardControls({ card, busy, send }: ControlsProps) {
   );
 }
 
-function ReplyForm({ busy, send, onCancel }: Omit<ControlsProps, 'card'> & { onCancel(): void }) {
-  const [text, setText] = useState('');
+interface ReplyProps extends Omit<ControlsProps, 'card'> {
+  text: string;
+  /** No text closes the form. */
+  onChange(text?: string): void;
+}
+
+function ReplyForm({ text, busy, send, onChange }: ReplyProps) {
   const form = useFirstFocus<HTMLDivElement>();
   const reply = text.trim();
   return (
@@ -118,18 +125,22 @@ function ReplyForm({ busy, send, onCancel }: Omit<ControlsProps, 'card'> & { onC
         rows={2}
         maxLength={4000}
         value={text}
-        onChange={setText}
+        onChange={onChange}
       />
       <div class="line">
         <Button variant="primary" busy={busy} disabled={!reply} onClick={() => send({ reply }, cutText(reply, 160))}>
           Send
         </Button>
-        <Button variant="ghost" onClick={onCancel}>
+        <Button variant="ghost" onClick={() => onChange()}>
           Cancel
         </Button>
       </div>
     </div>
   );
+}
+
+function readReply(draft: unknown): string | undefined {
+  return typeof draft === 'string' ? draft : undefined;
 }
 
 function answersOf(card: WaitingCard): { label: string; answer: CardAnswer }[] {

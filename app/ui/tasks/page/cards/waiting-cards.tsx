@@ -1,10 +1,11 @@
 import { useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
+import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { waitingCards } from '../../board/task-board.ts';
 import type { HeldCard } from './held-cards.ts';
-import { answerFailure, cardId, mergeHeldCards, viewKey } from './held-cards.ts';
+import { answerFailure, cardId, mergeHeldCards, replyDraftKey, viewKey } from './held-cards.ts';
 import type { CardAnswer } from './waiting-card-view.tsx';
 import { WaitingCardView } from './waiting-card-view.tsx';
 
@@ -27,6 +28,7 @@ export function WaitingCards() {
     hold({ ...entry, sending: true });
     try {
       putTasks(await rpc.call('tasks.answerCard', { ids: entry.card.taskIds, ...given }));
+      writeWidgetDraft(replyDraftKey(entry.card.key), undefined);
       hold({ ...entry, receipt });
     } catch (error) {
       hold(answerFailure(error, entry));

@@ -1,11 +1,13 @@
 import { batch, type Signal, signal } from '@preact/signals';
 import { newId } from '../../../../../common/ids.ts';
+import { asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { uploadAttachment } from '../../../data/files/upload-file.ts';
+import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import type { Scope } from '../../calendar/date-state.ts';
@@ -20,13 +22,14 @@ export interface TaskLine {
   uploads: Signal<number>;
   giving: Signal<boolean>;
   field: { current: HTMLTextAreaElement | null };
-  /** The last try without an answer. Its repeat carries the same id, and so makes no task twice. */
-  tried?: { sent: string; clientId: string };
 }
 
-function emptyLine(): TaskLine {
+function lineOf(scope: Scope): TaskLine {
+  const key = `task.${scope}`;
+  const text = signal(asText(readWidgetDraft(key)));
+  text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
   return {
-    text: signal(''),
+    text,
     choice: signal({}),
     files: signal([]),
     uploads: signal(0),
@@ -35,8 +38,8 @@ function emptyLine(): TaskLine {
   };
 }
 
-/** What is typed outlives the view. */
-export const taskLines: Record<Scope, TaskLine> = { main: emptyLine(), pane: emptyLine() };
+/** What is typed outlives the view, and the text the page too. */
+export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
 export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
   batch(() => {
@@ -57,14 +60,10 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
   const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
   const attachments =
     line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
-  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20) };
-  const sent = JSON.stringify(params);
-  const clientId = line.tried?.sent === sent ? line.tried.clientId : newId('up');
-  line.tried = { sent, clientId };
+  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20), clientId: newId('up') };
   line.giving.value = true;
   await runOrNotify(async () => {
-    const { tasks, failed } = await rpc.call('tasks.addLine', { ...params, clientId });
-    line.tried = undefined;
+    const { tasks, failed } = await rpc.call('tasks.addLine', params);
     putTasks(tasks);
     clearLine(line, failed.join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));

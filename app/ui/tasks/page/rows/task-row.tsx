@@ -18,6 +18,7 @@ import { MoreButton } from '../../actions/more-button.tsx';
 import { taskMenu } from '../../actions/task-menu.ts';
 import { directAnswer, mayChange } from '../../actions/todo-rules.ts';
 import { pageNow } from '../../board/page-clock.ts';
+import { justAnswered } from '../../board/task-board.ts';
 import { questOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
@@ -33,13 +34,22 @@ const answeredOnCard: unknown[] = ['choice', 'approve', 'confirm'];
 
 export const TaskRow = memo(({ id }: { id: string }) => {
   const task = taskRecords.get(id);
-  return task && (isAskTodo(task) ? <AskRow task={task} /> : <TodoRow task={task} />);
+  const answered = justAnswered(id);
+  // A card keeps its size while it rests.
+  const asks = task && isAskTodo(answered ? { ...task, status: 'open' } : task);
+  return task && (asks ? <AskRow task={task} answered={answered} /> : <TodoRow task={task} answered={answered} />);
 });
 
-function AskRow({ task }: { task: TaskRecord }) {
+interface RowProps {
+  task: TaskRecord;
+  /** Just now; the row is about to leave. */
+  answered: boolean;
+}
+
+function AskRow({ task, answered }: RowProps) {
   const [question, context] = [askQuestion(task), askContext(task)];
   return (
-    <div {...useContextMenu(() => taskMenu(task))}>
+    <div class={classes(answered && 'answered')} inert={answered} {...useContextMenu(() => taskMenu(task))}>
       <AskCard
         from={[task.createdBy]}
         question={question}
@@ -47,6 +57,7 @@ function AskRow({ task }: { task: TaskRecord }) {
         since={task.createdAt}
         openId={task.id}
         aboutId={task.parentId}
+        meta={answered ? ' · answered' : ''}
         more={compactLayout.value && <MoreButton task={task} />}
       >
         {answeredOnCard.includes(task.widget?.type) ? (
@@ -67,13 +78,13 @@ function AskRow({ task }: { task: TaskRecord }) {
   );
 }
 
-function TodoRow({ task }: { task: TaskRecord }) {
+function TodoRow({ task, answered }: RowProps) {
   const { id, title, widget, createdBy } = task;
   const [now, zone, open, quest] = [pageNow(), pageTimeZone.value, isOpenTask(task), questOf(task)];
   const time = open ? taskTimeText(task, now, zone) : undefined;
   return (
-    <div class={classes('task-row', !open && 'closed')} {...useContextMenu(() => taskMenu(task))}>
-      <CheckButton task={task} />
+    <div class={classes('task-row', !open && 'closed')} data-answers {...useContextMenu(() => taskMenu(task))}>
+      <CheckButton task={task} answered={answered} />
       <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
         <span class="title">
           <NewsDot task={task} />
@@ -102,10 +113,10 @@ function TodoRow({ task }: { task: TaskRecord }) {
   );
 }
 
-function CheckButton({ task }: { task: TaskRecord }) {
+function CheckButton({ task, answered }: RowProps) {
   const [busy, run] = useBusyAction();
   const direct = mayChange(task, 'tasks.finish') && task.kind !== 'quest' ? directAnswer(task) : undefined;
-  const closed = !isOpenTask(task);
+  const closed = answered || !isOpenTask(task);
   return (
     <button
       type="button"
@@ -115,7 +126,7 @@ function CheckButton({ task }: { task: TaskRecord }) {
       disabled={closed || busy}
       onClick={() => (direct ? run(() => finishTodo(task, direct.answer)) : openTask(task.id))}
     >
-      {closed && <Icon name={task.status === 'done' ? 'check' : 'x'} size={10} />}
+      {closed && <Icon name={task.status === 'dropped' ? 'x' : 'check'} size={10} />}
     </button>
   );
 }

@@ -1,5 +1,8 @@
+import { isPlainObject } from '../../../../../../common/json.ts';
 import { takeDraftBack } from '../../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../../data/signal-map.ts';
+import { localKeys, readLocalJson, writeLocal } from '../../../../foundation/storage/local-store.ts';
+import { ownsStorage } from '../../../../foundation/storage/storage-owner.ts';
 import type { ScheduleForm } from '../../../schedules/schedule-form.ts';
 
 export interface ScheduleMode {
@@ -8,8 +11,17 @@ export interface ScheduleMode {
   edit?: { id: string; original: string };
 }
 
+const prefix = 'ot.draft.schedule.';
+
 /** By chat: the composers that schedule their line instead of sending it. */
 export const scheduleModes = new SignalMap<ScheduleMode>();
+
+// The time belongs to the draft, and outlives the page with it: without it, the line would be sent at once.
+for (const key of localKeys(prefix)) restoreMode(key.slice(prefix.length));
+scheduleModes.watch((chatId) => {
+  const mode = scheduleModes.peek(chatId);
+  if (!mode?.edit && ownsStorage()) writeLocal(`${prefix}${chatId}`, mode && JSON.stringify(mode.form));
+});
 
 export function scheduleModeOf(chatId: string): ScheduleMode | undefined {
   return scheduleModes.get(chatId);
@@ -17,5 +29,19 @@ export function scheduleModeOf(chatId: string): ScheduleMode | undefined {
 
 export function leaveScheduleMode(chatId: string): void {
   takeDraftBack(chatId);
-  scheduleModes.delete(chatId);
+  if (!scheduleModes.peek(chatId)?.edit || !restoreMode(chatId)) scheduleModes.delete(chatId);
+}
+
+function restoreMode(chatId: string): boolean {
+  const form = readLocalJson(`${prefix}${chatId}`);
+  if (!isForm(form)) return false;
+  scheduleModes.set(chatId, { form });
+  return true;
+}
+
+function isForm(value: unknown): value is ScheduleForm {
+  if (!isPlainObject(value) || !Array.isArray(value.days)) return false;
+  return ['kind', 'date', 'time', 'repeat', 'every', 'unit', 'clock', 'cron', 'start', 'end', 'tz'].every(
+    (field) => typeof value[field] === 'string',
+  );
 }

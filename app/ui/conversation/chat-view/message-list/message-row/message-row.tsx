@@ -7,6 +7,7 @@ import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { isOwnLine, isSending } from '../../../../data/lines/line.ts';
 import { linePreview } from '../../../../data/lines/line-preview.ts';
+import { editDraftKey, readWidgetDraft } from '../../../../data/storage/widget-drafts.ts';
 import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
@@ -49,7 +50,7 @@ export function rowClass(line: Pick<Line, 'authorId' | 'authorKind'>): string {
 function WrittenLine(facts: RowFacts) {
   const { message } = facts;
   const { id, conversationId, authorId, state, body, replyTo, taskId, attachments, meta } = message;
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useState(() => isOwnLine(message) && readWidgetDraft(editDraftKey(id)) !== undefined);
   const [keysShown, setKeysShown] = useState(false);
   const menu = useMessageMenu(message, () => setEditing(true));
   const keys = hiddenKeys(message);

@@ -1,7 +1,9 @@
+import { asText } from '../../../../../../../common/json.ts';
 import { Button } from '../../../../../controls/button.tsx';
 import { useAutosize } from '../../../../../controls/hooks/use-autosize.ts';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
+import { editDraftKey, readWidgetDraft, writeWidgetDraft } from '../../../../../data/storage/widget-drafts.ts';
 import { coarsePointer } from '../../../../../foundation/layout.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { modKeyPrefix } from '../../../../../foundation/platform.ts';
@@ -10,7 +12,8 @@ import './message-editor.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
 export function MessageEditor({ message, onDone }: { message: Line; onDone(): void }) {
-  const [text, setText] = useState(message.body);
+  const key = editDraftKey(message.id);
+  const [text, setText] = useState(() => asText(readWidgetDraft(key)) || message.body);
   const [saving, run] = useBusyAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const body = text.trim();
@@ -21,10 +24,20 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
     field.current?.setSelectionRange(text.length, text.length);
   }, []);
 
+  function type(typed: string): void {
+    setText(typed);
+    writeWidgetDraft(key, typed);
+  }
+
+  function close(): void {
+    writeWidgetDraft(key, undefined);
+    onDone();
+  }
+
   async function save(): Promise<void> {
     if (!body || problem) return;
     const edit = () => rpc.call('messages.edit', { id: message.id, body });
-    if (body === message.body.trim() || (await run(edit, 'Message not changed'))) onDone();
+    if (body === message.body.trim() || (await run(edit, 'Message not changed'))) close();
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -33,7 +46,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
     event.preventDefault();
     event.stopPropagation();
     if (saves) void save();
-    else onDone();
+    else close();
   }
 
   return (
@@ -45,7 +58,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
         aria-label="Edit message"
         value={text}
         readOnly={saving}
-        onInput={(event) => setText(event.currentTarget.value)}
+        onInput={(event) => type(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
       {problem && (
@@ -55,7 +68,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
       )}
       <div class="line">
         <small class="grow">{!coarsePointer.value && `Esc to cancel · ${modKeyPrefix}Enter to save`}</small>
-        <Button variant="ghost" onClick={onDone}>
+        <Button variant="ghost" onClick={close}>
           Cancel
         </Button>
         <Button variant="primary" busy={saving} disabled={!body || problem !== undefined} onClick={save}>

@@ -1,0 +1,119 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { tempFolder } from '../support/temp-folder.ts';
+import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
+import { finger, mouse } from './hands.ts';
+import { openTasks } from './tasks-page.ts';
+
+/** Presses a place again and again, whatever comes to lie there. */
+async function pressPlace(target: Locator, touch: boolean, times: number): Promise<void> {
+  const page = target.page();
+  await target.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  const [middle, center] = [x + width / 2, y + height / 2] as const;
+  if (!touch) await page.mouse.move(middle, center);
+  for (let clickCount = 1; clickCount <= times; clickCount++) {
+    if (touch) await page.touchscreen.tap(middle, center);
+    else {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+    }
+    await page.waitForTimeout(120);
+  }
+}
+
+test.each([mouse, finger])('quick presses in one place answer only what was read there: $by', async ({ screen }) => {
+  const touch = screen.hasTouch === true;
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const file = join(tempFolder(), 'ran.txt');
+  for (const name of ['Ann', 'Ben', 'Cleo']) {
+    const { id } = await runtime.call('agents.create', { name, role: 'Writer' });
+    const chat = await runtime.call('chats.create', { agentIds: [id], title: name });
+    const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+    await runtime.call('messages.send', { conversationId: chat.id, body });
+    await runtime.call('tasks.create', { title: `Call ${name}`, to: 'me' });
+  }
+  const open = async () => (await runtime.call('todos.list', {})).map(({ title }) => title);
+  const { page, view } = await openTasks(runtime, screen);
+
+  const allow = view.section('Needs you').getByText(/^Allow once/);
+  await expect.poll(() => allow.count()).toBe(3);
+  await pressPlace(allow.first(), touch, 4);
+  await expect.poll(() => existsSync(file)).toBe(true);
+  await expect.poll(() => allow.count()).toBe(2);
+
+  const tick = (title: string) => view.button(`Done: ${title}`);
+  await pressPlace(tick('Call Ann'), touch, 4);
+  await view.section('Yours').getByText('Call Ann').waitFor({ state: 'detached' });
+  expect([readFileSync(file, 'utf8'), await open()]).toMatchObject(['ran\n', { length: 4 }]);
+
+  // The row that slides under a resting pointer is not the one that it was put on.
+  const { x, y } = (await tick('Call Ben').boundingBox())!;
+  if (!touch) await page.mouse.move(x + 8, y + 8);
+  const [ben] = (await runtime.call('tasks.list', { search: 'Call Ben' }))!;
+  await runtime.call('tasks.finish', { id: ben!.id });
+  await page.waitForFunction(
+    () => !document.querySelector('[aria-label="Done: Call Ben"], [aria-label=Yours] .closed'),
+  );
+  await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
+  await page.waitForTimeout(500);
+  expect(await open()).toContain('Call Cleo');
+  await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
+  await expect.poll(open).not.toContain('Call Cleo');
+});
+
+test.each([{ reload: false }, { reload: true }])(
+  'what a press has made is not made again when its answer was lost (reload: $reload)',
+  async ({ reload }) => {
+    const { runtime, chatId, page, link, chat } = await openFirstChat({ paused: true });
+    const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
+    const tasks = () => runtime.call('tasks.list', { search: 'Buy milk' });
+
+    const field = page.getByRole('textbox', { name: /^(Scheduled message|Message) / });
+
+    async function pressTwice(press: () => Promise<unknown>, made: () => Promise<unknown[]>): Promise<void> {
+      link.deaf = true;
+      await press();
+      await expect.poll(async () => (await made()).length).toBe(1);
+      await link.cut();
+      link.mend();
+      if (reload) await page.reload();
+      await chat.loaded();
+      await expect.poll(() => field.inputValue()).not.toBe('');
+      await press();
+      await expect.poll(() => field.inputValue()).toBe('');
+      expect(await made()).toHaveLength(1);
+    }
+
+    await field.fill('/todo Buy milk');
+    await pressTwice(() => field.press('Enter'), tasks);
+    await field.fill('Good morning');
+    await page.getByRole('button', { name: 'Send', exact: true }).click({ button: 'right' });
+    await page.locator('.menu-item', { hasText: 'Schedule…' }).click();
+    await page.getByRole('button', { name: 'Schedule', exact: true }).waitFor();
+    await pressTwice(() => page.getByRole('button', { name: 'Schedule', exact: true }).click(), schedules);
+  },
+);
+
+test('what is being written in a line or the task field stays when the person looks elsewhere', async () => {
+  const { page, chat, chatId } = await openFirstChat({ paused: true });
+  await chat.send('Se you at six');
+  await expect.poll(() => chat.settled()).toHaveLength(1);
+  await page.getByText('Se you at six').last().click({ button: 'right' });
+  await page.locator('.menu-item', { hasText: 'Edit' }).click();
+  const editor = page.getByRole('textbox', { name: 'Edit message' });
+  await editor.fill('See you at seven');
+
+  await page.evaluate(() => location.assign('#/tasks'));
+  const field = page.getByRole('textbox', { name: 'New task' });
+  await field.fill('Book the hall');
+  await page.reload();
+  await expect.poll(() => field.inputValue()).toBe('Book the hall');
+  await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
+  await expect.poll(() => editor.inputValue()).toBe('See you at seven');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => chat.settled()).toEqual(['See you at seven']);
+});
