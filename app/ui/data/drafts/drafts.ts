@@ -126,7 +126,7 @@ export function applyServerDrafts(
   }
 }
 
-/** Another device has sent or emptied a draft. */
+/** Another device has sent, emptied or replaced a draft. */
 export async function followServerDrafts(): Promise<void> {
   const askedAt = performance.now();
   applyServerDrafts(await rpc.call('ui.state'), askedAt);
