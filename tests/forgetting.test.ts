@@ -75,3 +75,33 @@ test("an agent's forgetting reaches its companion too", async () => {
   const looks = (await sentNext()).filter((raw) => raw.includes('I am the subconscious'));
   expect(looks).toEqual([expect.not.stringMatching(/Zebulon|quokka/)]);
 });
+
+test('a deleted line is sent to the model no more, whether it waited for a step or was read, found and quoted', async () => {
+  const { runtime, page, model, say, runsAre } = await talkToModel();
+  const remove = (id: string) => page.call('messages.delete', { id });
+  model.reply(async () => {
+    await remove((await say('The gate opens with quokka.')).id);
+    return [{ tool: 'files.list' }];
+  }, 'Done. <idle/>');
+  await say('What is in my folder?');
+  await runsAre('done');
+  expect(model.traffic.map(({ raw }) => raw).join()).not.toContain('quokka');
+
+  model.reply([{ tool: 'chat.read' }, { tool: 'chat.search', args: { query: 'neighbour' } }], 'I know. <idle/>');
+  const line = await say('The neighbour Zebulon has the key.');
+  await runsAre('done', 'done');
+  model.reply('Yes. <idle/>');
+  await say('Did you get that?', { replyTo: line.id });
+  await runsAre('done', 'done', 'done');
+  expect(model.traffic.at(-1)?.raw).toContain('Zebulon');
+  await remove(line.id);
+
+  const before = model.traffic.length;
+  model.reply('Hello. <idle/>');
+  await say('Hello?');
+  await runsAre('done', 'done', 'done', 'done');
+  const sent = model.traffic.slice(before).map(({ raw }) => raw);
+  expect(sent).toEqual([expect.stringContaining('Did you get that?')]);
+  expect(sent.join()).not.toContain('Zebulon');
+  expect(filesHolding(runtime.data, 'Zebulon').filter((name) => !name.includes('.db'))).toEqual([]);
+});

@@ -23,11 +23,12 @@ const writtenBody = is.text(maxBodyLength, { multiline: true });
 
 export const messageMethods = {
   'messages.list': method<Message[]>().takes(
-    "Gives a page of a chat's lines, oldest first: the newest ones, or those before a line.",
+    "Gives a page of a chat's lines, oldest first: the newest ones, those before a line, or the first ones after it.",
     {
       conversationId: is.id,
       beforeSeq: is.integer(0).bounded().maybe(),
       before: is.id.maybe(),
+      afterSeq: is.integer(0).bounded().maybe(),
       limit: is.integer(1, 200).bounded().maybe(),
     },
   ),

@@ -55,6 +55,10 @@ export const modelMethods = {
     policy,
     now: is.boolean.maybe(),
   }),
+  'models.letOther': method().takesOnly(
+    'Lets another model do the work that waits for the one the person chose: the lines of that chat, else all of it.',
+    { agentId: is.id, conversationId: is.id.maybe() },
+  ),
   'routing.preview': method<Route>().takesOnly(
     'The model, account and effort an agent would get for a text, and why.',
     {

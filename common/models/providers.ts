@@ -121,6 +121,17 @@ export function isLocalAccount({ provider, baseUrl }: { provider: string; baseUr
   return isLocalProvider(provider) || isNearbyHost(tryParseUrl(baseUrl ?? '')?.hostname ?? '');
 }
 
+/**
+ * What is sent to it stays on this PC or in its network. The account of a service on the web does not, even at an address
+ * here: that is a relay.
+ */
+export function staysNearby({ provider, baseUrl }: { provider: string; baseUrl?: string }): boolean {
+  const host = tryParseUrl(baseUrl ?? '')?.hostname;
+  return isLocalProvider(provider)
+    ? !host || isNearbyHost(host)
+    : provider === 'compatible' && isNearbyHost(host ?? '');
+}
+
 export function isAcpEngine(provider: string): boolean {
   return engineKindOf(provider) === 'acp';
 }

@@ -15,6 +15,8 @@ export interface LiveActivity {
   note?: string;
   /** The tool call that it waits for. */
   step?: string;
+  /** A step of it waits for the person's yes: the to-do that asks for it. */
+  waitsOn?: string;
   engine?: string;
   /** The catalog's id. */
   model?: string;
@@ -29,6 +31,15 @@ export interface LiveActivity {
   deviceId?: string;
 }
 
+/** The question to the person when the model they chose cannot run: may another do the work? */
+export interface OtherModelOffer {
+  agentId: string;
+  /** The chat whose lines wait, when the model was picked for them alone. */
+  conversationId?: string;
+  /** The name of the model that would do it. */
+  model: string;
+}
+
 /** Work that waits because no model account can run it now. */
 export interface HeldWork {
   why: string;
@@ -40,6 +51,7 @@ export interface HeldWork {
   busy?: boolean;
   /** The local model server that is not running, by name. */
   notRunning?: string;
+  offer?: OtherModelOffer;
 }
 
 /** An agent that is not working now, though it has something to do. */

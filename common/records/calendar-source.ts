@@ -1,5 +1,8 @@
 import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
+/** The days around today that are read of a connected calendar. */
+export const daysRead = { back: 7, ahead: 61 };
+
 export type SourceKind = 'ics' | 'caldav' | 'google' | 'microsoft';
 type SourceStatus = 'ok' | 'error' | 'reconnect';
 

@@ -50,6 +50,8 @@ export interface ModelHint {
   effort?: string;
   temperature?: number;
   pinned?: true;
+  /** The model could not answer, and the person let any other do it. */
+  free?: true;
 }
 
 /** On a line spoken in a call, and on the call's own record, which alone has `lines`. */

@@ -17,6 +17,8 @@ export interface Route {
   effortBy: 'request' | 'agent' | 'previous' | 'default';
   /** It only stands in for the model that the agent runs on, or that the rules would pick. */
   standIn?: true;
+  /** What else the work's words may reach: that model alone, or whatever stays on this PC and in its network. */
+  bound?: 'model' | 'nearby';
   /** Up to three other models, best first. */
   alternatives: string[];
 }

@@ -74,6 +74,7 @@ export class DeviceNetwork {
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
+    mesh.updateSelf({ caps: { version: this.services.host.app.version } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.pairing.refresh();
     await this.listener.start();

@@ -1,4 +1,4 @@
-// The model the person picks in a chat holds for one line: the line takes the choice out of the chat's settings.
+// The model that the person picks in a chat goes with each of their lines, and answers it.
 import { attempt } from '../../common/attempt.ts';
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { agentIdsOf, leadIdOf } from '../../common/chats/members.ts';
@@ -15,8 +15,10 @@ export interface ModelChoice {
   pin?: boolean;
 }
 
-interface PickedModel {
+export interface PickedModel {
   pin?: string;
+  /** The person lets any model answer. */
+  free?: true;
   effort?: Effort;
   temperature?: number;
 }
@@ -31,32 +33,20 @@ export function addressedAgents(line: Pick<Message, 'mentions'>, members: readon
   return mentioned.length > 0 || fallback === undefined ? mentioned : [fallback];
 }
 
-/** Changes the settings in place, and says whether the choice held anything. */
-export function applyChatModelChoice(settings: ChatSettings, agentIds: string[], choice: ModelChoice): boolean {
-  const { model, effort, pin } = choice;
-  const set = (key: 'models' | 'modelHints' | 'efforts', agentId: string, value: string | undefined) => {
-    if (value === undefined || value === 'auto') delete settings[key]?.[agentId];
-    else settings[key] = { ...settings[key], [agentId]: value };
-  };
-  for (const agentId of agentIds) {
-    if (model !== undefined) {
-      set('models', agentId, pin ? model : undefined);
-      set('modelHints', agentId, pin ? undefined : model);
-    }
-    if (effort !== undefined) set('efforts', agentId, effort);
-  }
-  return agentIds.length > 0 && (model !== undefined || effort !== undefined);
-}
-
-export function chatModelHintFor(settings: ChatSettings, agentId: string): ModelHint | undefined {
+/** What is picked in the chat for that agent, under the choice that came with the line. */
+export function chatModelHintFor(
+  { models, modelHints, efforts, temperatures }: ChatSettings,
+  agentId: string,
+  choice: ModelChoice = {},
+): ModelHint | undefined {
   const chosen = (value: string | undefined) => (value === 'auto' ? undefined : value);
-  const pinned = chosen(settings.models?.[agentId]);
-  const temperature = settings.temperatures?.[agentId];
+  const pinned = choice.model === undefined ? chosen(models?.[agentId]) : undefined;
+  const temperature = temperatures?.[agentId];
   const hint = dropUndefined<ModelHint>({
-    modelId: pinned ?? chosen(settings.modelHints?.[agentId]),
-    effort: chosen(settings.efforts?.[agentId]),
+    modelId: pinned ?? chosen(choice.model ?? modelHints?.[agentId]),
+    effort: chosen(choice.effort ?? efforts?.[agentId]),
     temperature: Number.isFinite(temperature) ? temperature : undefined,
-    pinned: pinned === undefined ? undefined : true,
+    pinned: pinned !== undefined || (choice.pin && chosen(choice.model)) ? true : undefined,
   });
   return Object.keys(hint).length > 0 ? hint : undefined;
 }
@@ -65,9 +55,10 @@ export function chatModelHintFor(settings: ChatSettings, agentId: string): Model
 export function messageModelHint({ chats }: Services, line: Message, agentId: string): PickedModel | undefined {
   const hint = isPersonTextLine(line) ? line.meta.modelHint : undefined;
   if (!hint || !addressedAgents(line, chats.members(line.conversationId)).includes(agentId)) return undefined;
-  const { modelId, effort, temperature } = hint;
+  const { modelId, effort, temperature, free } = hint;
   return dropUndefined({
-    pin: modelId && modelId !== 'auto' ? modelId : undefined,
+    pin: modelId && modelId !== 'auto' && !free ? modelId : undefined,
+    free,
     effort: effort === 'auto' ? undefined : normalizeEffort(effort),
     temperature: temperature !== undefined && temperature >= 0 && temperature <= 2 ? temperature : undefined,
   });
@@ -89,19 +80,6 @@ function latestPersonLine({ chats }: Services, chatId: string): Message | undefi
 export function chatModelHint(services: Services, chatId: string, agentId: string): PickedModel {
   const line = attempt(() => latestPersonLine(services, chatId));
   return (line && attempt(() => messageModelHint(services, line, agentId))) ?? {};
-}
-
-/** Changes the settings in place, and says whether anything went. */
-export function dropChatModelChoices(settings: ChatSettings, agentIds: string[]): boolean {
-  let dropped = false;
-  for (const choices of choiceKeys.map((key) => settings[key])) {
-    for (const agentId of agentIds) {
-      if (choices?.[agentId] === undefined) continue;
-      delete choices[agentId];
-      dropped = true;
-    }
-  }
-  return dropped;
 }
 
 export function pruneChatSettings(settings: ChatSettings): ChatSettings {

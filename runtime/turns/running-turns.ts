@@ -11,6 +11,7 @@ import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
+import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
 import type { Turn } from './run/turn.ts';
@@ -42,6 +43,11 @@ export class RunningTurns {
   /** The agent's own turn, beside which its parts run. */
   mainTurn(agentId: string): Turn | undefined {
     return this.runner.find(({ work }) => work.agent.id === agentId && !work.split);
+  }
+
+  /** What the agent's turns run on, those of its parts too. */
+  routesOf(agentId: string): TurnRoute[] {
+    return [...this.runner.live.keys()].filter(({ work }) => work.agent.id === agentId).map(({ route }) => route);
   }
 
   activity(): LiveActivity[] {
@@ -111,6 +117,11 @@ export class RunningTurns {
     if (turn && taken) turn.steering.personSpoke = true;
     if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
     return taken;
+  }
+
+  /** Shows that a step of the turn waits for the person's answer to this to-do, or no longer does. */
+  showWait(runId: string, waitsOn: string | undefined): void {
+    this.runner.find((live) => live.runId === runId)?.show({ waitsOn });
   }
 
   /** The line up to which a running turn has seen a chat; 0 for none. */

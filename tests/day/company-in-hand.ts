@@ -39,7 +39,7 @@ export async function companyInHand(hand: Hand, env: Record<string, string>) {
     /** Answers what waits on the tasks page. */
     async answer(choice: string): Promise<void> {
       await open('/tasks');
-      await hand.press(region('Needs you').getByRole('radio', { name: choice }));
+      await hand.press(region('Needs you').getByRole('button', { name: choice }));
     },
     /** Starts the company again and opens the chat, by the address that the start prints. */
     async startAgain(more?: Record<string, string>): Promise<void> {

@@ -36,7 +36,6 @@ test.each([mouse, finger])('a company’s first day and the next morning, by $by
   await field('Your name').fill('Anna Lind');
   await field('Company').fill('Studio North');
   await press('Start');
-  await press('Start with Secure');
   await press('Skip');
   company.stayInThisChat();
 

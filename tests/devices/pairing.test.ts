@@ -1,23 +1,11 @@
 import { expect, test } from 'vitest';
-import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
-
-/** PCs of one machine find each other under loopback addresses of their own. */
-async function pc(own: string, other: string, name: string): Promise<RuntimeProcess> {
-  const runtime = await launchRuntime({ peer: 'lan', env: { OSTREL_DISCOVERY_TARGETS: `${own},${other}` } });
-  await runtime.call('settings.update', {
-    profile: { name, company: `${name}'s firm` },
-    devices: { peerPort: 0 },
-    onboarding: { completed: true, step: 'done' },
-  });
-  return runtime;
-}
+import { twoPcs } from './two-pcs.ts';
 
 const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
 
 test('a PC joins by the company’s ID, works with it, and does not come back once it is removed', async () => {
-  const [home, laptop] = [await pc('127.0.0.2', '127.0.0.3', 'Dana'), await pc('127.0.0.3', '127.0.0.2', 'Ann')];
-  await expect.poll(async () => (await home.call('remote.state')).self.findable).toBe(true);
+  const [home, laptop] = await twoPcs();
   const { companyId = '' } = (await home.call('remote.state')).self;
 
   const asked = await laptop.call('remote.connect', { code: companyId, name: 'Ann' });
@@ -36,4 +24,26 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
   expect(await otherPc(home)).toBeUndefined();
   expect([...home.problems(), ...laptop.problems()]).toEqual([]);
+});
+
+test('who loses their place in the company loses the links of their PCs, and nobody else does', async () => {
+  const [home, laptop] = await twoPcs();
+  const { myId, companyId } = (await home.call('remote.state')).self;
+  const join = async (code = '', decision = {}) => {
+    await laptop.call('remote.connect', { code });
+    const [request] = (await home.call('remote.state')).incoming;
+    await home.call('remote.decide', { id: request?.id, accept: true, ...decision });
+    await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('waiting');
+    return (await laptop.call('remote.state')).outgoing;
+  };
+  const newPerson = { name: 'Ann' };
+  expect(await join(companyId, { newPerson })).toMatchObject({ status: 'accepted' });
+  await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
+  const { personId } = (await otherPc(home)) ?? {};
+  expect(await home.call('people.list')).toContainEqual(expect.objectContaining({ id: personId, status: 'active' }));
+  await expect(laptop.call('remote.newCompanyId')).rejects.toThrow('Only a device of a CEO');
+
+  await home.call('people.revoke', { id: personId });
+  await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
+  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('in a company already');
 });

@@ -48,7 +48,7 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await page.getByText(/^Snoozed until /).waitFor();
 
   const other = await openPage(runtime, { route: `/chat/${chatId}`, profile });
-  await other.getByRole('radio', { name: 'Dock' }).click();
+  await other.getByRole('button', { name: 'Dock' }).click();
   await other.locator('.ask-frame').getByRole('button', { name: 'Done' }).click();
   await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Done', 'Dock']);
   await expect.poll(told).toMatch(/Which hall.*Dock/s);
@@ -119,7 +119,7 @@ test('a member sees what the agent wrote, and is offered no answer that would be
   const page = await (await newProfile()).newPage();
   await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${id}`));
   await page.getByText('Mini-apps run only for the owner of the organisation.').waitFor();
-  expect(await page.getByRole('radio', { name: 'Dock' }).isDisabled()).toBe(true);
+  expect(await page.getByRole('button', { name: 'Dock' }).isDisabled()).toBe(true);
   await page.getByText('picture.png could not be opened.').waitFor();
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
 });

@@ -71,7 +71,7 @@ test('answers reach the chat, and drafts and receipts outlive the page', async (
   const { page, chat, runtime, chatId } = await openFirstChat();
   await chat.send(marked(asks));
   const press = (name: string) => page.locator('.ask-frame').getByText(name, { exact: true }).click();
-  await page.getByRole('radio', { name: 'Early' }).press('Enter');
+  await page.locator('.ask-frame').getByRole('button', { name: 'Early' }).press('Enter');
   await page.locator('.ask-receipt').waitFor();
   await page.getByLabel('Seats').fill('1,000');
   await page.getByLabel('Seats').press('Enter');

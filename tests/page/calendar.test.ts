@@ -14,7 +14,15 @@ const password = 'quokka-4711';
 async function calendarServer(): Promise<string> {
   const event = (title: string, hours: number) => {
     const start = new Date(Date.now() + hours * hourMs).toISOString().replace(/[-:]|\.\d+/g, '');
-    const lines = ['BEGIN:VEVENT', `UID:${title}`, `DTSTART:${start}`, 'DURATION:PT1H', `SUMMARY:${title}`];
+    const lines = [
+      'BEGIN:VEVENT',
+      `UID:${title}`,
+      `DTSTART:${start}`,
+      'DURATION:PT1H',
+      `SUMMARY:${title}`,
+      'LOCATION:Hall 2',
+      'X-GOOGLE-CONFERENCE:https://meet.google.com/abc-defg-hij',
+    ];
     return ['BEGIN:VCALENDAR', 'X-WR-CALNAME:Club', ...lines, 'END:VEVENT', 'END:VCALENDAR'].join('\r\n');
   };
   const href = '<d:href>/home/</d:href>';
@@ -69,10 +77,25 @@ test.each([mouse, finger, keys])(
 
     await open('/tasks');
     await view.section('Next').getByText('Training').waitFor();
-    await view.section('Next').getByText('Dentist').waitFor();
+    await hand.press(view.section('Next').getByRole('button', { name: /Dentist/ }));
+    const details = page.getByRole('dialog', { name: 'Dentist' });
+    await details.getByText('Hall 2').waitFor();
+    await details.getByRole('button', { name: 'meet.google.com' }).waitFor();
+    await view.looksRight();
+    await page.keyboard.press('Escape');
     await hand.press(page.getByRole('radio', { name: onPhone ? 'Calendar' : 'Week' }));
     await view.section('Calendar').getByText('Training').waitFor();
     await view.looksRight();
+    const pickDay = () => hand.press(page.getByTitle(/choose a day$/));
+    await pickDay();
+    for (let month = 0; month < 3; month++) await hand.press(view.button('Next month'));
+    await hand.press(page.locator('.month-picker .days button').nth(20));
+    await view
+      .section('Calendar')
+      .getByText(/^Connected calendars are read until /)
+      .waitFor();
+    await pickDay();
+    await hand.press(page.locator('.month-picker').getByRole('button', { name: 'Today' }));
 
     await open('/settings/calendar');
     await hand.press(page.getByRole('switch', { name: 'Show Club on the Tasks page' }));

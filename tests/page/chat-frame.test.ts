@@ -102,9 +102,26 @@ test('a task’s room says what it is about, takes a part, and points at its ope
     '@Ann [[ui:{"type":"choice","todo":true,"question":"Which hall shall I book?","why":"Both are free on 12 March, and I book the one you pick.","options":["Dock","Foundry"]}]]',
   );
   await field.press('Enter');
-  await page.getByRole('region', { name: 'Needs you' }).waitFor();
   await button('Waits for your answer').click();
   await page.locator('article[data-flash]').waitFor();
+  expect(await button('Dock').count()).toBe(1);
+});
+
+test('many who work in a chat take one line, with one button for all', async () => {
+  const { page, link, runtime, chatId, agentId } = await openFirstChat({ paused: true });
+  const runs = ['Ann', 'Ben', 'Cleo', 'Dana'].map(async (name) => {
+    const { id } = await runtime.call('agents.create', { name, role: 'Writer' });
+    return { agentId: id, runId: `run_${name}`, startedAt: Date.now(), chats: [chatId], note: 'files.read' };
+  });
+  const active = await Promise.all(runs);
+  link.push('agent.activity', { active, open: [] });
+  await page.getByText('4 at work · Ann, Ben, Cleo, Dana').waitFor();
+  await page.getByRole('button', { name: 'Stop all' }).click();
+  await expect.poll(() => link.sent('messages.stop')).toHaveLength(1);
+  expect(await page.getByRole('button', { name: /^Stop/ }).count()).toBe(1);
+  const waiting = { agentId, runId: 'run_1', startedAt: Date.now(), chats: [chatId], note: 'shell.exec', waitsOn: 'x' };
+  link.push('agent.activity', { active: [waiting], open: [] });
+  await page.getByRole('status', { name: 'Working now' }).getByText('Waits for your answer').waitFor();
 });
 
 test('a key that a row hides does not show in the list either', async () => {

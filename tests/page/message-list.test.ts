@@ -113,7 +113,7 @@ test('a quote leads to its line, pages of history away, and scrolling leads back
   await post(
     runtime,
     chatId,
-    Array.from({ length: 600 }, (_, n) => `line ${n}`),
+    Array.from({ length: 1000 }, (_, n) => `line ${n}`),
   );
   await runtime.call('messages.send', { conversationId: chatId, body: 'about that', replyTo: id });
   await page.reload();
@@ -130,4 +130,13 @@ test('a quote leads to its line, pages of history away, and scrolling leads back
     return chat.log.getByText('about that').count();
   };
   await expect.poll(scrollDown, { interval: 20 }).toBe(1);
+
+  await page.reload();
+  await chat.log.getByRole('button', { name: 'Earlier message' }).click();
+  await row.waitFor();
+  await runtime.call('messages.edit', { id, body: 'the pin' });
+  await row.getByText('the pin').waitFor();
+  await page.getByRole('button', { name: 'Go to the newest message' }).click();
+  await chat.log.getByText('about that').waitFor();
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
 });

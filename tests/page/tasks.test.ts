@@ -15,6 +15,7 @@ import { newProfile, openPage, pressKeys, screens } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { finger, keys, mouse } from './hands.ts';
+import { openScriptedChat } from './scripted-chat.ts';
 import { openTasks } from './tasks-page.ts';
 
 async function dragDown(block: Locator, pixels: number, touch?: boolean): Promise<void> {
@@ -148,6 +149,7 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
   await view.looksRight();
   if (screen.hasTouch) expect(await smallTouchTargets(page)).toEqual([]);
   await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+
   model.reply({ tool: 'tasks.update', args: { id, status: 'done', result: 'Booked.' } }, 'Booked.');
   await hand.press(view.button('The Dock'));
   await view.section('Waiting on you').getByRole('status').getByText('The Dock').waitFor();
@@ -191,6 +193,11 @@ test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a d
   await keys.press(view.button('Done today (1)'));
   await keys.hold(view.row('Call the bank'));
   await keys.press(view.menuItem('Undo last change'));
+  await view.standsIn('Call the bank', 'Yours');
+  await keys.hold(view.row('Call the bank'));
+  await keys.press(view.menuItem('Remove'));
+  await view.standsIn('Call the bank');
+  await keys.press(view.button('Undo'));
   await view.standsIn('Call the bank', 'Yours');
   await keys.press(page.getByRole('radio', { name: 'Week' }));
   await page.locator('.week').getByText('Sign the offer').waitFor();
@@ -297,6 +304,23 @@ test('a reply that is being typed outlasts a change of its card', async () => {
   await cards.getByRole('status').getByText('From six on').waitFor();
 });
 
+test("a task's room and its details ask a question once", async () => {
+  const { page, runtime, model, agentId } = await openScriptedChat();
+  const ask = { type: 'choice', question: 'Which day suits you?', options: ['Friday', 'Saturday'] };
+  const notes = 'The restaurant has a table on both days. I book the one that you pick.';
+  const args = { title: ask.question, notes, quest: '', ask };
+  const thinking = gate();
+  model.reply([thinking, { tool: 'tasks.add', args }], 'I have asked.');
+  args.quest = (await runtime.call('tasks.create', { title: 'Plan the dinner', to: agentId })).id;
+  thinking.open();
+  await expect.poll(() => runtime.call('todos.list')).toHaveLength(1);
+  const [asked] = await runtime.call('todos.list');
+  await page.evaluate((askId) => location.assign(`#/tasks/${askId}`), asked!.id);
+  await page.getByRole('region', { name: 'Task', exact: true }).getByText(notes).waitFor();
+  await page.getByRole('log').getByRole('button', { name: 'Friday' }).waitFor();
+  expect(await page.getByRole('button', { name: 'Friday' }).count()).toBe(1);
+});
+
 test('a to-do that is shown as a review takes a verdict', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('tasks.create', { title: 'Read the offer', to: 'me' });
@@ -316,13 +340,18 @@ test('a security request waits under "Needs you", and its answer there lets the 
   const { view } = await openTasks(runtime, mouse.screen);
   const file = join(tempFolder(), 'ran.txt');
   const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
-  await runtime.call('messages.send', { conversationId: (await firstChat(runtime)).chatId, body });
-  const allow = view.section('Needs you').getByRole('radio', { name: /^Allow once/ });
+  const { chatId: conversationId } = await firstChat(runtime);
+  await runtime.call('messages.send', { conversationId, body });
+  const allow = view.section('Needs you').getByRole('button', { name: /^Allow once/ });
   await allow.waitFor();
   await view.looksRight();
   expect([existsSync(file), await view.button('Review').count()]).toEqual([false, 0]);
+  const [asked] = await runtime.call('todos.list');
+  await expect.poll(() => runtime.call('agents.activity')).toMatchObject([{ waitsOn: asked!.id }]);
   await allow.click();
   await expect.poll(() => existsSync(file)).toBe(true);
+  const lines = await runtime.call('messages.list', { conversationId });
+  expect(lines.map((line) => line.body)).toContainEqual(expect.stringMatching(/^Allowed: .*\(once\)\.$/));
   await view.section('Needs you').getByText('Nothing needs you right now.').waitFor();
 });
 
@@ -343,7 +372,7 @@ test.each([mouse, finger])(
     const { page, view, link } = await openTasks(runtime, hand.screen, colleagueToken(runtime, to));
     await view.standsIn('Count the stock', 'Needs you');
     await view.looksRight();
-    await hand.press(page.getByRole('radio', { name: 'Blue' }));
+    await hand.press(page.getByRole('button', { name: 'Blue' }));
     await expect
       .poll(async () => (await runtime.call('tasks.get', { id: asked.id })).result?.answer)
       .toEqual({ choice: 'Blue' });

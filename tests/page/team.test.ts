@@ -86,6 +86,9 @@ test('an edit loses neither what was typed nor what was changed meanwhile', asyn
   await button('Edit').click();
   await field('Name').fill('Market  Scout');
   await field('Instructions').fill('Mine.');
+  await row('Manager').click();
+  await button('Edit').waitFor();
+  await row('Scout').click();
   const avatar = { kind: 'emoji', value: '🦊' } as const;
   await runtime.call('agents.update', { id: scout, patch: { role: 'Finder', avatar, instructions: 'Theirs.' } });
   await button('Save').click();

@@ -8,7 +8,7 @@ import { talkToModel } from '../support/talk-to-model.ts';
 import { testModelServer } from '../support/test-model-server.ts';
 import { talk } from './talk.ts';
 
-const write = { tool: 'files.write', args: { path: 'note.txt', content: 'Milk' } };
+const write = { tool: 'files.write', args: { path: 'note.txt', content: 'Milk for ada@mail.org in /home/ada' } };
 const read = { tool: 'files.read', args: { path: 'note.txt' } };
 
 /** Says a line and gives the run that answered it, once that has ended. */
@@ -33,7 +33,11 @@ describe.each(wireNames)('over %s', (wire) => {
     const { model, runtime } = first;
     const value = 'hunter2-correct-horse';
     await runtime.call('secrets.save', { id: 'wifi', label: 'Wifi', kind: 'password', value });
-    model.reply(['Let me note it.', write, read], [{ tool: 'files.list', args: {} }], `Noted ${value}. <idle/>`);
+    model.reply(
+      ['Let me note it.', write, read],
+      [{ tool: 'calendar.list', args: { to: 'tomorrow' } }],
+      `Noted ${value}. <idle/>`,
+    );
     await turn(first, `Note the milk, and ${value}`);
     model.reply('Milk. <idle/>', 'Still milk. <idle/>');
     await turn(first, 'What did you note?');
@@ -48,7 +52,7 @@ describe.each(wireNames)('over %s', (wire) => {
       'Let me note it.',
       'files__write',
       'files__read',
-      'files__list',
+      'calendar__list',
       expect.stringMatching(/^Noted .*wifi/),
       'Milk. <idle/>',
     ]);

@@ -1,5 +1,7 @@
 // What one part of the page asks of another, or has open above the route.
+
 import { signal } from '@preact/signals';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 
 export const paletteOpen = signal(false);
 export const shortcutsOpen = signal(false);
@@ -25,6 +27,9 @@ export const chatsWithNewTabs = signal<readonly string[]>([]);
 export const messageJump = signal<{ conversationId: string; messageId: string } | null>(null);
 /** The line whose "Remember why" dialog is open. */
 export const rememberTarget = signal<{ id: string; body: string } | null>(null);
+
+/** The appointment whose details are shown. */
+export const openAppointment = signal<CalendarEntry | null>(null);
 
 /** The security page is to show its waiting requests, which stand at its end. */
 export const requestsWanted = signal(false);

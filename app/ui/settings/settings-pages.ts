@@ -176,6 +176,15 @@ export const settingsPages: SettingsPage[] = [
     lists: [skillList],
   },
   {
+    id: 'devices',
+    title: 'Devices',
+    icon: 'monitor',
+    keywords: ['PC', 'phone', 'browser', 'join', 'pair', 'Company ID', 'My ID', 'code', 'QR', 'rename', 'remove'],
+    requires: ['devices.list'],
+    view: new Lazy(async () => (await import('./devices/devices-page.tsx')).DevicesPage),
+    file: settingsFile,
+  },
+  {
     id: 'feedback',
     title: 'Feedback',
     icon: 'megaphone',

@@ -1,6 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { assigneeOf } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { isHumanTodo } from '../data/tasks/attention.ts';
 
 export const teamOwner = 'team';
@@ -17,6 +17,14 @@ export function taskOwner(task: Task): string {
 /** An open to-do with which somebody else asks the person something. */
 export function isAskTodo(task: Task): boolean {
   return isHumanTodo(task) && task.createdBy !== humanId && task.widget !== undefined && task.widget.type !== 'timer';
+}
+
+/**
+ * Whether the room's lines hold the to-do's question, and with it its answer controls. One that was asked in the room
+ * of its task names no chat.
+ */
+export function isAskedIn(task: Task, roomId: string): boolean {
+  return task.messageId !== undefined && (task.conversationId ?? rootTaskId(task)) === roomId;
 }
 
 /** As a style. What lies in no quest is grey. */

@@ -1,5 +1,5 @@
 import { throwUnavailable } from '../../../common/errors.ts';
-import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
+import { type CalendarSource, daysRead, type SourceKind } from '../../../common/records/calendar-source.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
@@ -22,7 +22,6 @@ interface ReaderParts {
   landed(source: CalendarSource, window: ReadWindow): Promise<void>;
 }
 
-const [daysBack, daysAhead] = [7, 61];
 const freshMs = 30 * secondMs;
 const maxTries = 3;
 
@@ -30,8 +29,8 @@ const maxTries = 3;
 export function readWindow(now: number, zone: string): ReadWindow {
   const today = localDate(now, zone);
   return {
-    from: localInstant(addDays(today, -daysBack), 0, zone),
-    to: localInstant(addDays(today, daysAhead), 0, zone),
+    from: localInstant(addDays(today, -daysRead.back), 0, zone),
+    to: localInstant(addDays(today, daysRead.ahead), 0, zone),
   };
 }
 

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -7,7 +8,7 @@ import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, liveDevice, mayAddDevice } from '../company/company-rights.ts';
-import { isNineDigitCode, myIdOf } from '../company/nine-digit-code.ts';
+import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import type { Post } from './ask-target.ts';

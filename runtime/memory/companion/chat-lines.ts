@@ -1,7 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
-import { isByPersonLike } from '../../../common/chats/line-rules.ts';
+import { isByPersonLike, isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { boundWords } from '../../models/helper-calls/bound-words.ts';
 import type { PageOptions } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
 import { withDots } from './texts.ts';
@@ -43,6 +44,18 @@ export function readableLines({ chats }: Services, agentId: string, chatId: stri
     : [];
 }
 
+/** Without what a model was picked for, and what it answered: that is for no other model's eyes. */
+export function withoutPicked(lines: Message[]): Message[] {
+  let isPicked = false;
+  return lines.filter((line) => {
+    if (isPersonTextLine(line)) {
+      const { modelId = 'auto', free } = line.meta.modelHint ?? {};
+      isPicked = modelId !== 'auto' && !free;
+    }
+    return !isPicked;
+  });
+}
+
 /** As many of the newest as fit, oldest first. */
 export function chatLines(services: Services, agentId: string, messages: Message[], limits: LineLimits): ChatLine[] {
   const lines: ChatLine[] = [];
@@ -69,6 +82,8 @@ export function chatExcerpt(
 ): string {
   if (size === 'none' || !chatId) return '';
   const { limit, chars } = excerpts[size];
-  const lines = chatLines(services, agentId, readableLines(services, agentId, chatId, { limit }), { chars });
+  const said = readableLines(services, agentId, chatId, { limit });
+  const mayRead = boundWords(services, agentId).picked ? said : withoutPicked(said);
+  const lines = chatLines(services, agentId, mayRead, { chars });
   return lines.map(({ text }) => text).join('\n');
 }

@@ -110,23 +110,23 @@ test('a trace keeps about 600 tokens, and no notes of two days ago', async () =>
   expect(subconscious.takeTrace(mara, 'main')).toBeUndefined();
 });
 
-test('the turn runs at the effort that the companion makes of the person’s pick, and gets its notes as calls', async () => {
+test('the turn runs at the effort that the companion proposes, unless the person picked one, and gets its notes as calls', async () => {
   const { services, chat, say, ben, attempts } = await testTurns({ engine: { caps: { trace: true } } });
   const { answer, line, subconscious } = playCompanion(services);
   const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
   const chatId = chat([ben]);
   subconscious.keepTrace(ben, 'main', { calls: [call('subconscious', 'End the build.')] });
-  answer({ effort: 'high', why: 'A careful wording.' }, 'no JSON');
-  say(chatId, 'Think about the offer', { effort: 'high' });
+  answer({ effort: 'high', why: 'A careful wording.' }, { effort: 'high' });
+  say(chatId, 'Think about the offer');
   const first = await nextTurn();
-  expect(line()).toContain('no turn yet; the person picked effort high for their newest message');
   expect(first).toMatchObject({ effort: 'high', trace: { calls: [{ output: 'End the build.' }] } });
   expect(services.runs.get(first.runId)?.route?.reason).toContain('my subconscious: A careful wording.');
   await first.end('Done');
 
-  say(chatId, 'And the second offer');
+  say(chatId, 'And the second offer', { effort: 'low' });
   const second = await nextTurn();
-  expect([second.effort, second.trace]).toEqual(['medium', undefined]);
+  expect(line()).toContain('the person picked effort low for their newest message');
+  expect([second.effort, second.trace]).toEqual(['low', undefined]);
   expect(second.history).toContainEqual({ role: 'user', parts: [expect.stringContaining('End the build.')] });
 });
 

@@ -6,6 +6,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { HelperUsage, RunnerOptions } from '../../models/helper-calls/book-helper-call.ts';
 import { helperCost } from '../../models/helper-calls/book-helper-call.ts';
+import { boundWords, type WordsBound } from '../../models/helper-calls/bound-words.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { replayConversation } from '../../models/helper-calls/replay-conversation.ts';
 import type { StructuredRunner } from '../../models/helper-calls/structured-runner.ts';
@@ -63,7 +64,7 @@ export class Subconscious {
     private readonly services: Services,
     private readonly deps: SubconsciousDeps = {},
   ) {
-    this.minds = new SubconsciousMind(services, (agentId) => this.#chatOpener(agentId));
+    this.minds = new SubconsciousMind(services, (agentId, bound) => this.#chatOpener(agentId, bound));
     this.looks = new Looks(services, this.minds);
   }
 
@@ -149,17 +150,18 @@ export class Subconscious {
     this.minds.close();
   }
 
-  #chatOpener(agentId: string): ConversationOpener | undefined {
+  #chatOpener(agentId: string, bound?: WordsBound): ConversationOpener | undefined {
     const { opener, runner } = this.deps;
     if (opener === 'off' || runner === 'off') return undefined;
     if (opener || runner) return opener ?? (runner && replayConversation(runner));
-    return this.#connected() ? callVoiceText(this.services, this.#runnerDeps(agentId)) : undefined;
+    return this.#connected() ? callVoiceText(this.services, { ...this.#runnerDeps(agentId), bound }) : undefined;
   }
 
   #decisionRunner(agentId: string): StructuredRunner | undefined {
     const { runner } = this.deps;
     if (runner) return runner === 'off' ? undefined : runner;
-    return this.#connected() ? structuredRunner(this.services, this.#runnerDeps(agentId)) : undefined;
+    const options = () => ({ ...this.#runnerDeps(agentId), bound: boundWords(this.services, agentId) });
+    return this.#connected() ? structuredRunner(this.services, options()) : undefined;
   }
 
   #connected(): boolean {

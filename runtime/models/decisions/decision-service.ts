@@ -4,6 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { boundWords, type WordsBound } from '../helper-calls/bound-words.ts';
 import { isPositive, timeLimit } from '../helper-calls/helper-deadline.ts';
 import { leanAvailable, leanTiers } from '../helper-calls/lean/lean-candidates.ts';
 import { leanPlanRunner } from '../helper-calls/lean/lean-plan-call.ts';
@@ -14,6 +15,8 @@ import { backendTimeoutMs, decisionOutcome, noneOption } from './decision.ts';
 import { DecisionClient } from './decision-client.ts';
 import { ModelDecider } from './model-decider.ts';
 
+/** The only backend that can keep to the models which some words are for. */
+const routedBackend = 'llm';
 const defaultContextChars = 12_000;
 const maxContextChars = 40_000;
 /** A backend that was told the time left may give up this much before the deadline's own timer fires. */
@@ -64,8 +67,10 @@ export class DecisionService {
       : request.signal;
     const tried: string[] = [];
     let isOver = whole?.aborted;
+    const isBound = Object.keys(boundOf(this.services, request)).length > 0;
     for (const backend of this.backends) {
       if (isOver) break;
+      if (isBound && backend.id !== routedBackend) continue;
       if (!attempt(() => backend.available(request))) continue;
       const signal = hasDeadline && whole ? whole : timeLimit(backendTimeoutMs, whole);
       const left = hasDeadline ? Math.max(1, timeoutMs - spent()) : undefined;
@@ -85,6 +90,10 @@ export class DecisionService {
   }
 }
 
+function boundOf(services: Services, { agentId }: DecisionRequest): WordsBound {
+  return agentId ? boundWords(services, agentId) : {};
+}
+
 function decisionBackends(services: Services): DecisionBackend[] {
   const { clock, catalog } = services;
   return [
@@ -96,8 +105,8 @@ function decisionBackends(services: Services): DecisionBackend[] {
       clock,
     ),
     new ModelDecider(
-      'llm',
-      () => structuredRunner(services),
+      routedBackend,
+      (request) => structuredRunner(services, { bound: boundOf(services, request) }),
       () => catalog.index().available.length > 0,
       clock,
     ),

@@ -13,6 +13,8 @@ export const backendTimeoutMs = 30 * secondMs;
 
 export interface DecisionRequest {
   type: 'choice' | 'predicate' | 'score';
+  /** The agent whose words it holds. They go only where its work may go. */
+  agentId?: string;
   /** Names the caller's use, for the log and for the choice of backend. */
   purpose: string;
   question: string;

@@ -5,6 +5,7 @@ import type { Route } from '../../../common/records/route.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { priceUsage } from '../../turns/pricing/price-usage.ts';
+import type { WordsBound } from './bound-words.ts';
 
 export interface HelperUsage {
   account: Account;
@@ -17,6 +18,8 @@ export interface RunnerOptions {
   timeoutMs?: number;
   /** Its failures cool no account, so that no turn has to wait for them. */
   neverCools?: boolean;
+  /** Where the words that it reads may go. */
+  bound?: WordsBound;
   /** For a caller that books the cost itself, such as to the agent it works for. Nothing else is booked then. */
   onUsage?(used: HelperUsage): void;
 }

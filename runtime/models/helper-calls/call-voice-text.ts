@@ -173,7 +173,7 @@ class KeptConversation implements TextConversation {
   async #takeWay(exclude: string[] = []): Promise<Way> {
     const { services } = this;
     const { purpose, effort, schema, system } = this.options;
-    const route = await routeRuntimePrompt(services, purpose, { exclude }, effort);
+    const route = await routeRuntimePrompt(services, purpose, { ...this.runner.bound, exclude }, effort);
     if (exclude.includes(route.accountId))
       throw new OstrelError('unavailable', `No other account can run the ${this.#label} now.`);
     const [account, entry] = [services.accounts.get(route.accountId), services.catalog.get(route.modelId)];

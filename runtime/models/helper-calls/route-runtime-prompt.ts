@@ -9,7 +9,7 @@ import type { RouteRequest } from '../routing/route-request.ts';
 export async function routeRuntimePrompt(
   { router }: { router: Pick<ModelRouter, 'route'> },
   purpose: string,
-  more: Pick<RouteRequest, 'needs' | 'exclude'> = {},
+  more: Pick<RouteRequest, 'needs' | 'exclude' | 'picked' | 'nearby'> = {},
   effort?: Effort,
 ): Promise<Route> {
   const routeUnder = (modelPolicy: RouteRequest['agent']['modelPolicy']) =>

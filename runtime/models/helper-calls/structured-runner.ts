@@ -54,7 +54,12 @@ export function structuredRunner(services: Services, options: RunnerOptions = {}
     const signal = helperDeadline(options.timeoutMs, request.signal, request.deadlineMs);
     const paidIds = allowPaid === false ? paidAccountIds(services) : [];
     const routeWithout = (exclude: string[]) =>
-      routeRuntimePrompt(services, purpose, { needs: schema && { structured: true }, exclude }, effort);
+      routeRuntimePrompt(
+        services,
+        purpose,
+        { ...options.bound, needs: schema && { structured: true }, exclude },
+        effort,
+      );
     const callOn = (route: Route) => attemptCall(services, options, route, { ...request, signal });
 
     let last = await callOn(await routeWithout(paidIds));

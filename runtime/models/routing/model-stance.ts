@@ -12,7 +12,9 @@ export function modelStance(
   choice?: NextChoice,
   { on }: { on?: string } = {},
 ): ModelStance | undefined {
-  const finished = runs.filter((run) => run.status === 'done' && !run.splitId && run.model);
+  // A model that the person picked for some words says nothing about the agent's own.
+  const isOwn = (run: PastRun) => !run.splitId && run.model && run.route?.bound !== 'model';
+  const finished = runs.filter((run) => run.status === 'done' && isOwn(run));
   const current = on ?? finished[0]?.model;
   const onCurrent = finished.filter((run) => run.model === current);
   // An effort that was asked for holds for one turn; the agent then returns to its usual one.

@@ -53,6 +53,12 @@ export interface RouteRequest {
   exclude?: readonly string[];
   /** `listens`: the call only hears a recording, so a model that is kept from all other work may take it. */
   needs?: { vision?: boolean; computerUse?: boolean; structured?: boolean; tier?: ModelTier; listens?: boolean };
+  /** The model that the person picked for this work. No other may do it. */
+  picked?: string;
+  /** Only models on this PC and in its network. */
+  nearby?: boolean;
+  /** The person lets any model do it, whatever was chosen. */
+  free?: boolean;
   /** `fresh`: the first turn of a part that starts from a brief. */
   split?: { splitId: string; fresh?: boolean; needs?: SplitNeed };
 }

@@ -7,6 +7,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
+import { forgetChatWords } from './forget-words.ts';
 import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /**
@@ -25,7 +26,7 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     const { taskIds, scheduleIds } = detachWork(services.db, chat, services.clock.now());
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
-    services.ledger.forgetChat(chat);
+    forgetChatWords(services, chat);
     const lineIds = linesLater ? messageStore.deleteWithFiles(chat.id) : messageStore.idsIn(chat.id);
     if (linesLater) conversationStore.bury(chat.id);
     else conversationStore.delete(chat.id);
@@ -33,8 +34,6 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
       guarded(services.log, 'removed chat not taken back', () => services.turns.chatRemoved(chat.id));
-      // Its open conversations may quote the chat.
-      services.subconscious.forget(() => false);
       announceLinesGone(services, chat.id, lineIds);
       for (const id of scheduleIds) services.scheduler.emit(id);
       for (const taskId of taskIds) {

@@ -1,7 +1,5 @@
 import { mainThread } from '../../../common/threads.ts';
-import { modelStance } from '../../models/routing/model-stance.ts';
-import type { Services } from '../../services.ts';
-import { sessionBoundary } from '../../turns/sessions/session-boundary.ts';
+import { agentStanding } from '../../turns/route/agent-standing.ts';
 import type { Handler } from '../registrar.ts';
 
 export const previewRoute: Handler<'routing.preview'> = (
@@ -15,12 +13,6 @@ export const previewRoute: Handler<'routing.preview'> = (
     mode: services.modes.get(mode ?? agent.mode),
     text,
     conversationId,
-    ...(conversationId && whereItStands(services, agentId)),
+    ...(conversationId && agentStanding(services, agentId, { thread: mainThread })),
   });
 };
-
-/** As the agent's next turn would tell the router. */
-function whereItStands(services: Services, agentId: string) {
-  const { at, on } = sessionBoundary(services, agentId, mainThread);
-  return { boundary: at, previous: modelStance(services.runs.list(agentId, 50), undefined, { on }) };
-}

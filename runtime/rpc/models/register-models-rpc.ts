@@ -2,6 +2,7 @@ import { modelMethods } from '../../../common/methods/models.ts';
 import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { registrar } from '../registrar.ts';
+import { letOther } from './let-other-model.ts';
 import { listModels, listModelsForPerson } from './list-models.ts';
 import { previewRoute } from './preview-route.ts';
 import { setPolicy } from './set-policy.ts';
@@ -12,6 +13,7 @@ export const registerModelsRpc = registrar(modelMethods, {
   'models.uses': { agent: 'open', secure: true, run: (_, { services }) => modelUsesReport(services) },
   'models.setUse': { agent: 'setup', secure: true, run: setUse },
   'models.setPolicy': { agent: 'setup', run: setPolicy },
+  'models.letOther': { agent: 'person', run: letOther },
   'routing.preview': { agent: 'open', run: previewRoute },
   'abilities.status': { agent: 'open', run: (_, { services }) => abilitiesReport(services) },
   'spend.list': { agent: 'open', secure: true, run: (filter, { services }) => services.spend.list(filter) },

@@ -11,7 +11,7 @@ import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
-import { postBlockedLine, wakeAsker } from './tell-outcome.ts';
+import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
 /** The person's answer. When the settings cannot be saved, the request goes on waiting. */
 export function answerRequest(
@@ -32,6 +32,7 @@ export function answerRequest(
     if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
+    else postAllowedLine(services, request, choice);
     if (!waited) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
   });
   return request;

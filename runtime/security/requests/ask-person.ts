@@ -29,7 +29,10 @@ export async function waitForPerson(
   const names = gateNames(services);
   if (pending.take(asked.agentId, asked.fingerprint)) return { outcome: 'once', text: earlierOnceNote(names) };
   const request = openRequest(services, pending, asked, bySecure);
-  const outcome = await pending.wait(request.id, waitMs, asked);
+  const waiting = pending.wait(request.id, waitMs, asked);
+  showWait(services, pending, asked.runId);
+  const outcome = await waiting;
+  showWait(services, pending, asked.runId);
   switch (outcome) {
     case 'decline':
       return { outcome, text: declinedText(names, request) };
@@ -40,6 +43,10 @@ export async function waitForPerson(
     default:
       return { outcome, text: allowedNote(names, request, outcome) };
   }
+}
+
+function showWait({ turns }: Services, pending: PendingRequests, runId: string | undefined): void {
+  if (runId) turns.showWait(runId, pending.heldBy(runId)?.todoId);
 }
 
 /** The request that this step waits on: that of an equal step, or a new one with its to-do. */

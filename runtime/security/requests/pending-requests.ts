@@ -100,6 +100,13 @@ export class PendingRequests {
     });
   }
 
+  /** The oldest request on which a step of the run waits. */
+  heldBy(runId: string): SecurityRequest | undefined {
+    const waits = ({ id }: SecurityRequest) =>
+      [...(this.#waiters.get(id) ?? [])].some((end) => this.#runs.get(end) === runId);
+    return this.list().find(waits);
+  }
+
   /** The requests stay. */
   endWaits(runId: string): void {
     for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end('waiting');

@@ -1,4 +1,4 @@
-import { securityOrigin } from '../../../common/records/security-request.ts';
+import { type RequestChoice, securityOrigin } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -20,6 +20,16 @@ export function postBlockedLine(
   const text = `Blocked: ${agentName(services, step)} – "${summary}" did not run (${reason}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { blocked: true, agentId } });
   guarded(services.log, 'blocked line not posted', post, { chatId });
+}
+
+/** So that the chat tells what became of a step that waited. */
+export function postAllowedLine(services: Services, request: SecurityRequest, choice: RequestChoice): void {
+  const { agentId, chatId, summary } = request;
+  if (!chatId) return;
+  const often = choice === 'once' ? 'once' : 'always';
+  const text = `Allowed: ${agentName(services, request)} – "${brief(summary, maxSummary)}" (${often}).`;
+  const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
+  guarded(services.log, 'allowed line not posted', post, { chatId });
 }
 
 /** For a request on which no step waits any more. */

@@ -19,7 +19,7 @@ const noPrinter =
 
 const officePackage = /\.(?:(?:doc|xls|ppt)[xm]|od[tsp])$/i;
 const noOfficeText =
-  'Nothing was written: no program opens text under an Office ending. I write .html, .md or .csv, or make the real file with a program.';
+  'Nothing was written: text under an Office ending is no Office file and does not open. Word opens a page (.html), Excel a table (.csv); I hand over one of them and say so, or make the real file with a program.';
 
 export const writeFileTool = defineTool({
   name: 'files.write',

@@ -23,10 +23,14 @@ export interface TurnWork {
 
 /**
  * The due wakes about one chat and task: those of a reminder, of `nextChatId`, or else the most pressing. They are not
- * claimed yet.
+ * claimed yet. `aside`: the subjects that are passed over.
  */
-export function nextWork(services: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
-  const waiting = dueWakes(services, agent.id);
+export function nextWork(
+  services: Services,
+  agent: Agent,
+  { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
+): TurnWork | undefined {
+  const waiting = dueWakes(services, agent.id).filter((wake) => !aside.includes(subjectOf(wake)));
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 

@@ -55,17 +55,27 @@ export class Lanes {
     const { services } = this;
     await nextRound(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
     this.waitingForSlot.delete(agentId);
-    const planned = this.#nextWork(agentId);
-    if (!planned) return this.held.lift(agentId);
+    await this.#startWork(agentId, []);
+  }
+
+  /** `aside`: the subjects that wait for a model picked for them alone. They hold up nothing else. */
+  async #startWork(agentId: string, aside: readonly string[]): Promise<void> {
+    const { services } = this;
+    const planned = this.#nextWork(agentId, aside);
+    if (!planned) return aside.length > 0 ? undefined : this.held.lift(agentId);
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
     const { idsMoved } = this.turns.runner;
     const route = await this.turns.runner.routes.choose(plan.request);
     if (idsMoved !== this.turns.runner.idsMoved) return;
 
-    const work = this.#nextWork(agentId);
+    const work = this.#nextWork(agentId, aside);
     if (!work) return this.held.lift(agentId);
-    if ('why' in route) return this.held.hold(agentId, route);
+    if ('why' in route) {
+      const isPicked = route.bound?.by === 'pick';
+      this.held.hold(agentId, route, isPicked ? planned.wakes : dueWakes(services, agentId));
+      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(planned)]) : undefined;
+    }
     this.held.lift(agentId);
     if (subjectOf(work) !== subjectOf(planned)) return this.pump([agentId]);
     if (this.turns.runner.lacksSlot(route.engine)) return void this.waitingForSlot.add(agentId);
@@ -75,8 +85,8 @@ export class Lanes {
     this.turns.runner.launch(turn);
   }
 
-  #nextWork(agentId: string): TurnWork | undefined {
+  #nextWork(agentId: string, aside: readonly string[]): TurnWork | undefined {
     const agent = this.freeAgent(agentId);
-    return agent && nextWork(this.services, agent, this.turns.nextChat.get(agentId));
+    return agent && nextWork(this.services, agent, { nextChatId: this.turns.nextChat.get(agentId), aside });
   }
 }

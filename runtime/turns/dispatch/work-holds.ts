@@ -6,8 +6,7 @@ import type { Wake } from '../../tasks/wakes/wake.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import type { NoRoute } from '../route/no-route.ts';
 import { dueWakes } from './claim-work.ts';
-
-const heldStatus = 'work_held';
+import { tellHeld } from './tell-held.ts';
 
 /** The agents whose work no model can run now. Their wakes stay in the queue, and whoever waits for them is told why. */
 export class WorkHolds {
@@ -29,13 +28,14 @@ export class WorkHolds {
     return { ...cause, taskIds: [...new Set(wakes.flatMap(({ taskId }) => taskId ?? []))] };
   }
 
-  hold(agentId: string, cause: NoRoute): void {
+  /** `wakes`: the work that waits. */
+  hold(agentId: string, cause: NoRoute, wakes: readonly Wake[]): void {
     const { services } = this;
     const before = this.#holds.get(agentId);
     unrefTimers.clear(before?.timer);
     const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - services.clock.now()));
     this.#holds.set(agentId, { cause, timer: unrefTimers.set(() => this.tryAgain(agentId), wait) });
-    for (const wake of dueWakes(services, agentId)) this.#tellChat(wake, cause);
+    for (const wake of wakes) tellHeld(services, wake, cause);
     if (before?.cause.why === cause.why) return;
     services.log.info('work held: no model can run it', { agentId, why: cause.why });
     agentActivityOf(services.bus).announce();
@@ -48,24 +48,5 @@ export class WorkHolds {
 
   liftAll(): void {
     for (const agentId of this.#holds.keys()) this.lift(agentId);
-  }
-
-  /** Once after each line of a person, unless the line of a failed turn has said it. */
-  #tellChat({ agentId, reason, conversationId }: Wake, { paid, why }: NoRoute): void {
-    const { chats } = this.services;
-    if (reason !== 'message' || !conversationId) return;
-    const last = chats
-      .messages(conversationId, { limit: 10 })
-      .findLast(
-        ({ authorKind, meta, state }) =>
-          authorKind === 'human' || state === 'failed' || meta.status?.type === heldStatus,
-      );
-    if (last?.authorKind !== 'human') return;
-    // The router's own words also tell agents and scripts what to do.
-    const words = paid
-      ? 'Only paid use could run this, and paid use is off (Settings › Models).'
-      : why.replace(/\.?$/, '.');
-    const text = `${chats.nameOf(agentId)} cannot answer yet. ${words} Your message waits until a model can run it.`;
-    chats.status(conversationId, { type: heldStatus, text });
   }
 }

@@ -24,7 +24,7 @@ import { markInputRead, markTurnRead } from './mark-read.ts';
 
 const maxAttempts = 3;
 
-type Blame = Pick<Attempt, 'accountsFailed' | 'held'>;
+type Blame = Pick<Attempt, 'accountsFailed' | 'held' | 'asked'>;
 
 export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
@@ -67,6 +67,10 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
   }
   if (blame.accountsFailed || (triesOf(turn) < maxAttempts && !error.details?.crashLoop)) {
     const minutes = Math.ceil(tryAgainLater(services, turn, error, blame) / minuteMs);
+    if (blame.asked) {
+      turn.draft.withdraw();
+      return true;
+    }
     const when = blame.held ? 'as soon as a model can run it' : `in ${minutes} min`;
     postNoAnswer(services, turn, 'failed', {
       ...contextLimitOf(turn, error),

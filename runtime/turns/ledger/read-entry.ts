@@ -11,7 +11,7 @@ import type { ThreadStore, Wording } from './thread-store.ts';
 export type EntryCall = NonNullable<HistoryItem['call']>;
 
 /** An item with what it holds. Neither text nor call: its original is gone. */
-export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept'> {
+export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept' | 'direct'> {
   text: string;
   call?: EntryCall;
   /** What lets a provider take a thought back. */
@@ -23,7 +23,7 @@ export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept'> {
 const withoutResult = 'This call was cut off before its result came; whether it had an effect is unknown.';
 
 export function readEntry(services: Services, store: ThreadStore, item: ContextItem): Entry {
-  const { text, opens, callItemId, kept } = store.wording(item.itemId);
+  const { text, opens, callItemId, kept, direct } = store.wording(item.itemId);
   if (text !== undefined) return { ...item, opens, kept, text };
   const journal = new RunItemStore(services.db);
   const target = journal.get(refTarget(item, 'item') ?? '');
@@ -37,7 +37,7 @@ export function readEntry(services: Services, store: ThreadStore, item: ContextI
   }
   const made = callItemId ? journal.get(callItemId) : journal.byKey(`${target.runId}:${target.data.callId}`);
   const call = callOf(made ?? target, target.kind === 'tool_result' ? target : undefined);
-  return { ...item, opens, kept, text: '', call, outputBlob: asText(target.data.outputBlob) || undefined };
+  return { ...item, opens, kept, direct, text: '', call, outputBlob: asText(target.data.outputBlob) || undefined };
 }
 
 export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCall {

@@ -11,6 +11,8 @@ export interface Wording {
   opens?: 'message' | 'part';
   /** The run item of a tool's call; the row points at the result. */
   callItemId?: string;
+  /** The model called the tool by its own name, not through `tools.call`. */
+  direct?: boolean;
   /** Of the answer that it opened. */
   kept?: Keepsake;
 }

@@ -6,10 +6,14 @@ import { runnableAccounts } from '../../../common/models/accounts/runnable-accou
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import type { Bond } from '../../models/routing/policy/bond.ts';
 import { shortPause } from '../../models/routing/why/waits.ts';
 import type { Services } from '../../services.ts';
 
-export type NoRoute = Omit<HeldWork, 'taskIds'>;
+export interface NoRoute extends Omit<HeldWork, 'taskIds'> {
+  /** The model that the person chose, and that only they may replace. */
+  bound?: Pick<Bond, 'by' | 'modelId'>;
+}
 
 /** The router's refusal, with what the page needs to say what would help. */
 export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRoute {
@@ -24,5 +28,6 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
     paid: paid || undefined,
     busy: blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs) || undefined,
     notRunning: stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label),
+    bound: error.details?.bound as NoRoute['bound'],
   });
 }

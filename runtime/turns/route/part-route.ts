@@ -11,10 +11,11 @@ import { sessionBoundary } from '../sessions/session-boundary.ts';
 
 /** What the router is asked for a part: what its origin wants for it, seen from the model that the origin is on. */
 export function partRoute(services: Services, agent: Agent, facts: SplitFacts, text: string): RouteRequest {
-  const { splitId, model, context, parentConversationId, parentTaskId } = facts;
+  const { splitId, model, context, parentConversationId, parentTaskId, parentRunId } = facts;
   const { at, on } = sessionBoundary(services, agent.id, splitThread(splitId));
   const needs = needOf(model);
   const tier = model === 'strong' ? model : needs && splitNeeds[needs].floorTier;
+  const origin = services.runs.get(parentRunId);
   return {
     agent,
     conversationId: parentConversationId,
@@ -23,6 +24,8 @@ export function partRoute(services: Services, agent: Agent, facts: SplitFacts, t
     text,
     previous: partStance(services, agent.id, facts, on),
     boundary: at,
+    // Its words are those of the turn that split it off.
+    picked: origin?.route?.bound === 'model' ? origin.model : undefined,
     needs: tier && { tier },
     split: dropUndefined({ splitId, fresh: (!model && context === 'brief' && !on) || undefined, needs }),
   };

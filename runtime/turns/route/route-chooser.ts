@@ -5,6 +5,7 @@ import { runnableAccounts } from '../../../common/models/accounts/runnable-accou
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { endStandIn, modelsStoodInFor } from '../../models/routing/policy/bond.ts';
 import type { RouteRequest } from '../../models/routing/route-request.ts';
 import type { Services } from '../../services.ts';
 import type { NoRoute } from './no-route.ts';
@@ -24,11 +25,33 @@ export class RouteChooser {
 
   /** `exclude`: the accounts that failed in this turn, and the models that declined it. */
   async choose(request: RouteRequest, exclude: readonly string[] = []): Promise<TurnRoute | NoRoute> {
+    const { kv } = this.services;
+    const away = modelsStoodInFor(kv, request.agent.id);
+    if (away.length > 0) await this.#checkDoubtful(exclude);
     const first = await this.#route({ ...request, exclude });
-    if (!('why' in first)) return first;
-    const checks = this.#doubtfulAccounts(exclude).map(({ id }) => this.#check(id));
-    await waitAtMost(checkWaitMs, Promise.all([...checks, this.services.catalog.flush()]));
-    return this.#route({ ...request, exclude });
+    if (!('why' in first)) {
+      if (away.includes(first.modelId)) endStandIn(kv, first.modelId);
+      return first;
+    }
+    await this.#checkDoubtful(exclude);
+    const second = await this.#route({ ...request, exclude });
+    return 'why' in second && second.bound ? { ...second, offer: await this.#offer(request) } : second;
+  }
+
+  async #checkDoubtful(exclude: readonly string[]): Promise<void> {
+    const checks = Promise.all(this.#doubtfulAccounts(exclude).map(({ id }) => this.#check(id)));
+    await waitAtMost(
+      checkWaitMs,
+      checks.then(() => this.services.catalog.flush()),
+    );
+  }
+
+  /** Which model would do the work, if the person let any. */
+  async #offer(request: RouteRequest): Promise<NoRoute['offer']> {
+    const { agent, conversationId, picked } = request;
+    const other = await this.#route({ ...request, free: true });
+    if ('why' in other) return undefined;
+    return { agentId: agent.id, conversationId: picked ? conversationId : undefined, model: other.modelName };
   }
 
   async #route(request: RouteRequest): Promise<TurnRoute | NoRoute> {

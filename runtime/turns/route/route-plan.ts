@@ -1,18 +1,19 @@
 import { isDeepStrictEqual } from 'node:util';
+import { dropUndefined } from '../../../common/columns.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import { threadOf } from '../../../common/threads.ts';
+import type { PickedModel } from '../../models/chat-model-choice.ts';
 import type { NextChoice } from '../../models/next-model.ts';
 import { clearNextModelIf, takeNextRoute, wishesFor } from '../../models/next-model.ts';
-import { modelStance } from '../../models/routing/model-stance.ts';
 import type { RouteRequest } from '../../models/routing/route-request.ts';
-import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
-import { sessionBoundary } from '../sessions/session-boundary.ts';
+import { agentStanding } from './agent-standing.ts';
+import { turnPick } from './turn-pick.ts';
+import { unreadLines } from './unread-lines.ts';
 
-const runsLookedAt = 30;
 const focusLines = 20;
 const focusChars = 4000;
 
@@ -20,19 +21,13 @@ const focusChars = 4000;
 export interface RoutePlan {
   request: RouteRequest;
   choice?: NextChoice;
-  /** The model of the agent's engine session. */
-  on?: string;
+  /** What the person picked with the lines that the turn reads. */
+  pick?: PickedModel;
 }
 
 export function routePlan(services: Services, work: TurnWork): RoutePlan {
   const { agent, conversationId, taskId } = work;
   const lines = unreadLines(services, work, focusLines);
-  const choice = wishesFor(services, agent.id, taskId);
-  const { at, on } = sessionBoundary(
-    services,
-    agent.id,
-    threadOf({ ...work, colleagues: colleaguesOfTurn(services, work) }),
-  );
   const focus = [
     taskId && services.tasks.repo.get(taskId)?.title,
     ...work.wakes.map(({ note }) => note),
@@ -44,34 +39,46 @@ export function routePlan(services: Services, work: TurnWork): RoutePlan {
     taskId,
     mode: services.modes.get(agent.mode),
     text: lastChars(focus.filter(Boolean).join('\n'), focusChars),
-    previous: modelStance(services.runs.listTopLevel(agent.id, runsLookedAt), choice, { on }),
-    boundary: at,
     needs: lines.some(hasPicture) ? { vision: true } : undefined,
   };
-  return { request, choice, on };
+  return withWishes(services, work, { request }, wishesOf(services, work));
+}
+
+type Wishes = Pick<RoutePlan, 'choice' | 'pick'>;
+
+function wishesOf(services: Services, work: TurnWork): Wishes {
+  const { effort, temperature, ...pick } = turnPick(services, work);
+  const choice = wishesFor(services, work.agent.id, work.taskId);
+  // What the person picked for their words goes before what the agent or its companion wishes.
+  const theirs = dropUndefined({ effort, temperature, ...(effort && { by: 'person' }) });
+  return { pick, choice: choice || effort || temperature !== undefined ? { ...choice, ...theirs } : undefined };
+}
+
+function withWishes(services: Services, work: TurnWork, plan: Pick<RoutePlan, 'request'>, wishes: Wishes): RoutePlan {
+  const { agent } = work;
+  const { pin: picked, free } = wishes.pick ?? {};
+  const thread = threadOf({ ...work, colleagues: colleaguesOfTurn(services, work) });
+  const { previous, boundary } = agentStanding(services, agent.id, { thread, picked, choice: wishes.choice });
+  return { ...wishes, request: { ...plan.request, previous, boundary, picked, free } };
 }
 
 /** The same plan, unless a wish has come or gone since it was made. */
-export function withCurrentWishes(services: Services, { agent, taskId }: TurnWork, plan: RoutePlan): RoutePlan {
-  const choice = wishesFor(services, agent.id, taskId);
-  if (isDeepStrictEqual(choice, plan.choice)) return plan;
-  const previous = modelStance(services.runs.listTopLevel(agent.id, runsLookedAt), choice, plan);
-  return { ...plan, choice, request: { ...plan.request, previous } };
+export function withCurrentWishes(services: Services, work: TurnWork, plan: RoutePlan): RoutePlan {
+  const wishes = wishesOf(services, work);
+  const isSame = isDeepStrictEqual(wishes, { choice: plan.choice, pick: plan.pick });
+  return isSame ? plan : withWishes(services, work, plan, wishes);
+}
+
+/** The same plan, unless the turn now has lines to read that another model was picked for. */
+export function withCurrentPick(services: Services, work: TurnWork, plan: RoutePlan): RoutePlan {
+  const wishes = { choice: plan.choice, pick: turnPick(services, work) };
+  return wishes.pick.pin === plan.request.picked ? plan : withWishes(services, work, plan, wishes);
 }
 
 /** For the start of the turn. A wish for a model waits until a new context lets it take effect. */
 export function useUpWishes({ kv }: Services, { request: { agent, boundary }, choice }: RoutePlan): void {
   if (choice?.stepAt !== undefined) takeNextRoute(kv, agent.id, choice.stepAt);
   if (choice?.modelAt !== undefined && (boundary || choice.now)) clearNextModelIf(kv, agent.id, choice.modelAt);
-}
-
-/** What others wrote among the newest lines of the turn's chat, and the agent has not read. */
-export function unreadLines(services: Services, { agent, conversationId }: TurnWork, limit: number): Message[] {
-  if (!conversationId) return [];
-  const readSeq = readSeqOf(services, agent.id, conversationId);
-  return services.chats
-    .messages(conversationId, { limit })
-    .filter(({ seq, authorId }) => seq > readSeq && authorId !== agent.id);
 }
 
 export function hasPicture({ attachments }: Message): boolean {

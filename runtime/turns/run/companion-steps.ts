@@ -12,7 +12,9 @@ import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
-import { hasPicture, unreadLines, useUpWishes, withCurrentWishes } from '../route/route-plan.ts';
+import { hasPicture, useUpWishes, withCurrentWishes } from '../route/route-plan.ts';
+import { unreadLines } from '../route/unread-lines.ts';
+import { followPick } from './follow-pick.ts';
 import type { Turn } from './turn.ts';
 
 const maxLines = 200;
@@ -23,7 +25,7 @@ const maxLines = 200;
  */
 export async function lookBeforeTurn(services: Services, turn: Turn, routes: RouteChooser): Promise<void> {
   const { signal, work, runId } = turn;
-  if (work.split) return;
+  if (work.split || (await followPick(services, turn, routes))) return;
   const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, turn));
   // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
   turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });

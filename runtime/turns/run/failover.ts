@@ -1,9 +1,13 @@
+import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { tellHeld } from '../dispatch/tell-held.ts';
+import type { NoRoute } from '../route/no-route.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { markAccounts } from './account-guard.ts';
+import { followPick } from './follow-pick.ts';
 import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
@@ -21,6 +25,11 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
   let renewals = 0;
   for (;;) {
     const result = localizeRunError(await runAttempt(services, turn), turn.route.account);
+    if (result.pickedAnew) {
+      const refused = await followPick(services, turn, routes, exclude);
+      if (refused) return waitsForModel(refused);
+      continue;
+    }
     markAccounts(services, turn.route, result);
     if (result.stop === 'done' || turn.signal.aborted) return result;
 
@@ -35,13 +44,23 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
     const { declined, request } = result.error?.details ?? {};
     exclude.push(declined ? modelId : accountId);
     const next = await choose(exclude);
-    if ('why' in next) return { ...result, accountsFailed: !(declined || request), held: 'why' in (await choose([])) };
+    if ('why' in next) {
+      const later = await choose([]);
+      const asked = 'why' in later && later.bound !== undefined;
+      if (next.bound && !asked) tellHeld(services, { ...turn.work, agentId: turn.work.agent.id }, next);
+      return { ...result, accountsFailed: !(declined || request), held: 'why' in later, asked };
+    }
 
     turn.draft.withdraw();
     const models = { from: modelName, to: next.modelName, fromId: modelId, toId: next.modelId };
     turn.note({ failover: { ...models, reason, afterTools: result.toolCalls > 0, steps: result.toolCalls } });
     turn.switchTo(next);
   }
+}
+
+function waitsForModel({ why }: NoRoute): Attempt {
+  const error = engineErrors.unavailable(why);
+  return { text: '', stop: 'error', error, toolCalls: 0, accountsFailed: true, held: true, asked: true };
 }
 
 function failoverReason(result: EngineResult): 'limit' | 'unavailable' | undefined {

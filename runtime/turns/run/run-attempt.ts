@@ -8,6 +8,7 @@ import type { Services } from '../../services.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { presentFolder, turnFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
+import { withCurrentPick } from '../route/route-plan.ts';
 import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
 import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
@@ -26,6 +27,10 @@ export interface Attempt extends EngineResult {
   accountsFailed?: boolean;
   /** After its failure no account can run the work, which now waits for one. */
   held?: boolean;
+  /** The person is asked whether another model may do the work, and needs no line of failure beside that. */
+  asked?: boolean;
+  /** The lines that came in before the engine began are for another model. */
+  pickedAnew?: boolean;
 }
 
 /** Runs the engine once on the turn's route. Whatever the engine does, this gives a result, and hears no more of it after. */
@@ -35,6 +40,9 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const engine = services.engines.get(route.engine);
   const cwd = presentFolder(services, turnFolder(services, work));
   const input = await turnInput(services, turn);
+  // From here on only lines come in that are steered.
+  if (withCurrentPick(services, work, turn.plan) !== turn.plan)
+    return { text: '', stop: 'interrupted', toolCalls: 0, pickedAnew: true };
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) {
     guarded(log, 'saving the session failed', () => session.close({ text: '', stop: 'interrupted', unread: true }, 0));

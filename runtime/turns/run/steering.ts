@@ -7,6 +7,7 @@ import { readThroughSeq, type TurnReading } from '../../org/delivery/read-throug
 import type { Services } from '../../services.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
+import { namesOtherModel } from '../route/turn-pick.ts';
 import type { Turn } from './turn.ts';
 
 /** How long new lines wait for the texts of files among them. */
@@ -139,6 +140,7 @@ export class Steering {
     const { text, count, lastSeq, pending, speakers } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
     if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
+    if (namesOtherModel(services, turn, chatId, after)) return false;
 
     const delivery: Delivery = { chatId, after };
     const settle = () => {

@@ -22,6 +22,7 @@ import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
+import { isCrowd } from './live-bar/live-crowd.tsx';
 import { anyLiveRunOpen, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
@@ -49,7 +50,8 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
 }
 
 function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
-  const runIds = runsInChat(chatId).map(({ runId }) => runId);
+  const runs = runsInChat(chatId);
+  const runIds = isCrowd(runs) ? [chatId] : runs.map(({ runId }) => runId);
   return (
     <p class="ellipsis" aria-live="polite">
       <button type="button" title={text} aria-expanded={anyLiveRunOpen(runIds)} onClick={() => toggleLiveRuns(runIds)}>
@@ -66,8 +68,10 @@ function pausedText(chat: Chat): string | undefined {
 
 function liveLine(chat: Chat): string | undefined {
   const names = chatRunAgents(chat.id).map(authorName);
-  if (names.length === 0 || !rpc.isOpen) return undefined;
-  return chatPartner(chat) ? 'working' : `${names.join(', ')} ${names.length === 1 ? 'is' : 'are'} working`;
+  const [name, ...others] = names;
+  if (!name || !rpc.isOpen) return undefined;
+  if (chatPartner(chat)) return runsInChat(chat.id).every(({ waitsOn }) => waitsOn) ? 'waits for you' : 'working';
+  return others.length === 0 ? `${name} is working` : `${names.length} at work`;
 }
 
 function restingLine(chat: Chat): string | undefined {

@@ -1,4 +1,5 @@
 import { batch, signal } from '@preact/signals';
+import type { FarLines } from './far-lines.ts';
 import { isSending, isSettled, type Line, lineOrder, newestSeq } from './line.ts';
 
 export const pageSize = 60;
@@ -13,6 +14,8 @@ export class ChatLines {
   readonly complete = signal(false);
   /** Nothing was missed since the link last opened. */
   readonly current = signal(false);
+  /** What lists show in place of these lines, once the person was led far back. */
+  readonly far = signal<FarLines | undefined>(undefined);
   #firstSeq?: number;
   #reading?: Promise<void>;
   /** What was put, or removed (nothing), while the newest page is being read. */
@@ -43,6 +46,21 @@ export class ChatLines {
     const lines = this.lines.peek();
     if (cached.length === 0 || this.current.peek() || lines.some(isSettled)) return false;
     this.lines.value = keepPendingLines(cached.toSorted(lineOrder), lines);
+    return true;
+  }
+
+  /** Takes the lines that lead up to these. False while there is a gap between, and they stay apart. */
+  joinOlder({ lines, complete }: Pick<ChatLines, 'lines' | 'complete'>): boolean {
+    const newest = this.lines.peek();
+    const first = newest.find(isSettled)?.seq ?? Infinity;
+    if (newestSeq(lines.peek()) < first) return false;
+    const older = lines.peek().filter(({ seq }) => seq < first);
+    if (older.length === 0) return true;
+    this.#firstSeq = older[0]?.seq;
+    batch(() => {
+      this.complete.value = complete.peek();
+      this.lines.value = [...older, ...newest];
+    });
     return true;
   }
 

@@ -1,6 +1,7 @@
 import { batch } from '@preact/signals';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { ChatLines, pageSize } from './chat-lines.ts';
+import { FarLines } from './far-lines.ts';
 import { isSettled, type Line, newestSeq, showsInPreview } from './line.ts';
 
 const maxQueuedReads = 2;
@@ -22,12 +23,29 @@ export function linesOf(chatId: string): readonly Line[] {
   return held(chatId).lines.value;
 }
 
+/** What a list shows: the newest lines, or those around the place to which the person was led. */
+export function shownLines(chatId: string): readonly Line[] {
+  const chat = held(chatId);
+  return (chat.far.value ?? chat).lines.value;
+}
+
+/** The shown lines end before the chat does. */
+export function isFarBack(chatId: string): boolean {
+  return held(chatId).far.value !== undefined;
+}
+
 export function linesLoaded(chatId: string): boolean {
   return held(chatId).current.value;
 }
 
 export function historyComplete(chatId: string): boolean {
   return held(chatId).complete.value;
+}
+
+/** The shown lines reach back to the chat's start. */
+export function startShown(chatId: string): boolean {
+  const chat = held(chatId);
+  return (chat.far.value ?? chat).complete.value;
 }
 
 export function lastShownLine(chatId: string): Line | undefined {
@@ -52,6 +70,7 @@ export function holdLines(chatId: string): () => void {
     const views = (shownChats.get(chatId) ?? 1) - 1;
     if (views > 0) return void shownChats.set(chatId, views);
     shownChats.delete(chatId);
+    showNewestLines(chatId);
     chatLines.get(chatId)?.trim(pageSize);
   };
 }
@@ -69,6 +88,7 @@ export function putLine(line: Line, { create = false, mayLoad = true } = {}): vo
     if (isSettled(line) && !lines.some(isSettled)) chat.current.value = true;
     else if (isSettled(line) && mayLoad && !chat.current.peek()) queueLinesLoad(line.conversationId);
     chat.put(line);
+    chat.far.peek()?.update(line);
     if (lines.length >= 2 * pageSize && !shownChats.has(line.conversationId)) chat.trim(pageSize);
     if (lines.length >= previewLines || keptChats.has(line.conversationId)) keep(line.conversationId);
   });
@@ -94,6 +114,7 @@ export function forgetDeletedLines(chatId: string): void {
 
 export function removeLine(chatId: string, lineId: string): void {
   chatLines.get(chatId)?.remove(lineId);
+  chatLines.get(chatId)?.far.peek()?.remove(lineId);
   if (keptChats.has(chatId)) tell(chatId);
 }
 
@@ -121,8 +142,31 @@ export async function loadLinesOnce(chatId: string): Promise<void> {
   keep(chatId);
 }
 
+/** Gives the number of lines added to the shown ones. */
 export function loadOlderLines(chatId: string): Promise<number> {
-  return held(chatId).loadOlder();
+  const chat = held(chatId);
+  return chat.far.peek()?.readOlder() ?? chat.loadOlder();
+}
+
+/** Shows the lines around one that the chat has not loaded. */
+export async function showLinesAround(chatId: string, lineId: string): Promise<void> {
+  const far = new FarLines((place) => rpc.call('messages.list', { conversationId: chatId, ...place, limit: pageSize }));
+  await far.readAround(lineId);
+  const chat = held(chatId);
+  chat.far.value = chat.joinOlder(far) ? undefined : far;
+}
+
+/** After a jump far back: the next page towards the newest lines, until it has reached them. */
+export async function loadNewerLines(chatId: string): Promise<void> {
+  const chat = held(chatId);
+  const far = chat.far.peek();
+  const added = await far?.readNewer();
+  if (far && far === chat.far.peek() && (chat.joinOlder(far) || added === 0)) showNewestLines(chatId);
+}
+
+export function showNewestLines(chatId: string): void {
+  const chat = chatLines.get(chatId);
+  if (chat) chat.far.value = undefined;
 }
 
 /** A fresh read in the background. After a failure, the chat's next line or its view asks again. */

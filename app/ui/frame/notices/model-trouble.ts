@@ -21,6 +21,8 @@ interface ModelTrouble {
   text: string;
   detail?: string;
   /** "Allow" switches paid use on; the others lead to the models' settings. */
+  /** The agent that another model may help, and that model. */
+  offer?: HeldWork['offer'];
   wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect';
 }
 
@@ -33,7 +35,7 @@ export function modelTrouble({
   onTasksView,
   now,
 }: ModelFacts): ModelTrouble | undefined {
-  if (held) return { ...heldTrouble(held, now), detail: held.why };
+  if (held) return { ...heldTrouble(held, now), detail: held.why, offer: held.offer };
   const until = accountsUsedUpUntil(accounts, now);
   if (until) return { text: `Model accounts used up until ${comingTime(until, now)}`, wayOut: 'Use another account' };
   if (!onTasksView) return undefined;
@@ -45,10 +47,11 @@ export function modelTrouble({
   return undefined;
 }
 
-function heldTrouble({ notRunning, busy, paid, until = 0 }: HeldWork, now: number): ModelTrouble {
+function heldTrouble({ notRunning, offer, busy, paid, until = 0 }: HeldWork, now: number): ModelTrouble {
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
   if (notRunning)
     return { text: `${notRunning} is not running on this PC. Start ${notRunning} – your work goes on by itself.` };
+  if (offer) return { text: 'Work is waiting for the model that you chose.' };
   if (busy) return { text: `The model is slow or busy – work starts again by itself.${nextTry}` };
   if (paid)
     return { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' };

@@ -1,5 +1,6 @@
 import { effect, signal } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
+import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
@@ -14,6 +15,7 @@ import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
 import { agentOpenWork } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
@@ -40,7 +42,8 @@ function modelNotice(): StatusNotice | undefined {
   const { view } = route.value;
   if ((view !== 'tasks' && view !== 'chat') || !isSetUp() || !canCall('accounts.list')) return undefined;
   const trouble = modelTrouble({
-    held: agentOpenWork.value.find(({ held }) => held)?.held,
+    // A question about the lines of one chat stands there.
+    held: agentOpenWork.value.find(({ held }) => held && !held.offer?.conversationId)?.held,
     accounts: accountList.value,
     models: modelList.value,
     routing: settingsValue.value?.routing,
@@ -49,8 +52,12 @@ function modelNotice(): StatusNotice | undefined {
     now: currentTime(),
   });
   if (!trouble) return undefined;
-  const { text, detail, wayOut } = trouble;
-  const actions = wayOut === 'Allow' ? allowPaidUse() : wayOut && toSettings(wayOut, 'models');
+  const { text, detail, wayOut, offer } = trouble;
+  const actions = offer
+    ? useOtherModel(offer)
+    : wayOut === 'Allow'
+      ? allowPaidUse()
+      : wayOut && toSettings(wayOut, 'models');
   return { id: 'no-ai', tone: 'warn', priority: noticePriority.setup, text, detail, actions };
 }
 
@@ -76,6 +83,11 @@ function secureModeNotice(): StatusNotice | undefined {
 
 function isSetUp(): boolean {
   return liveDataShown.value && !inFirstRun.value;
+}
+
+function useOtherModel({ agentId, model }: OtherModelOffer): NoticeAction[] {
+  const run = () => runOrNotify(() => rpc.call('models.letOther', { agentId }), 'Could not switch the model');
+  return canCall('models.letOther') ? [{ label: `Use ${model}`, run }] : [];
 }
 
 function allowPaidUse(): NoticeAction[] {

@@ -9,6 +9,7 @@ import {
   feedbackFormOpen,
   newAgentOpen,
   newChatRequest,
+  openAppointment,
   personDialog,
   rememberTarget,
 } from '../../foundation/page-signals.ts';
@@ -24,7 +25,10 @@ interface LazyOverlay {
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
 export const lazyOverlays: Partial<
-  Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'feedback', LazyOverlay>
+  Record<
+    'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'appointment' | 'feedback',
+    LazyOverlay
+  >
 > = {
   newChat: {
     open: () => newChatRequest.value !== null,
@@ -46,6 +50,10 @@ export const lazyOverlays: Partial<
   person: {
     open: () => personDialog.value !== null,
     view: new Lazy(async () => (await import('../../team/people/person-dialogs.tsx')).PersonDialogs),
+  },
+  appointment: {
+    open: () => openAppointment.value !== null,
+    view: new Lazy(async () => (await import('../../tasks/calendar/appointment-dialog.tsx')).AppointmentDialog),
   },
   feedback: {
     open: () => feedbackAvailable() && (storeLoaded.value || feedbackFormOpen.value),

@@ -14,6 +14,9 @@ import { teamOwner } from '../task-rules.ts';
 
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
+/** So long the person can take a removal back from its notice. */
+const undoMs = 10_000;
+
 type Patch = Sent<'tasks.update'>['patch'];
 
 export function takeTask(call: Promise<TaskView>, failureTitle: string, toast?: string): Promise<TaskView | undefined> {
@@ -72,18 +75,31 @@ export async function deleteTask({ id, kind }: Task): Promise<void> {
   await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
 }
 
-export function removeTodo({ id }: Task): Promise<void> {
-  return takeAway(id, () => rpc.call('todos.remove', { id }), 'Could not remove it');
+/** An open one is only dropped, which can be undone. */
+export async function removeTodo(todo: Task): Promise<void> {
+  const { id, title } = todo;
+  if (!isOpenTask(todo)) return takeAway(id, () => rpc.call('todos.remove', { id }), 'Could not remove it');
+  const leave = leaving(id);
+  const call = rpc.call('tasks.finish', { id, status: 'dropped', clientId: newId('up') });
+  if (!(await takeTask(call, 'Could not remove it'))) return;
+  leave();
+  showToast({ title: 'Removed', body: title, action: { label: 'Undo', run: () => undoTask(todo) } }, undoMs);
 }
 
 async function takeAway(id: string, call: () => Promise<unknown>, failureTitle: string): Promise<void> {
-  const shown = route.peek();
-  const isShown = shown.view === 'tasks' && (shown.task === id || currentChatId.peek() === id);
+  const leave = leaving(id);
   await runOrNotify(async () => {
     await call();
     removeTask(id);
-    if (isShown) goTo.tasks();
+    leave();
   }, failureTitle);
+}
+
+/** Leaves the task's room if it is shown now. */
+function leaving(id: string): () => void {
+  const shown = route.peek();
+  const isShown = shown.view === 'tasks' && (shown.task === id || currentChatId.peek() === id);
+  return () => isShown && goTo.tasks();
 }
 
 function openPartsText(count: number): string {

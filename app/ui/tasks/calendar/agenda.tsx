@@ -12,7 +12,6 @@ import { scheduleList } from '../../data/lists.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { pageNow, today, todayRange } from '../board/page-clock.ts';
 import { questOf } from '../board/task-parts.ts';
-import { openTask } from '../open-task.ts';
 import { loadingNotice } from '../page/task-section.tsx';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho, timePhrase } from '../task-texts.ts';
@@ -24,34 +23,33 @@ import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, spanText } from './day-items.ts';
 import { nextLines } from './next-lines.ts';
-import { shownAppointments, untitled } from './shown-appointments.ts';
+import { openItem, opens } from './open-item.ts';
+import { shownAppointments, unreadDaysNote, untitled } from './shown-appointments.ts';
 import './agenda.css';
 
-/** Appointments have no page of their own: a press shows them in the calendar, where that is hidden. */
-export function NextUp({ onShowCalendar }: { onShowCalendar?(): void }) {
+export function NextUp() {
   const [now, zone, range] = [pageNow(), pageTimeZone.value, todayRange.value];
   useAppointments(today.value);
   const todos = entriesIn(range).filter(
     ({ task, startAt }) => isOpenTask(task) && (startAt !== range.from || task.minutes),
   );
   const appointments = shownAppointments(today.value).filter(({ allDay }) => !allDay);
-  const lines = nextLines<TimeSpan & Partial<CalendarEntry & TaskEntry>>([...appointments, ...todos], now);
+  const lines = nextLines<NextLine>([...appointments.map(asLine), ...todos], now);
   if (lines.length === 0) return null;
   return (
     <section class="agenda" aria-label="Next">
-      {lines.map(({ id, task, startAt, endAt, ...entry }) => {
-        const title = task?.title ?? (entry.title || untitled);
+      {lines.map(({ task, entry, startAt, endAt }) => {
+        const title = task?.title ?? (entry?.title || untitled);
         const begun = startAt <= now;
         const when = begun ? `now · until ${clockTime(endAt, zone)}` : timePhrase(startAt, now, zone);
         const time = <time class={classes(begun && 'toned tone-info')}>{when}</time>;
         return (
           <ListRow
-            key={task?.id ?? id}
+            key={task?.id ?? entry?.id}
             lead={time}
             label={title}
             title={`${when} ${title}`}
-            disabled={!task && !onShowCalendar}
-            onClick={() => (task ? openTask(task.id) : onShowCalendar?.())}
+            onClick={() => openItem({ task, entry })}
           />
         );
       })}
@@ -59,10 +57,17 @@ export function NextUp({ onShowCalendar }: { onShowCalendar?(): void }) {
   );
 }
 
+type NextLine = TimeSpan & Partial<Pick<TaskEntry, 'task'>> & Pick<DayItem, 'entry'>;
+
+function asLine(entry: CalendarEntry): NextLine {
+  return { startAt: entry.startAt, endAt: entry.endAt, entry };
+}
+
 export function DayList({ scope, date }: { scope: Scope; date: string }) {
   const runs = useMemo(() => agentRuns(date), [date, scheduleList.items.value, pageTimeZone.value]);
   const items = [...dayItems(date), ...runs].sort(byStart);
   const past = date < today.value;
+  const unread = unreadDaysNote(date);
   const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
   const head = presentTexts([near, longDate(date)]).join(' · ');
   useDays(date);
@@ -86,6 +91,7 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
       {items.length === 0 && (
         <p class="nothing">{loadingNotice() ?? (past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}</p>
       )}
+      {unread && <p class="nothing">{unread}.</p>}
     </section>
   );
 }
@@ -110,8 +116,8 @@ function DayLine({ item }: { item: DayItem }) {
           </>
         )
       }
-      disabled={!task}
-      onClick={() => task && openTask(task.id)}
+      disabled={!opens(item)}
+      onClick={() => openItem(item)}
     />
   );
 }

@@ -6,12 +6,12 @@ import { classes } from '../../controls/classes.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { updateTask } from '../actions/change-task.ts';
-import { openTask } from '../open-task.ts';
 import { rangeOf } from './calendar-entries.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { itemColor, spanText } from './day-items.ts';
 import { dayMinutes, dropStart, minutesToPx } from './grid-geometry.ts';
+import { openItem, opens } from './open-item.ts';
 
 interface BlockProps {
   item: DayItem;
@@ -68,13 +68,13 @@ export function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps)
         width: `calc(${100 / lanes}% - 4px)`,
       }}
       title={`${time} ${title}`}
-      disabled={!task}
+      disabled={!opens(item)}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={({ clientY }) => release(clientY)}
       onPointerCancel={() => release()}
       onTouchStart={(event) => movable && event.stopPropagation()}
-      onClick={({ detail }) => (detail === 0 || !dragged.current) && openTask(item.id)}
+      onClick={({ detail }) => (detail === 0 || !dragged.current) && openItem(item)}
     >
       <DayItemMark kind={kind} size={12} />
       <time>{time}</time>

@@ -1,9 +1,11 @@
+import { addDays } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { today } from '../board/page-clock.ts';
 import type { Scope } from './date-state.ts';
 import { jumpToDate } from './date-state.ts';
 import { dayAndMonth, longDate, weekStart } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
+import { unreadDaysNote } from './shown-appointments.ts';
 import { WeekView } from './week-view.tsx';
 import './calendar.css';
 
@@ -16,14 +18,16 @@ interface CalendarProps {
 
 export function CalendarSection({ scope, date, span, todayButton }: CalendarProps) {
   const week = span === 'week';
+  const first = week ? weekStart(date) : date;
+  const note = unreadDaysNote(first, week ? addDays(first, 6) : date);
   return (
     <section class="calendar" aria-label="Calendar">
       <header class="line">
-        <h3 class="grow">{week ? `Week of ${dayAndMonth(weekStart(date))}` : longDate(date)}</h3>
-        <small>{week ? '✓ = done' : 'Logbook before now'}</small>
+        <h3 class="grow">{week ? `Week of ${dayAndMonth(first)}` : longDate(date)}</h3>
+        <small>{note ?? (week ? '✓ = done' : 'Logbook before now')}</small>
         {todayButton && date !== today.value && <Button onClick={() => jumpToDate(scope)}>Today</Button>}
       </header>
-      {week ? <WeekView first={weekStart(date)} /> : <DayGrid scope={scope} date={date} />}
+      {week ? <WeekView first={first} /> : <DayGrid scope={scope} date={date} />}
     </section>
   );
 }

@@ -7,7 +7,6 @@ import { closestTo } from '../../controls/listen.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
 import { pageNow, today } from '../board/page-clock.ts';
-import { openTask } from '../open-task.ts';
 import { giveTasks, taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
@@ -18,6 +17,7 @@ import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
 import { hourHeight, layoutLanes, minutesToPx, placeAgentMarks } from './grid-geometry.ts';
+import { openItem, opens } from './open-item.ts';
 
 const leadMinutes = 90;
 const morning = 8 * 60;
@@ -56,7 +56,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
         <div class="all-day line wrap">
           <small>Without a time</small>
           {allDay.map((item) => (
-            <Chip key={item.id} style={itemColor(item)} disabled={!item.task} onClick={() => openTask(item.id)}>
+            <Chip key={item.id} style={itemColor(item)} disabled={!opens(item)} onClick={() => openItem(item)}>
               <DayItemMark kind={item.kind} size={12} /> {item.title}
             </Chip>
           ))}
@@ -91,8 +91,8 @@ function AgentMark({ item, top }: { item: DayItem; top: number }) {
       class={classes('agent-mark', task?.status === 'done' && 'done')}
       style={{ top: `${top}px` }}
       title={`${spanText(item)} ${name} · ${title}`}
-      disabled={!task}
-      onClick={() => task && openTask(task.id)}
+      disabled={!opens(item)}
+      onClick={() => openItem(item)}
     >
       <QuestDot questId={task?.parentId} />
       <span class="ellipsis">{name}</span>

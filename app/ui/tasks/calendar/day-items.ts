@@ -1,4 +1,5 @@
 import { isHumanId } from '../../../../common/ids.ts';
+import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
 import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import { dayMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
 import { localParts } from '../../../../common/time/local-time.ts';
@@ -18,6 +19,8 @@ export interface DayItem extends Span {
   kind: 'event' | 'todo' | 'done' | 'ai';
   title: string;
   task?: TaskRecord;
+  /** Of an appointment. */
+  entry?: CalendarEntry;
   /** The agent or colleague whose item it is. */
   who?: string;
   allDay?: boolean;
@@ -32,13 +35,14 @@ export function dayItems(date: string): DayItem[] {
 
 function appointmentItems(date: string): DayItem[] {
   const range = rangeOf(date);
-  return shownAppointments(date).map(({ id, title, startAt, endAt, allDay }) => ({
-    id,
+  return shownAppointments(date).map((entry) => ({
+    id: entry.id,
     kind: 'event',
-    title: title || untitled,
-    start: minuteOf(startAt, range),
-    end: minuteOf(endAt, range),
-    allDay,
+    title: entry.title || untitled,
+    entry,
+    start: minuteOf(entry.startAt, range),
+    end: minuteOf(entry.endAt, range),
+    allDay: entry.allDay,
   }));
 }
 

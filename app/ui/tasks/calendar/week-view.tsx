@@ -2,11 +2,11 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { weekdayNames } from '../../../../common/time/format-time.ts';
 import { weekdayOf } from '../../../../common/time/local-time.ts';
 import { today } from '../board/page-clock.ts';
-import { openTask } from '../open-task.ts';
 import { useDays } from './calendar-entries.ts';
 import { datesFrom, dayNumber } from './dates.ts';
 import type { DayItem } from './day-items.ts';
 import { byStart, dayItems, itemColor, spanText } from './day-items.ts';
+import { openItem, opens } from './open-item.ts';
 
 export function WeekView({ first }: { first: string }) {
   useDays(first, 7);
@@ -43,8 +43,8 @@ function WeekItem({ item }: { item: DayItem }) {
       class={`entry ${item.kind}`}
       style={itemColor(item)}
       title={presentTexts([time, item.title]).join(' ')}
-      disabled={!item.task}
-      onClick={() => openTask(item.id)}
+      disabled={!opens(item)}
+      onClick={() => openItem(item)}
     >
       {time && <time>{time}</time>}
       <span>

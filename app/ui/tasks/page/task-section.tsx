@@ -18,7 +18,7 @@ export function TaskSection({ title, count, empty, extra, children }: TaskSectio
   return (
     <section aria-label={title}>
       <ListHeading>
-        {title} {allTasksRead.value && <span class="count">{count}</span>}
+        {title} {allTasksRead.value && count > 0 && <span class="count">{count}</span>}
         {extra}
       </ListHeading>
       {children}

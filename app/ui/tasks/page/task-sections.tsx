@@ -3,6 +3,7 @@ import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
+import { authorName, liveRuns } from '../../data/organisation.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import type { Section } from '../board/place-task.ts';
@@ -88,14 +89,18 @@ function AskedByYou({ owner }: Filter) {
 function Working({ owner }: Filter) {
   const ids = workIn('working', owner);
   return (
-    <TaskSection
-      title="Working"
-      count={ids.length}
-      empty={`Nobody is working on a task ${owner ? 'here ' : ''}right now.`}
-    >
+    <TaskSection title="Working" count={ids.length} empty={nobodyWorking(owner)}>
       <SomeRows ids={ids} Row={WorkRow} />
     </TaskSection>
   );
+}
+
+/** Nothing while somebody is on a task that stands in another section. */
+function nobodyWorking(owner: string | undefined): string | undefined {
+  const runs = liveRuns.value.filter(({ agentId }) => !owner || agentId === owner);
+  if (runs.length === 0) return `Nobody is working on a task ${owner ? 'here ' : ''}right now.`;
+  const inChats = [...new Set(runs.filter(({ taskId }) => !taskId).map(({ agentId }) => authorName(agentId)))];
+  return inChats.length > 0 ? `In a chat: ${inChats.join(', ')}` : undefined;
 }
 
 function Waiting({ owner }: Filter) {

@@ -48,7 +48,7 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
       >
         {!onDesk && <div class="toolbar">{strip}</div>}
         <div class="desk">
-          {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
+          {showsList && <ListColumn scope={scope} date={date} query={query} withChips={!onDesk} />}
           {(wide || !showsList) && (
             <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
           )}
@@ -66,22 +66,18 @@ function ListColumn({
   scope,
   date,
   query,
-  wide,
   withChips,
 }: {
   scope: Scope;
   date: string;
   query: string;
-  wide: boolean;
   withChips: boolean;
 }) {
   const owner = scope === 'main' && route.value.view === 'tasks' ? route.value.owner : undefined;
   const isToday = date === today.value;
   return (
     <section class="task-list" aria-label="Tasks">
-      {isToday && !query && (
-        <NextUp onShowCalendar={wide ? undefined : () => (dateStates[scope].narrowView.value = 'calendar')} />
-      )}
+      {isToday && !query && <NextUp />}
       {date >= today.value && <TaskInput scope={scope} />}
       {withChips && <QuestChips />}
       {query ? (

@@ -15,15 +15,16 @@ import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
-import { isPersonTask, taskOwner } from '../task-rules.ts';
+import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
 import { doneText, taskTimeText, taskWho, waitingText } from '../task-texts.ts';
-import { isAskedIn, TodoTools } from '../todo/todo-tools.tsx';
+import { TodoTools } from '../todo/todo-tools.tsx';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
 import { TimeChip } from './time-chip.tsx';
 
 export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; onToggle(): void }) {
-  const answeredHere = isPersonTask(part) && !isAskedIn(part, rootTaskId(part));
+  const declining = decliningId.value === part.id;
+  const answeredHere = isPersonTask(part) && (declining || !isAskedIn(part, rootTaskId(part)));
   return (
     <div class={classes('part', !isOpenTask(part) && 'closed')}>
       <button type="button" class="list-row" aria-expanded={open} onClick={onToggle}>
@@ -45,9 +46,7 @@ export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: bool
           {part.notes && <MarkdownView text={part.notes} />}
           <DoneWhen task={part} />
           <ChecklistSection task={part} />
-          {answeredHere && (part.widget || !isOpenTask(part) || decliningId.value === part.id) && (
-            <TodoTools task={part} />
-          )}
+          {answeredHere && (part.widget || !isOpenTask(part) || declining) && <TodoTools task={part} />}
           <FactsActions task={part} />
           {chatsById.has(part.id) && <EarlierLines chatId={part.id} />}
         </div>

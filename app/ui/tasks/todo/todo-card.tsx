@@ -7,8 +7,9 @@ import { MoreButton } from '../actions/more-button.tsx';
 import { taskMenu } from '../actions/task-menu.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
+import { isAskedIn } from '../task-rules.ts';
 import { taskTimeText } from '../task-texts.ts';
-import { isAskedIn, TodoTools } from './todo-tools.tsx';
+import { TodoTools } from './todo-tools.tsx';
 
 /** One of the person's to-dos at the start of its room, with what answers it. */
 export function TodoCard({ task }: { task: TaskRecord }) {

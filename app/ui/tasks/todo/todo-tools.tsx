@@ -23,8 +23,3 @@ export function TodoTools({ task }: { task: Task }) {
   if (app) return <TodoAppFrame chatId={task.conversationId ?? ''} messageId={app.messageId} index={app.index} />;
   return <TodoWidget task={task} said={[task.title, task.notes]} />;
 }
-
-/** Whether the room's lines hold the to-do's question, and with it its answer controls. */
-export function isAskedIn(task: Task, roomId: string): boolean {
-  return task.messageId !== undefined && task.conversationId === roomId && decliningId.value !== task.id;
-}

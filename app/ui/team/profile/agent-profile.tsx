@@ -13,12 +13,15 @@ import { Identity } from '../identity.tsx';
 import { AgentFacts } from './agent-facts.tsx';
 import { AgentStatusLine } from './agent-status-line.tsx';
 import { AgentEditor } from './editor/agent-editor.tsx';
+import { editorForm } from './editor/agent-patch.ts';
+import { openForms } from './editor/open-forms.ts';
 import { useAgentInstructions } from './use-agent-instructions.ts';
 import './agent-profile.css';
 
 export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
   const instructions = useAgentInstructions(agent.id);
-  const [editing, setEditing] = useState(false);
+  const edited = openForms.get(agent.id);
+  const editing = edited !== undefined;
   const section = useRef<HTMLElement>(null);
   const text = instructions.data;
   const space = spaceList.use().find(({ id }) => id === agent.spaceId);
@@ -30,9 +33,14 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
     return undefined;
   }, [editing]);
 
+  function edit(): void {
+    const opened = editorForm(agent, text ?? '');
+    openForms.set(agent.id, { opened, form: opened });
+  }
+
   function endEditing(saved?: string): void {
     if (saved !== undefined) instructions.setData(saved);
-    setEditing(false);
+    openForms.delete(agent.id);
   }
 
   return (
@@ -46,7 +54,7 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
             !readOnly &&
             !editing &&
             canCall('agents.update') && (
-              <Button variant="ghost" disabled={text === undefined} onClick={() => setEditing(true)}>
+              <Button variant="ghost" disabled={text === undefined} onClick={edit}>
                 Edit
               </Button>
             )
@@ -57,8 +65,14 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
             <AgentStatusLine agent={agent} />
           </small>
         </Identity>
-        {editing && (
-          <AgentEditor agent={agent} instructions={text ?? ''} onFailed={instructions.reload} onDone={endEditing} />
+        {edited && !readOnly && (
+          <AgentEditor
+            agent={agent}
+            edited={edited}
+            instructions={text}
+            onFailed={instructions.reload}
+            onDone={endEditing}
+          />
         )}
         <AgentFacts agent={agent} />
       </section>

@@ -27,6 +27,7 @@ export async function decideToolTimeout({ decisions }: Services, call: OverdueCa
   const decision = await decisions.decide({
     type: 'choice',
     purpose: 'other',
+    agentId: agent.id,
     question: `As the subconscious of ${agent.name}: this tool call is still running – how many more seconds before I look again, or Abort?`,
     options: [...waits.keys(), abort],
     context,

@@ -1,4 +1,5 @@
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
+import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { noteReader } from '../../finder/reach.ts';
@@ -42,6 +43,8 @@ export class AgentMind {
     /** The memory folders that the agent reads; the empty path is the whole memory. */
     readonly reach: readonly string[],
     public lastAt: number,
+    /** Where the words that it is told may go. */
+    readonly bound: WordsBound = {},
   ) {}
 
   /** Gives the entry's number, which a key keeps for the whole conversation. */

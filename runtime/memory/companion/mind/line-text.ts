@@ -5,7 +5,7 @@ import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import type { ChatLine } from '../chat-lines.ts';
-import { chatLines, readableLines } from '../chat-lines.ts';
+import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
 import type { AgentMind } from './agent-mind.ts';
 import { effortLines } from './effort-lines.ts';
@@ -47,8 +47,9 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
   const afterSeq = mind.seen.get(chatId);
   const page = afterSeq === undefined ? { limit: 12 } : { afterSeq, limit: 40 };
-  const messages = readableLines(services, mind.agentId, chatId, page);
-  mind.seen.set(chatId, messages.at(-1)?.seq ?? afterSeq ?? 0);
+  const said = readableLines(services, mind.agentId, chatId, page);
+  mind.seen.set(chatId, said.at(-1)?.seq ?? afterSeq ?? 0);
+  const messages = mind.bound.picked ? said : withoutPicked(said);
   const lines = chatLines(services, mind.agentId, messages, lineLimits);
 
   const title = services.chats.get(chatId)?.title;

@@ -2,6 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { asText, trimmed } from '../../../../common/json.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { answerObject } from '../../../models/helper-calls/answer-object.ts';
+import { boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener, LineAnswer } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
@@ -22,7 +23,10 @@ const maxMinds = 12;
 const maxTokens = 48_000;
 const recentLines = 5;
 
-/** Holds one open conversation with the companion model for each agent, so that the provider's cache stays warm. */
+/**
+ * Holds one open conversation with the companion model for each agent, so that the provider's cache stays warm. Words that
+ * only some models may read have a conversation of their own.
+ */
 export class SubconsciousMind {
   readonly #live = new Map<string, AgentMind>();
   #listeners?: (() => void)[];
@@ -31,7 +35,7 @@ export class SubconsciousMind {
 
   constructor(
     private readonly services: Services,
-    private readonly opener: (agentId: string) => ConversationOpener | undefined,
+    private readonly opener: (agentId: string, bound?: WordsBound) => ConversationOpener | undefined,
   ) {}
 
   get size(): number {
@@ -46,17 +50,19 @@ export class SubconsciousMind {
   async look(request: LookRequest): Promise<LookResult | undefined> {
     const { services } = this;
     const { agent, signal } = request;
-    const open = this.opener(agent.id);
+    const bound = boundWords(services, agent.id);
+    const key = mindKey(agent.id, bound);
+    const open = this.opener(agent.id, bound);
     if (!open || signal?.aborted) return undefined;
     const era = this.#era;
     let mind: AgentMind | undefined;
     try {
       this.#listen();
-      const folders = this.#reusable(agent.id) ? [] : await memoryFolderLines(services, agent.id);
+      const folders = this.#reusable(key) ? [] : await memoryFolderLines(services, agent.id);
       // The lines may name what was forgotten meanwhile.
       if (signal?.aborted || era !== this.#era) return undefined;
-      const kept = this.#reusable(agent.id);
-      mind = kept ?? this.#openMind(open, request, folders);
+      const kept = this.#reusable(key);
+      mind = kept ?? this.#openMind(open, bound, request, folders);
       const line = await lineText(services, mind, request);
       if (!mind.chat) throw new Error('the mind has no conversation');
       const said = await mind.chat.say({ input: line.source, signal });
@@ -86,8 +92,8 @@ export class SubconsciousMind {
     this.#listeners = undefined;
   }
 
-  #reusable(agentId: string): AgentMind | undefined {
-    const mind = this.#live.get(agentId);
+  #reusable(key: string): AgentMind | undefined {
+    const mind = this.#live.get(key);
     if (!mind) return undefined;
     const isWarm = mind.lines === 0 || this.services.clock.now() - mind.lastAt <= cacheLife(this.services, mind.by).ms;
     if (isWarm && mind.tokens < maxTokens) return mind;
@@ -96,10 +102,10 @@ export class SubconsciousMind {
   }
 
   /** Nothing here waits, so that two looks cannot open two conversations for one agent. */
-  #openMind(open: ConversationOpener, request: LookRequest, folders: readonly string[]): AgentMind {
+  #openMind(open: ConversationOpener, bound: WordsBound, request: LookRequest, folders: readonly string[]): AgentMind {
     const { services } = this;
     const agentId = request.agent.id;
-    const mind = new AgentMind(agentId, mindReach(services, agentId).folders, services.clock.now());
+    const mind = new AgentMind(agentId, mindReach(services, agentId).folders, services.clock.now(), bound);
     mind.chat = open({
       purpose: subconsciousId,
       label: subconsciousId,
@@ -109,14 +115,15 @@ export class SubconsciousMind {
       history: { lines: 200, chars: 200_000 },
     });
     mind.chat.open();
-    this.#live.set(agentId, mind);
+    this.#live.set(mindKey(agentId, bound), mind);
     const newestFirst = [...this.#live.values()].reverse().sort((a, b) => b.lastAt - a.lastAt);
     for (const old of newestFirst.slice(maxMinds)) this.#drop(old);
     return mind;
   }
 
   #drop(mind: AgentMind): void {
-    if (this.#live.get(mind.agentId) === mind) this.#live.delete(mind.agentId);
+    const key = mindKey(mind.agentId, mind.bound);
+    if (this.#live.get(key) === mind) this.#live.delete(key);
     attempt(() => mind.chat?.close());
   }
 
@@ -132,6 +139,10 @@ export class SubconsciousMind {
       services.bus.on('ids.moved', () => this.forgetAll()),
     ];
   }
+}
+
+function mindKey(agentId: string, bound: WordsBound): string {
+  return [agentId, ...Object.values(bound)].join(' ');
 }
 
 async function applyAnswer(services: Services, mind: AgentMind, request: LookRequest, said: LineAnswer) {

@@ -19,7 +19,7 @@ interface EffortChoice {
 }
 
 export function answerWith(weighing: Weighing, choice: Choice): Route {
-  const { request, scoring, current, note, pinNote } = weighing;
+  const { request, scoring, current, note, pinNote, bound } = weighing;
   const { previous } = request;
   const { model, seat } = choice.entry;
   const { effort, effortBy, unweighed } = effortChoice(weighing, choice);
@@ -46,6 +46,7 @@ export function answerWith(weighing: Weighing, choice: Choice): Route {
     by: isRequested ? 'request' : choice.by,
     effortBy,
     ...(standIn && { standIn }),
+    ...(bound && { bound }),
     alternatives: ranked.slice(0, alternativeCount).map((other) => other.model.id),
   };
 }
@@ -70,6 +71,7 @@ function effortChoice(
 function effortRequestText(stance: ModelStance | undefined): string {
   const why = oneLine(stance?.why ?? '');
   if (stance?.by === 'subconscious') return why ? `my subconscious: ${why}` : 'my subconscious';
+  if (stance?.by === 'person') return 'effort picked for this';
   if (stance?.by === 'task') return why ? `effort from my task (${why})` : 'effort from my task';
   return 'effort requested by the agent';
 }

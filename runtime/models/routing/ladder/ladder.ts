@@ -1,13 +1,15 @@
 import type { Route } from '../../../../common/records/route.ts';
+import { boundFailure } from '../why/bound-failure.ts';
 import { routeFailure } from '../why/route-failure.ts';
 import { answerWith } from './answer.ts';
 import { askedModel, askedModelCannotRun, askedNeed, sessionGoesOn } from './asked-steps.ts';
-import { capByPinCost, helperDefault, modelInSettings, pinAfterAsk, pinFirst } from './pin-steps.ts';
+import { capByPinCost, helperDefault, modelInSettings, pickedModel, pinAfterAsk, pinFirst } from './pin-steps.ts';
 import { agentRules, helperRules, keepCurrentModel } from './rule-steps.ts';
 import type { Step, Weighing } from './weighing.ts';
 
 /** The first step that answers decides. */
 const ladder: Step[] = [
+  pickedModel,
   sessionGoesOn,
   pinFirst,
   askedNeed,
@@ -27,5 +29,5 @@ export function climbLadder(weighing: Weighing): Route {
     const choice = step(weighing);
     if (choice) return answerWith(weighing, choice);
   }
-  throw routeFailure(weighing);
+  throw weighing.bond ? boundFailure(weighing, weighing.bond) : routeFailure(weighing);
 }

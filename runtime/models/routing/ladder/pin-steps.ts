@@ -2,6 +2,7 @@ import { relativeCost } from '../../../../common/records/catalog-model.ts';
 import { helperDefaultRoute } from '../helper/helper-default.ts';
 import type { Pin } from '../policy/effective-policy.ts';
 import { topTierOnly } from '../pool/tier-pick.ts';
+import { boundFailure } from '../why/bound-failure.ts';
 import { faultWords, paidOnlyWords } from '../why/named-model-why.ts';
 import type { Choice, Weighing } from './weighing.ts';
 import { reasonOf } from './weighing.ts';
@@ -14,6 +15,15 @@ export const pinSourceWords: Record<Pin['source'], string> = {
   decision: 'the Decisions model in Settings',
   helper: 'helper default',
 };
+
+/** A person who picks a model for their words has decided: it answers, or they are asked. */
+export function pickedModel(weighing: Weighing): Choice | undefined {
+  const { bond, pool, current } = weighing;
+  if (bond?.by !== 'pick') return undefined;
+  const entry = bond.model && pool.access.entryOf(bond.model);
+  if (!entry) throw boundFailure(weighing, bond);
+  return { entry, by: 'pin', reason: reasonOf(weighing, 'picked for this'), keepEffort: bond.model === current.model };
+}
 
 export function pinFirst(weighing: Weighing): Choice | undefined {
   return weighing.asked ? undefined : tryPin(weighing, weighing.policy.pin, { strict: false });

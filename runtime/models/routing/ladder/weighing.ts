@@ -1,17 +1,16 @@
 import { systemId } from '../../../../common/ids.ts';
 import { paidFallbackAllowed } from '../../../../common/models/accounts/paid-use.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
-import { isCliProvider } from '../../../../common/models/providers.ts';
-import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
+import { staysNearby } from '../../../../common/models/providers.ts';
 import { categoryWords } from '../../../../common/models/work-categories.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import type { Route } from '../../../../common/records/route.ts';
-import type { Settings } from '../../../../common/settings/settings.ts';
 import type { Services } from '../../../services.ts';
 import { asksForModel } from '../model-stance.ts';
+import { type Bond, bondOf, mayStandIn } from '../policy/bond.ts';
 import type { EffectivePolicy, Pin } from '../policy/effective-policy.ts';
-import { effectivePolicy, splitPolicy } from '../policy/effective-policy.ts';
+import { effectivePolicy, settingsModel, splitPolicy } from '../policy/effective-policy.ts';
 import { AccountAccess } from '../pool/account-access.ts';
 import { workPlan } from '../pool/account-terms.ts';
 import type { Entry } from '../pool/candidate-pool.ts';
@@ -31,6 +30,9 @@ export interface Weighing {
   pool: CandidatePool;
   /** The Work or Decisions model of the settings. */
   settingsModel?: Pin;
+  /** A model that may not be replaced without the person's yes. */
+  bond?: Bond;
+  bound?: Route['bound'];
   /** The agent asked for a model or a need. */
   asked: boolean;
   /** What it is on now: the id, the model where the catalog has it, and its entry where it can run. */
@@ -72,16 +74,28 @@ export function startWeighing(
   const { agent, mode, previous, needs, exclude } = request;
   const { routing } = services.settings.get();
   const isHelper = agent.id === systemId;
-  const policy = splitPolicy(effectivePolicy(services.kv, agent), request);
+  const ownPolicy = effectivePolicy(services.kv, agent);
+  const policy = splitPolicy(ownPolicy, request);
+  const pinned = settingsModel(routing, isHelper);
   const category = workCategory(mode.category, request.text);
-  const access = new AccountAccess({
-    accounts,
-    allowPaid: paidFallbackAllowed({ routing }),
-    now: services.clock.now(),
-    exclude,
-    workPlan: isHelper ? undefined : workPlan(routing, accounts),
-  });
+  const accessTo = (allowed: readonly Account[]) =>
+    new AccountAccess({
+      accounts: allowed,
+      allowPaid: paidFallbackAllowed({ routing }),
+      now: services.clock.now(),
+      exclude,
+      workPlan: isHelper ? undefined : workPlan(routing, accounts),
+    });
   const index = services.catalog.index();
+  const findAny = (name: string) => index.findModel(name, accessTo(accounts).byUsableAccount);
+  const facts = { request, policy: ownPolicy, settingsModel: isHelper ? undefined : pinned, accounts, find: findAny };
+  let bond = bondOf(facts);
+  let isNearby = request.nearby || bond?.nearby;
+  let access = accessTo(isNearby ? accounts.filter(staysNearby) : accounts);
+  const isAway = !(bond?.model && access.entryOf(bond.model));
+  if (bond && isAway && mayStandIn(services.kv, agent.id, bond)) {
+    [bond, isNearby, access] = [undefined, false, accessTo(accounts)];
+  }
   const pool = new CandidatePool(index, access, { category, policy, needs, minTier: mode.minTier }, services.engines);
   const find = (name: string | undefined) => (name ? index.findModel(name, access.byUsableAccount) : undefined);
 
@@ -95,7 +109,9 @@ export function startWeighing(
     policy,
     scoring: { category, costMode: policy.costMode ?? routing.costMode, prefer: policy.prefer },
     pool,
-    settingsModel: settingsModel(routing, isHelper),
+    settingsModel: pinned,
+    bond,
+    bound: bond?.by === 'pick' ? 'model' : isNearby ? 'nearby' : undefined,
     asked,
     current: { id, model, entry: model && pool.runs(model) },
     medians,
@@ -110,10 +126,4 @@ export function entriesOf({ capped, pool }: Weighing): Entry[] {
 /** A step's reason, closed by the kind of work. */
 export function reasonOf({ scoring }: Weighing, ...parts: (string | undefined)[]): string {
   return [...parts, categoryWords(scoring.category)].filter(Boolean).join(' · ');
-}
-
-/** A choice that names a plan is no model: it only favours that plan. */
-export function settingsModel(routing: Settings['routing'], isHelper: boolean): Pin | undefined {
-  const modelId = pinnedRouting(routing, isHelper ? 'decision' : 'work');
-  return modelId && !isCliProvider(modelId) ? { modelId, source: isHelper ? 'decision' : 'settings' } : undefined;
 }

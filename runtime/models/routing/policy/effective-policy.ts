@@ -2,8 +2,11 @@ import { attempt } from '../../../../common/attempt.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import { tierIndex } from '../../../../common/models/model-tiers.ts';
+import { isCliProvider } from '../../../../common/models/providers.ts';
+import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
+import type { Settings } from '../../../../common/settings/settings.ts';
 import type { KvStore } from '../../../storage/kv-store.ts';
 import { asksForEffort } from '../model-stance.ts';
 import { type RouteRequest, splitNeeds } from '../route-request.ts';
@@ -75,4 +78,10 @@ export function splitPolicy(policy: EffectivePolicy, { split, previous }: RouteR
     agentEffort: asksForEffort(previous) ? undefined : policy.agentEffort,
     costMode: split.needs ? splitNeeds[split.needs].costMode : policy.costMode,
   };
+}
+
+/** A choice that names a plan is no model: it only favours that plan. */
+export function settingsModel(routing: Settings['routing'], isHelper: boolean): Pin | undefined {
+  const modelId = pinnedRouting(routing, isHelper ? 'decision' : 'work');
+  return modelId && !isCliProvider(modelId) ? { modelId, source: isHelper ? 'decision' : 'settings' } : undefined;
 }

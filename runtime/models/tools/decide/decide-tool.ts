@@ -86,6 +86,7 @@ async function decide(
     ...asked,
     type: 'choice',
     purpose: 'agent',
+    agentId: context.agent.id,
     context: facts,
     timeoutMs,
     signal,

@@ -5,9 +5,11 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import type { Route } from '../../../../common/records/route.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
+import { personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { modelStance } from '../../routing/model-stance.ts';
+import { ownBond, staysNearbyOn } from '../../routing/policy/bond.ts';
 import { effectivePolicy, isInBand, ownPolicy } from '../../routing/policy/effective-policy.ts';
 import { accountAccess } from '../../routing/pool/account-access.ts';
 import { needRules, reasonShowsNeed } from '../../routing/pool/needs.ts';
@@ -41,6 +43,7 @@ export async function weighWish(wish: Wish, context: ToolContext): Promise<Weigh
   const stance = last && { ...last, effort: normalizeEffort(live?.effort) ?? last.effort };
   const currentId = stance?.modelId;
   const named = wish.model === undefined ? undefined : allowedModel(services, agent, wish.model);
+  refuseOverPerson(wish, named, agent, context);
   const task = wish.task ?? (context.taskId ? tasks.repo.get(context.taskId) : undefined);
   const { need, effort, auto } = wish;
   const routing = router.pick({
@@ -71,6 +74,23 @@ export async function weighWish(wish: Wish, context: ToolContext): Promise<Weigh
   }
   const raised = route.modelId === currentId ? route.effort : undefined;
   return { currentId, chosen: services.catalog.get(route.modelId), effort: effort ?? raised, route };
+}
+
+/** The person's own choice is theirs to change. */
+function refuseOverPerson(
+  { need, now }: Wish,
+  named: CatalogModel | undefined,
+  agent: Agent,
+  { services, runId, split }: ToolContext,
+): void {
+  const person = capitalized(personName(services));
+  const run = services.runs.get(runId);
+  if (run?.route?.bound === 'model' && (named || need) && (now || split)) {
+    const name = services.catalog.get(run.model ?? '')?.name ?? 'this model';
+    throwBadRequest(`${person} picked ${name} for what I work on now, so I stay on it until that is done.`);
+  }
+  if (named && ownBond(services, agent) && !staysNearbyOn(services, named.id))
+    throwBadRequest(`${person} keeps my work on models of this PC and its network, and ${named.name} is not one.`);
 }
 
 function allowedModel(services: Services, agent: Agent, name: string): CatalogModel {

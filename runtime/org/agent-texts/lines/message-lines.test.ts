@@ -222,7 +222,7 @@ test('a model pick is shown to the agent that the line addresses, in its turn', 
     say(chatId, 'Go', { model: 'acme:big', mentions: [ben] }),
   ];
   const picks = (options: LineOptions) =>
-    read(picked, options).map((text) => /#\d+ · picked (.*) for this message – a/.exec(text)?.[1]);
+    read(picked, options).map((text) => /#\d+ · picked (.*) for this message\]/.exec(text)?.[1]);
   expect(picks({ suggestions: true })).toEqual(['Big · effort high', 'small:7b', undefined, undefined]);
   expect(picks({}).filter(Boolean)).toEqual([]);
 });

@@ -6,8 +6,6 @@ import { lookUp } from '../look-up.ts';
 import { dotted } from '../wording.ts';
 import type { LineContext } from './line-context.ts';
 
-const pickAdvice =
-  'a suggestion for this one message only, nothing was switched by the pick; weigh it for a part you split off, or for yourself if the change is worth the full re-read of your context';
 const modelId = /^[\w.:/@+~=,-]{1,200}$/;
 
 /** The model, effort and temperature that the person picked with a line, for the header of that line. */
@@ -18,7 +16,7 @@ export function modelPickNote({ services, agentId }: LineContext, line: Message)
     effort && `effort ${effort}`,
     temperature !== undefined && `temperature ${temperatureText(temperature)}`,
   ]);
-  return picked && `picked ${picked} for this message – ${pickAdvice}`;
+  return picked && `picked ${picked} for this message`;
 }
 
 function modelName(services: Services, pin: string): string {

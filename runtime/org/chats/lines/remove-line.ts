@@ -8,6 +8,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
+import { forgetLineWords } from '../forget-words.ts';
 import { blockStateNamespace } from '../stores/chat-dependents.ts';
 import { insertTombstone, postEditNote } from './notes.ts';
 
@@ -47,19 +48,11 @@ function removeLine(services: Services, line: Message, actor: string): void {
   services.db.afterCommit(() => {
     services.bus.emit('message.removed', { id, conversationId });
     services.chats.emitConversation(conversationId);
-    // Nobody else reads a line that is still being written.
-    if (line.state !== 'streaming' && (line.body.trim() || line.attachments.length > 0))
-      forgetWords(services, line, actor);
+    forgetLineWords(services, line, actor);
     guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });
   });
-}
-
-function forgetWords({ ledger, subconscious }: Services, line: Message, actor: string): void {
-  const words = line.body.trim();
-  ledger.forgetLine(line, actor);
-  subconscious.forget((text) => words !== '' && text.includes(words));
 }
 
 function dropAppTodos(services: Services, messageId: string, actor: string): void {

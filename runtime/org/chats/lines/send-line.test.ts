@@ -76,16 +76,18 @@ test("an agent's line cannot name the person silently, and does not mark earlier
   expect(readSeq()).toBe(1);
 });
 
-test("the chat's model choice leaves with the next line to that agent", async () => {
+test("the chat's model choice holds for each line to that agent, and a line's own for it alone", async () => {
   const { services, chat, say, mara, ben } = await testCompany();
-  const room = chat([mara, ben], { settings: { temperatures: { [ben]: 0.2 }, modelHints: { [mara]: 'small' } } });
+  const settings = { temperatures: { [ben]: 0.2 }, modelHints: { [mara]: 'small' } };
+  const room = chat([mara, ben], { settings });
   const forged = { modelHint: { modelId: 'forged' } };
   expect(say(room, '@Ben', { model: 'big', pin: true, effort: 'high', meta: forged }).meta).toEqual({
     modelHint: { modelId: 'big', effort: 'high', temperature: 0.2, pinned: true },
   });
-  expect(services.chats.get(room)?.settings).toEqual({ modelHints: { [mara]: 'small' } });
+  for (const _ of ['once', 'again'])
+    expect(say(room, 'For the lead', { meta: forged }).meta).toEqual({ modelHint: { modelId: 'small' } });
   expect(say(room, 'For the lead', { model: 'auto', meta: forged }).meta).toEqual({});
-  expect(services.chats.get(room)?.settings).toEqual({});
+  expect(services.chats.get(room)?.settings).toEqual(settings);
 });
 
 test("the person's first line names an unnamed chat", async () => {

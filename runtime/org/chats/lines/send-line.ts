@@ -6,13 +6,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import {
-  addressedAgents,
-  applyChatModelChoice,
-  chatModelHintFor,
-  dropChatModelChoices,
-  type ModelChoice,
-} from '../../../models/chat-model-choice.ts';
+import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import { settingsToStore } from '../chat-settings.ts';
 import { composeLine } from './compose-line.ts';
@@ -44,10 +38,9 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
 
   services.db.tx(() => {
     if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
-    const chose = line.authorKind === 'human' && takeModelChoice(chat, line, members, input);
+    if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(chat, line, members, input);
     appendLine(services, line);
-    const titled = deliver && takeTitle(services, chat, line);
-    if (!chose && !titled) return;
+    if (!deliver || !takeTitle(services, chat, line)) return;
     const settings = settingsToStore(chat.id, chat.settings);
     services.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
   });
@@ -89,15 +82,12 @@ function joinOwner(services: Services, chat: Conversation, line: Message): void 
   });
 }
 
-/** A person's text line carries the chat's model choice for its agents away. Says whether the settings changed. */
-function takeModelChoice({ settings }: Conversation, line: Message, members: Member[], choice: ModelChoice): boolean {
-  const agentIds = addressedAgents(line, members);
-  const chose = applyChatModelChoice(settings, agentIds, choice);
-  if (line.kind !== 'text') return chose;
-  const hint = agentIds[0] === undefined ? undefined : chatModelHintFor(settings, agentIds[0]);
+/** What is picked in the chat holds for each line until the person picks anew; what came with the line, for it alone. */
+function noteModelChoice({ settings }: Conversation, line: Message, members: Member[], choice: ModelChoice): void {
+  const [agentId] = addressedAgents(line, members);
+  const hint = agentId === undefined ? undefined : chatModelHintFor(settings, agentId, choice);
   if (hint) line.meta.modelHint = hint;
   else delete line.meta.modelHint;
-  return dropChatModelChoices(settings, agentIds) || chose;
 }
 
 function takeTitle(services: Services, chat: Conversation, line: Message): boolean {

@@ -18,9 +18,12 @@ export const listMessages: Handler<'messages.list'> = (params, context) => {
   const { usual, max, settledOnly } = scope.kind === 'external' ? outsidersPages : ownPages;
   const { limit = usual } = params;
   if (limit > max) rejectParam('limit', `a number ≤ ${max}`);
-  return messagePage(services, access.chat.id, readUpperBound(params, services, access), limit, settledOnly)
-    .filter(({ createdAt }) => createdAt >= access.from)
-    .map((line) => caller.message(line));
+  const isShown = ({ state }: Message) => !settledOnly || state !== 'streaming';
+  const page =
+    params.afterSeq === undefined
+      ? messagePage(services, access.chat.id, readUpperBound(params, services, access), limit, settledOnly)
+      : services.chats.messages(access.chat.id, { afterSeq: params.afterSeq, limit }).filter(isShown);
+  return page.filter(({ createdAt }) => createdAt >= access.from).map((line) => caller.message(line));
 };
 
 function readUpperBound(

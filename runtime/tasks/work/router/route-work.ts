@@ -32,7 +32,7 @@ export async function routeWork(services: Services, task: Task, giverId: string,
   const fallback = fallbackTarget(services, giverId, lead, targets);
   if (targets.length < 2 || !services.decisions.available()) return fallback;
 
-  const { picked, routed } = await pick(services, task, targets, () =>
+  const { picked, routed } = await pick(services, task, giverId, targets, () =>
     routerContext(services, task, giverId, targets, personal?.id),
   );
   if (picked) return { kind: picked.kind, id: picked.id, routed };
@@ -58,6 +58,7 @@ function fallbackTarget(
 async function pick(
   services: Services,
   task: Task,
+  giverId: string,
   targets: RouterTarget[],
   context: () => string,
 ): Promise<{ picked?: RouterTarget; routed: RouterReasons }> {
@@ -71,7 +72,7 @@ async function pick(
   };
   let decision: Decision;
   try {
-    decision = await ask(services, task, targets, context());
+    decision = await ask(services, task, giverId, targets, context());
   } catch (error) {
     return noAnswer('error', errorText(error));
   }
@@ -90,11 +91,13 @@ async function pick(
 function ask(
   { decisions, prompts }: Services,
   task: Task,
+  giverId: string,
   targets: RouterTarget[],
   context: string,
 ): Promise<Decision> {
   return decisions.decide({
     purpose: 'route',
+    agentId: isPersonId(giverId) ? undefined : giverId,
     type: 'choice',
     question: 'Who gets this work? I pick the target that gets it done best and fastest.',
     instructions: prompts.text('router'),

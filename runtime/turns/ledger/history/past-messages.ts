@@ -16,9 +16,9 @@ export function pastMessages(entries: readonly Entry[], tools: readonly ToolSpec
   const callIds = new Set<string>();
   const messages: PastMessage[] = folded ? [{ role: 'user', parts: [foldedNote] }] : [];
   for (const entry of allAsShown(entries)) {
-    const { call, kind, text, opens, kept } = entry;
+    const { call, kind, text, opens, kept, direct } = entry;
     const last = messages.at(-1);
-    const replayed = call && replayedCall(call, offered);
+    const replayed = call && replayedCall(call, offered, direct);
     if (replayed) {
       // Providers want each id once in a request, and some local servers begin anew in every turn.
       const isTaken = !replayed.id || callIds.has(replayed.id);
@@ -48,10 +48,11 @@ function addInput(messages: PastMessage[], { text, opens }: Entry): void {
 function replayedCall(
   { name, args, callId: id, output, ok, own }: EntryCall,
   offered: Set<string>,
+  direct = false,
 ): PastCall | undefined {
-  if (own) return undefined;
-  if (offered.has(name)) return { id, tool: name, args, output, isError: !ok };
-  return offered.has('tools.call') ? { id, tool: 'tools.call', args: { name, args }, output, isError: !ok } : undefined;
+  if (own || !(offered.has(name) || offered.has('tools.call'))) return undefined;
+  const call = direct || offered.has(name) ? { tool: name, args } : { tool: 'tools.call', args: { name, args } };
+  return { id, ...call, output, isError: !ok };
 }
 
 function callAsText(call: EntryCall, { origin }: Entry): string {

@@ -23,6 +23,8 @@ export class AttemptRecord {
   #unfinished = '';
   #last: 'input' | 'steered' | 'step' | 'agent' = 'input';
   #hasSteps = false;
+  /** The tool of the newest call, as the model named it. */
+  #called?: string;
   /** Belongs to the first item of the answer that has just come. */
   #kept?: Keepsake;
   /** The place in the ledger of the first item that it read. */
@@ -69,7 +71,8 @@ export class AttemptRecord {
   event(event: EngineEvent): void {
     if (event.type === 'text') this.#unfinished += event.delta;
     else if (event.type === 'commentary' && !this.#hasSteps) this.#said(event.text);
-    else if (event.type === 'tool_start' && event.managed) this.#scripts.add(event.callId);
+    if (event.type === 'tool_start') this.#called = event.name;
+    if (event.type === 'tool_start' && event.managed) this.#scripts.add(event.callId);
     else if (event.type === 'tool_start' && this.#scripts.has(event.parent ?? '')) this.#nested.add(event.callId);
   }
 
@@ -109,6 +112,7 @@ export class AttemptRecord {
     const title = titleOf(`${made.name}: ${asText(made.data.summary ?? made.data.title)}`);
     const tokens = itemTokenEstimate({ call: callOf(made) });
     const wording: Wording = this.#last === 'agent' ? {} : { opens: 'message', kept: this.#takeKept() };
+    if (this.#hasSteps && made.name === this.#called) wording.direct = true;
     const fields = { ...this.about, kind: 'tool', ref: `item:${made.id}`, title, tokens } as const;
     this.#calls.set(callId, { made, item: this.store.append(fields, { ...wording, callItemId: made.id }) });
     this.#last = 'agent';

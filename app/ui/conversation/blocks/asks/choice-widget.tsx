@@ -32,8 +32,8 @@ export function ChoiceWidget({ block, draftKey, submit, busy }: WidgetProps<'cho
         {options.map(({ label, value, hint }, place) => (
           <Button
             key={place}
-            role={multi ? 'checkbox' : 'radio'}
-            aria-checked={picked.includes(value)}
+            role={multi ? 'checkbox' : undefined}
+            aria-checked={multi ? picked.includes(value) : undefined}
             icon={picked.includes(value) ? 'check' : undefined}
             title={hint}
             disabled={busy}

@@ -5,6 +5,7 @@ import { IconButton } from '../../../controls/button.tsx';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { offeredAreas } from '../../../foundation/page-signals.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
+import { isCrowd, LiveCrowd } from './live-crowd.tsx';
 import { anyLiveRunOpen, toggleLiveRuns } from './open-live-runs.ts';
 import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
@@ -24,11 +25,10 @@ const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).L
 export function LiveBar({ chatId }: { chatId: string }) {
   const runs = runsInChat(chatId);
   if (runs.length === 0 || !rpc.isOpen) return null;
+  const lines = runs.map((run) => <LiveLine key={run.runId} run={run} chatId={chatId} />);
   return (
     <div role="status" aria-label="Working now">
-      {runs.map((run) => (
-        <LiveLine key={run.runId} run={run} chatId={chatId} />
-      ))}
+      {isCrowd(runs) ? <LiveCrowd chatId={chatId}>{lines}</LiveCrowd> : lines}
     </div>
   );
 }

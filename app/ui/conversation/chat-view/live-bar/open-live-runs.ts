@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 
-/** The runs whose steps show under their line in the live bar. */
+/** The runs whose steps show under their line in the live bar, and the chats whose crowd of turns shows one by one. */
 const openLiveRuns = signal<ReadonlySet<string>>(new Set());
 
 export function anyLiveRunOpen(runIds: readonly string[]): boolean {

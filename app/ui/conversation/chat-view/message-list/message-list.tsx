@@ -1,7 +1,6 @@
 import { lazyView } from '../../../controls/lazy.tsx';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
-import { historyComplete } from '../../../data/lines/lines-store.ts';
 import { moveRowFocus } from './row-focus.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
@@ -11,7 +10,14 @@ import { useSignal } from '@preact/signals';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { isSending, newestSeq } from '../../../data/lines/line.ts';
-import { linesOf } from '../../../data/lines/lines-store.ts';
+import {
+  isFarBack,
+  linesOf,
+  loadNewerLines,
+  showNewestLines,
+  shownLines,
+  startShown,
+} from '../../../data/lines/lines-store.ts';
 import { ChatIntro } from './chat-intro.tsx';
 import { LineWindow } from './line-window.ts';
 import { NewBelowPill } from './new-below-pill.tsx';
@@ -47,15 +53,17 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const newBelow = useSignal(0);
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
-  const lines = linesOf(conversationId);
-  const sendingId = lines.findLast(isSending)?.id ?? progress.sendingId;
+  const newest = linesOf(conversationId);
+  const lines = shownLines(conversationId);
+  const farBack = isFarBack(conversationId);
+  const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
   if (sendingId !== progress.sendingId) keeper.stuck = true;
   progress.sendingId = sendingId;
   const rendered = shown.of(lines, keeper.stuck);
-  keeper.endsEarly = shown.hidesNewest;
+  keeper.endsEarly = shown.hidesNewest || farBack;
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
-  const atStart = !loading && rendered[0] === lines[0] && (historyComplete(conversationId) || !lines.some(isSettled));
+  const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
   useMessageJump(conversationId, { shown, keeper, busy: loading || fetching, rerender });
 
   function countNewBelow(): void {
@@ -63,10 +71,19 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     const unseen = rendered.filter((line) => isUnreadLine(line, progress.seenSeq));
     const below = unseen.length > 0 ? keeper.idsBelow() : undefined;
     const lastId = rendered.at(-1)?.id;
-    const beyond = shown.hidesNewest ? lines.slice(lines.findLastIndex(({ id }) => id === lastId) + 1) : [];
+    const beyond = farBack
+      ? newest
+      : shown.hidesNewest
+        ? lines.slice(lines.findLastIndex(({ id }) => id === lastId) + 1)
+        : [];
     newBelow.value =
       unseen.filter(({ id }) => below?.has(id)).length +
       beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
+  }
+
+  function moveOn(): void {
+    shown.moveOn();
+    rerender();
   }
 
   function onScroll(): void {
@@ -75,14 +92,13 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     // Back at the bottom, a long window shrinks.
     if (keeper.stuck && !wasStuck) rerender();
     if (keeper.nearTop && !loading) void bringOlder();
-    else if (shown.hidesNewest && keeper.nearEnd) {
-      shown.moveOn();
-      rerender();
-    }
+    else if (shown.hidesNewest && keeper.nearEnd) moveOn();
+    else if (farBack && keeper.nearEnd) void loadNewerLines(conversationId).catch(() => {});
     countNewBelow();
   }
 
   function goToNewest(): void {
+    showNewestLines(conversationId);
     keeper.toBottom();
     rerender();
   }
@@ -92,6 +108,12 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     keeper.restorePosition();
     countNewBelow();
   });
+  // Lines that came in beyond the last row leave nothing to scroll to.
+  useEffect(() => {
+    if (shown.hidesNewest && keeper.nearEnd) moveOn();
+  }, [lines.length]);
+  // What the person sends stands at the end.
+  useEffect(() => showNewestLines(conversationId), [sendingId]);
   useEffect(() => {
     if (!keeper.nearTop) progress.fills = 0;
     else if (!loading && !fetching && progress.fills++ < maxFills) void bringOlder();
@@ -116,13 +138,18 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
           aria-busy={loading || fetching}
         >
           {inRoom && atStart && <LazyTaskStart roomId={conversationId} lines={lines} />}
-          <Timeline lines={rendered} receipts={receipts} drafts={drafts} unread={unreadDivider(lines, start)} />
+          <Timeline
+            lines={rendered}
+            receipts={receipts}
+            drafts={drafts}
+            unread={farBack ? undefined : unreadDivider(lines, start)}
+          />
         </div>
       </section>
       <span ref={exit} tabIndex={-1} />
       {lines.length === 0 && !loading && !inRoom && <ChatIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
-      <NewBelowPill count={newBelow} onClick={goToNewest} />
+      <NewBelowPill count={newBelow} always={farBack} onClick={goToNewest} />
     </div>
   );
 }

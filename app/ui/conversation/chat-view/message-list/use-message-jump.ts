@@ -1,12 +1,11 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { editableFields } from '../../../controls/listen.ts';
 import { toastError } from '../../../controls/notices/toasts.ts';
-import { historyComplete, linesLoaded, linesOf, loadOlderLines } from '../../../data/lines/lines-store.ts';
+import { linesLoaded, showLinesAround, shownLines } from '../../../data/lines/lines-store.ts';
 import { messageJump } from '../../../foundation/page-signals.ts';
 import type { LineWindow } from './line-window.ts';
 import type { ScrollKeeper } from './scroll-keeper.ts';
 
-const maxPages = 15;
 const flashMs = 1600;
 
 interface List {
@@ -20,15 +19,15 @@ interface List {
 /** Takes the page's request for a line of this chat one step further with each render: load, render, scroll. */
 export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }: List): void {
   const request = messageJump.value?.conversationId === chatId ? messageJump.value : null;
-  const search = useRef({ request, pages: 0, reading: false }).current;
-  const lines = linesOf(chatId);
+  const search = useRef({ request, read: false, reading: false }).current;
+  const lines = shownLines(chatId);
   const ready = !busy && linesLoaded(chatId);
   const end = () => messageJump.peek() === request && (messageJump.value = null);
 
-  async function readOlder(): Promise<void> {
-    search.reading = true;
-    await loadOlderLines(chatId).catch((error) => {
-      toastError(error, 'Messages could not be loaded');
+  async function readAround(lineId: string): Promise<void> {
+    search.read = search.reading = true;
+    await showLinesAround(chatId, lineId).catch((error) => {
+      toastError(error, 'The message could not be loaded');
       end();
     });
     search.reading = false;
@@ -37,12 +36,13 @@ export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }
 
   useEffect(() => {
     if (!request || search.reading || busy) return;
-    if (search.request !== request) Object.assign(search, { request, pages: 0 });
+    if (search.request !== request) Object.assign(search, { request, read: false });
     const index = lines.findIndex(({ id }) => id === request.messageId);
     if (index < 0) {
       if (!ready) return;
-      if (historyComplete(chatId) || search.pages++ >= maxPages) end();
-      else void readOlder();
+      keeper.stuck = false;
+      if (search.read) end();
+      else void readAround(request.messageId);
     } else if (shown.reach(lines, index)) {
       keeper.stuck = false;
       rerender();

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'preact/hooks';
-import { historyComplete, linesLoaded, linesOf, loadOlderLines } from '../../../data/lines/lines-store.ts';
+import { linesLoaded, loadOlderLines, shownLines, startShown } from '../../../data/lines/lines-store.ts';
 import type { LineWindow } from './line-window.ts';
 
 /** Brings older lines into the window: those already loaded first, then the next page of history. */
@@ -9,11 +9,11 @@ export function useOlderLines(chatId: string, shown: LineWindow): { fetching: bo
 
   async function bringOlder(): Promise<void> {
     if (fetching.current) return;
-    if (shown.hidesSomeOf(linesOf(chatId))) {
+    if (shown.hidesSomeOf(shownLines(chatId))) {
       shown.grow();
       return rerender({});
     }
-    if (historyComplete(chatId) || !linesLoaded(chatId)) return;
+    if (startShown(chatId) || !linesLoaded(chatId)) return;
     fetching.current = true;
     rerender({});
     // After a failure the view stays as it is, and the next approach to the top tries again.

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { instructionsMax } from '../../../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -10,25 +10,31 @@ import { closestTo } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { putAgent } from '../../menus/change-agent.ts';
 import type { EditorForm } from './agent-patch.ts';
-import { agentPatch, editorForm } from './agent-patch.ts';
+import { agentPatch } from './agent-patch.ts';
 import { AvatarPicker } from './avatar-picker.tsx';
+import type { OpenForm } from './open-forms.ts';
+import { openForms } from './open-forms.ts';
 import { VoicePicker } from './voice-picker.tsx';
 import './agent-editor.css';
 
 interface AgentEditorProps {
   agent: Agent;
-  /** As they are now; the form keeps those it was opened with. */
-  instructions: string;
+  edited: OpenForm;
+  /** As they are now, once they are known; the form keeps those it was opened with. */
+  instructions: string | undefined;
   onFailed(): void;
   onDone(savedInstructions?: string): void;
 }
 
-export function AgentEditor({ agent, instructions, onFailed, onDone }: AgentEditorProps) {
-  const [opened, setOpened] = useState(() => editorForm(agent, instructions));
-  const [form, setForm] = useState(opened);
+export function AgentEditor({ agent, edited, instructions, onFailed, onDone }: AgentEditorProps) {
+  const { opened, form } = edited;
   const [saving, run] = useBusyAction();
   const element = useRef<HTMLFormElement>(null);
-  const change = (part: Partial<EditorForm>) => setForm((current) => ({ ...current, ...part }));
+  function change(part: Partial<EditorForm>, from?: EditorForm): void {
+    const now = openForms.peek(agent.id);
+    // An image may be ready only after the form has closed.
+    if (now) openForms.set(agent.id, { opened: from ?? now.opened, form: { ...now.form, ...part } });
+  }
   const patch = agentPatch(agent, opened, form);
   const named = form.name.trim() !== '';
   const changed = Object.keys(patch).length > 0;
@@ -47,9 +53,8 @@ export function AgentEditor({ agent, instructions, onFailed, onDone }: AgentEdit
     else onFailed();
   }
 
-  function goOnWith(text: string): void {
-    setOpened({ ...opened, instructions });
-    change({ instructions: text });
+  function goOnWith(text: string, instructions: string): void {
+    change({ instructions: text }, { ...opened, instructions });
     element.current?.querySelector('textarea')?.focus();
   }
 
@@ -76,15 +81,15 @@ export function AgentEditor({ agent, instructions, onFailed, onDone }: AgentEdit
         value={form.instructions}
         onChange={(text) => change({ instructions: text })}
       />
-      {!saving && instructions !== opened.instructions && instructions !== form.instructions && (
+      {!saving && instructions !== undefined && ![opened, form].some((one) => one.instructions === instructions) && (
         <Callout tone="warn">
           <p role="status">The instructions changed while you were editing.</p>
           <Fold label="The new text">
             <pre>{instructions}</pre>
           </Fold>
           <div class="line wrap">
-            <Button onClick={() => goOnWith(instructions)}>Load the new text</Button>
-            <Button onClick={() => goOnWith(form.instructions)}>Keep mine</Button>
+            <Button onClick={() => goOnWith(instructions, instructions)}>Load the new text</Button>
+            <Button onClick={() => goOnWith(form.instructions, instructions)}>Keep mine</Button>
           </div>
         </Callout>
       )}

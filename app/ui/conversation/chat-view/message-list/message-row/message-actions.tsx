@@ -10,14 +10,14 @@ import type { Line } from '../../../../data/lines/line.ts';
 import { isOwnLine } from '../../../../data/lines/line.ts';
 import { modelList } from '../../../../data/models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
-import { answeredByTag, suggestedModelTag } from './model-tags.ts';
+import { answeredByTag, pickedModelTag } from './model-tags.ts';
 import { Receipt } from './receipt.tsx';
 import './message-actions.css';
 import type { ComponentChildren } from 'preact';
 
 export interface RowFacts {
   message: Line;
-  /** The model that the person's line before this answer suggested. */
+  /** The model that was picked for the person's line before this answer. */
   suggested?: ModelHint;
   /** Which other devices hold the line. */
   held?: LineReceipt;
@@ -27,7 +27,7 @@ export interface RowFacts {
 export function MessageActions({ message, suggested, held, tools }: RowFacts & { tools?: ComponentChildren }) {
   const { state, meta, createdAt, editedAt } = message;
   const own = isOwnLine(message);
-  const tag = suggestedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
+  const tag = pickedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
   if (state === 'streaming') return <StillWriting />;
   return (
     <footer class="message-actions">

@@ -11,12 +11,12 @@ export interface ModelTagText {
 /** The name of the model with this id; a line records the name of the model that wrote it. */
 type NameOf = (modelId: string) => string | undefined;
 
-export function suggestedModelTag(hint: ModelHint | undefined, nameOf: NameOf): ModelTagText | undefined {
+export function pickedModelTag(hint: ModelHint | undefined, nameOf: NameOf): ModelTagText | undefined {
   const name = hintedName(hint, nameOf);
   if (!name) return undefined;
-  const label = `Suggested: ${name}`;
+  const label = `Picked: ${name}`;
   const effort = hint?.effort ? ` · ${effortLabel(hint.effort)}` : '';
-  return { label, title: `${label}${effort} – a tip for the agent; the reply's time shows the model that wrote it` };
+  return { label, title: `${label}${effort} – only this model answers, unless you allow another` };
 }
 
 export function answeredByTag(
@@ -28,7 +28,7 @@ export function answeredByTag(
   const name = model && (nameOf(model) ?? model);
   if (!picked || !name || name === picked) return undefined;
   const label = `Answered by ${name}`;
-  return { label, title: `${label}, not ${picked} – a pick is a tip for the agent, which chooses its own model` };
+  return { label, title: `${label}, not ${picked}, as you allowed` };
 }
 
 /** By the id of an answer: the hint of the person's line before it. Each hint counts once. */

@@ -5,16 +5,19 @@ import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { chatPanel } from '../../../../foundation/page-signals.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
+import { asksForOtherModel, OtherModelOffer } from './other-model-offer.tsx';
 import { cutOffText, nextRunOf, scheduledLineText, statusTaskId } from './status-texts.ts';
 import { TaskOutcome } from './task-outcome.tsx';
 import './status-group.css';
+import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 
-/** A run of status lines, folded to its last one. */
+/** A run of status lines, folded to its last one and what still asks something. */
 export function StatusGroup({ lines }: { lines: readonly Line[] }) {
   const [open, setOpen] = useState(false);
   const earlier = countOf(lines.length - 1, 'earlier update');
   const last = lines.at(-1);
+  const asking = lines.filter(asksForOtherModel);
   return (
     <div class="status-group" data-message-id={last?.id} tabIndex={-1}>
       {lines.length > 1 && (
@@ -22,8 +25,11 @@ export function StatusGroup({ lines }: { lines: readonly Line[] }) {
           {open ? `Hide ${earlier}` : earlier}
         </button>
       )}
-      {(open ? lines : lines.slice(-1)).map((line) => (
-        <StatusRow key={line.id} line={line} />
+      {(open ? lines : lines.filter((line) => line === last || asking.includes(line))).map((line) => (
+        <Fragment key={line.id}>
+          <StatusRow line={line} />
+          {asking.includes(line) && <OtherModelOffer line={line} />}
+        </Fragment>
       ))}
       {last && isEndOfRoom(last) && <TaskOutcome line={last} />}
     </div>

@@ -18,7 +18,8 @@ interface TaskStartLine {
 
 /** What a task's room shows before its first line, so that it never opens without saying what it is about. */
 export function taskStartLine(task: Task, roomId: string, lines: readonly Line[]): TaskStartLine | undefined {
-  if (task.parentId || task.id !== roomId || (task.messageId && task.conversationId === roomId)) return undefined;
+  if (task.parentId || task.id !== roomId || (task.messageId && (task.conversationId ?? roomId) === roomId))
+    return undefined;
   const tool = isHumanTodo(task);
   const quote = taskQuote(task, lines);
   const opensWithAsk = startsWithOwnLine(task, lines);

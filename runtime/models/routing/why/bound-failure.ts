@@ -1,0 +1,25 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { isLocalProvider, providerName } from '../../../../common/models/providers.ts';
+import type { Weighing } from '../ladder/weighing.ts';
+import type { Bond } from '../policy/bond.ts';
+import { namedModelWhy } from './named-model-why.ts';
+import { earliestUnblock } from './waits.ts';
+
+/** The chosen model cannot run, and the person has not allowed another. The details say which, for whoever asks them. */
+export function boundFailure(weighing: Weighing, bond: Bond): OstrelError {
+  const { pool, request } = weighing;
+  const { by, modelId, model } = bond;
+  const chosen = {
+    pick: 'which was picked for this',
+    agent: `the model of ${request.agent.name}`,
+    settings: 'the Work model in Settings',
+  }[by];
+  const stopped = model && pool.access.enabledFor(model).find(({ state }) => state === 'unreachable');
+  const server = stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label);
+  const why = server ? `${server} is not running` : namedModelWhy(weighing, model, { settled: true });
+  const block = model && earliestUnblock(pool.access, [model]);
+  return new OstrelError('unavailable', `${model?.name ?? modelId}, ${chosen}, cannot run now: ${why}.`, {
+    details: { bound: { by, modelId } },
+    retryAfterMs: block && block.until - pool.access.now,
+  });
+}

@@ -1,0 +1,160 @@
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
+
+const near = 'compatible:llama';
+const hosted = 'compatible:cloud';
+
+/** A local server with the model "llama", and a hosted account with "cloud", which the router prefers. */
+async function withTwoServers() {
+  const listed = ({ id }: Account) => [{ model: id, name: id, efforts: [] }];
+  const company = await testTurns({ engine: { listModels: async (account) => listed(account) } });
+  const { services, ben, chat, attempts } = company;
+  for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: false });
+  const save = (id: string, baseUrl: string) =>
+    services.accounts.save(anAccount({ id, label: id, provider: 'compatible', auth: 'none', baseUrl }));
+  save('llama', 'http://127.0.0.1:9/v1');
+  save('cloud', 'https://cloud.example/v1');
+  await services.catalog.refresh({ force: true });
+  services.settings.update({ routing: { costMode: 'balanced' } });
+  const agent = services.org.require(ben);
+  services.org.update(ben, { modelPolicy: { ...agent.modelPolicy, prefer: [hosted] } });
+
+  let runs = true;
+  vi.spyOn(services.accounts, 'checkNow').mockImplementation(async (id) => {
+    if (runs) services.accounts.save({ ...services.accounts.require(id), state: 'ok' });
+  });
+  const server = async (state: 'on' | 'off') => {
+    runs = state === 'on';
+    if (!runs) services.accounts.markUnavailable('llama', 'unreachable');
+    await services.catalog.flush();
+    if (runs) await company.pass(2 * minuteMs);
+    await settled();
+  };
+  const room = chat([ben]);
+  const offers = (chatId = room) =>
+    services.chats
+      .messages(chatId)
+      .flatMap(({ meta }) => (meta.status?.details?.offer ? [meta.status.details.offer] : []));
+  const letOther = async (conversationId?: string) => {
+    callMethod(services, 'models.letOther', { agentId: ben, conversationId });
+    await settled();
+  };
+  /** Which models were asked since the last look, each answering at once. */
+  const asked = async () => {
+    const models: string[] = [];
+    await settled();
+    for (let attempt = attempts.shift(); attempt; attempt = attempts.shift()) {
+      models.push(attempt.model);
+      await attempt.end('Done.');
+    }
+    return models;
+  };
+  return { ...company, room, server, offers, letOther, asked };
+}
+
+test('the model that the person picked answers their lines, and the agent then goes back to its own', async () => {
+  const { say, room, chat, ben, asked } = await withTwoServers();
+  say(room, 'Hello');
+  expect(await asked()).toEqual(['cloud']);
+  say(room, 'A secret', { model: near });
+  expect(await asked()).toEqual(['llama']);
+  say(chat([ben]), 'Something else');
+  expect(await asked()).toEqual(['cloud']);
+});
+
+test('a line for another model is not handed to the turn that runs, nor one that comes as the turn begins', async () => {
+  const { services, say, room, next, asked } = await withTwoServers();
+  const steer = vi.spyOn(services.engines.get('fake'), 'steer').mockResolvedValue(true);
+  say(room, 'Hello');
+  const running = await next();
+  say(room, 'A secret', { model: near });
+  await settled();
+  expect(steer).not.toHaveBeenCalled();
+  await running.end('Hi');
+  expect(await asked()).toEqual(['llama']);
+
+  const look = vi.spyOn(services.subconscious, 'beforeTurn').mockImplementationOnce(async () => {
+    say(room, 'One more secret', { model: near });
+    return undefined;
+  });
+  say(room, 'And now?');
+  expect(await asked()).toEqual(['llama']);
+  expect(look).toHaveBeenCalled();
+});
+
+test('while the picked model is away the person is asked once, its lines wait, and other work goes on', async () => {
+  const { say, room, chat, ben, server, offers, asked, letOther, pass } = await withTwoServers();
+  await server('off');
+  say(room, 'A secret', { model: near });
+  const other = chat([ben]);
+  say(other, 'Something else');
+  expect(await asked()).toEqual(['cloud']);
+  await pass(minuteMs);
+  expect(offers()).toEqual([{ agentId: ben, conversationId: room, model: 'cloud' }]);
+  expect(offers(other)).toEqual([]);
+
+  await letOther(room);
+  expect(await asked()).toEqual(['cloud']);
+  say(room, 'Another secret', { model: near });
+  expect(await asked()).toEqual([]);
+  await server('on');
+  expect(await asked()).toEqual(['llama']);
+});
+
+test.each(['the agent', 'the Work model'])(
+  'a local model pinned for %s is replaced after a yes, until it runs again',
+  async (by) => {
+    const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
+    if (by === 'the agent') services.org.update(ben, { modelPolicy: { pin: near } });
+    else services.settings.update({ routing: { work: near } });
+    say(room, 'Hello');
+    expect(await asked()).toEqual(['llama']);
+    await server('off');
+    say(room, 'Still there?');
+    expect(await asked()).toEqual([]);
+    expect(offers()).toMatchObject([{ model: 'cloud' }]);
+    await letOther(room);
+    expect(await asked()).toEqual(['cloud']);
+    say(room, 'And now?');
+    expect(await asked()).toEqual(['cloud']);
+
+    await server('on');
+    say(room, 'And now?');
+    expect(await asked()).toEqual(['llama']);
+    await server('off');
+    say(room, 'Gone again?');
+    expect(await asked()).toEqual([]);
+  },
+);
+
+test('a local model that fails in the middle of its work hands it to no other', async () => {
+  const { say, room, next, asked, offers, answers, services } = await withTwoServers();
+  say(room, 'A secret', { model: near });
+  const error = { code: 'unavailable', message: 'Could not reach the model.', details: { unreachable: true } } as const;
+  vi.mocked(services.accounts.checkNow).mockResolvedValue();
+  await (await next()).end({ stop: 'error', error });
+  expect(await asked()).toEqual([]);
+  expect([offers().length, answers(room)]).toEqual([1, []]);
+});
+
+test('helper calls and parts go where the words of their turn may go', async () => {
+  const { services, say, room, next, ben } = await withTwoServers();
+  const { boundWords } = await import('../../models/helper-calls/bound-words.ts');
+  const { partRoute } = await import('./part-route.ts');
+  say(room, 'A secret', { model: near });
+  const turn = await next();
+  expect(boundWords(services, ben)).toEqual({ picked: near });
+  const facts = { splitId: 's', parentRunId: turn.runId, parentThread: 'main', context: 'brief' } as never;
+  const part = partRoute(services, services.org.require(ben), facts, 'Count them');
+  expect(await services.router.route(part)).toMatchObject({ modelId: near, bound: 'model' });
+  await turn.end('Done.');
+  expect(boundWords(services, ben)).toEqual({});
+  services.settings.update({ routing: { work: near } });
+  expect(boundWords(services, ben)).toEqual({ nearby: true });
+  expect(boundWords(services, humanId)).toEqual({});
+});

@@ -1,0 +1,32 @@
+import { messageModelHint } from '../../models/chat-model-choice.ts';
+import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
+import { publishMessage } from '../../org/chats/lines/publish-line.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import type { Services } from '../../services.ts';
+
+const linesLookedAt = 200;
+
+/**
+ * The person's yes to another model than the one they chose. For lines that a model was picked for it holds for these
+ * alone; in a pinned model's place, until that one runs again.
+ */
+export function letOtherModel(services: Services, agentId: string, conversationId?: string): void {
+  const { db, kv, clock, chats, org, wakes, dispatcher } = services;
+  const agent = org.require(agentId);
+  const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
+  const answered = lines.findLast(({ authorId, state }) => authorId === agentId && state === 'final')?.seq ?? 0;
+  const waiting = lines.filter((line) => line.seq > answered && messageModelHint(services, line, agentId)?.pin);
+  const bond = ownBond(services, agent);
+  db.tx(() => {
+    for (const line of waiting) {
+      const freed = { ...line, meta: { ...line.meta, modelHint: { ...line.meta.modelHint, free: true as const } } };
+      chats.messageStore.update(freed);
+      publishMessage(services, freed, 'message.updated');
+    }
+    if (waiting.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
+    // After a failure the work may rest for a while, which ends with this.
+    if (conversationId)
+      wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) });
+  });
+  dispatcher.retryHeld();
+}

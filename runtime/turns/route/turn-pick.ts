@@ -1,0 +1,44 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { Route } from '../../../common/records/route.ts';
+import type { PickedModel } from '../../models/chat-model-choice.ts';
+import { chatModelHint, messageModelHint } from '../../models/chat-model-choice.ts';
+import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
+import type { Services } from '../../services.ts';
+import type { WakeReason } from '../../tasks/wakes/wake.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+import { unreadLines } from './unread-lines.ts';
+
+const linesLookedAt = 200;
+/** Work that goes on from the person's newest line, though that was read before. */
+const follows: readonly WakeReason[] = ['answer', 'message', 'manual', 'child', 'retry', 'split'];
+
+/**
+ * What the person picked with the lines that the turn will read. A turn reads them all, so of several models one that
+ * keeps the words nearby goes first.
+ */
+export function turnPick(services: Services, work: TurnWork): PickedModel {
+  const { agent, conversationId, reason, split } = work;
+  if (!conversationId || split) return {};
+  const unread = unreadLines(services, work, linesLookedAt).flatMap(
+    (line) => messageModelHint(services, line, agent.id) ?? [],
+  );
+  const hints =
+    unread.length > 0 || !follows.includes(reason) ? unread : [chatModelHint(services, conversationId, agent.id)];
+  const models = hints.flatMap(({ pin }) => pin ?? []);
+  const pin = models.find((id) => staysNearbyOn(services, id)) ?? models.at(-1);
+  return dropUndefined({ ...hints.at(-1), pin, free: pin ? undefined : hints.at(-1)?.free });
+}
+
+/** Whether a line after that one is for a model which the turn does not run on. */
+export function namesOtherModel(
+  services: Services,
+  { work, route }: { work: TurnWork; route: Pick<Route, 'modelId'> },
+  conversationId: string,
+  afterSeq: number,
+): boolean {
+  const { chats, catalog } = services;
+  const picks = chats
+    .messages(conversationId, { afterSeq, limit: linesLookedAt })
+    .flatMap((line) => messageModelHint(services, line, work.agent.id)?.pin ?? []);
+  return picks.some((pin) => (catalog.index().findModel(pin)?.id ?? pin) !== route.modelId);
+}

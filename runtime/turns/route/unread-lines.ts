@@ -1,0 +1,13 @@
+import type { Message } from '../../../common/records/message.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import type { Services } from '../../services.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+
+/** What others wrote among the newest lines of the turn's chat, and the agent has not read. */
+export function unreadLines(services: Services, { agent, conversationId }: TurnWork, limit: number): Message[] {
+  if (!conversationId) return [];
+  const readSeq = readSeqOf(services, agent.id, conversationId);
+  return services.chats
+    .messages(conversationId, { limit })
+    .filter(({ seq, authorId }) => seq > readSeq && authorId !== agent.id);
+}
