@@ -25,3 +25,25 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   expect(await otherPc(home)).toBeUndefined();
   expect([...home.problems(), ...laptop.problems()]).toEqual([]);
 });
+
+test('who loses their place in the company loses the links of their PCs, and nobody else does', async () => {
+  const [home, laptop] = await twoPcs();
+  const { myId, companyId } = (await home.call('remote.state')).self;
+  const join = async (code = '', decision = {}) => {
+    await laptop.call('remote.connect', { code });
+    const [request] = (await home.call('remote.state')).incoming;
+    await home.call('remote.decide', { id: request?.id, accept: true, ...decision });
+    await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('waiting');
+    return (await laptop.call('remote.state')).outgoing;
+  };
+  const newPerson = { name: 'Ann' };
+  expect(await join(companyId, { newPerson })).toMatchObject({ status: 'accepted' });
+  await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
+  const { personId } = (await otherPc(home)) ?? {};
+  expect(await home.call('people.list')).toContainEqual(expect.objectContaining({ id: personId, status: 'active' }));
+  await expect(laptop.call('remote.newCompanyId')).rejects.toThrow('Only a device of a CEO');
+
+  await home.call('people.revoke', { id: personId });
+  await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
+  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('in a company already');
+});

@@ -80,6 +80,7 @@ export class CompanyIsland {
       }),
       bus.on('settings.updated', () => void guardedAsync(log, 'company key not made', () => this.ensureKey())),
       bus.on('numbers.changed', () => mesh.dropUnlinkable()),
+      bus.on('person.upserted', () => mesh.dropUnlinkable()),
     ];
     await this.keys.ready();
     await this.ensureKey();

@@ -50,6 +50,7 @@ export async function linkAcceptedDevice(
   const deviceId = isPc
     ? addPc(services, info, { ...relation, user })
     : await addPhone({ info, user, personId: relation.personId, replace });
+  if (relation.personId) services.people.joinedWith(relation.personId, { id: deviceId, name: info.name });
   const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
   notifications.notify({
     kind: 'important',

@@ -5,7 +5,7 @@ import { errorText } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -93,5 +93,28 @@ test('nothing is opened that could run, lies outside or is on an unknown host; a
   expect([await services.openCopies.of(note), readFileSync(copy, 'utf8')]).toEqual([
     expect.stringMatching(/note\.txt$/),
     'true',
+  ]);
+});
+
+test('the copy of a file that was merely shown goes after a day', async () => {
+  const services = await testServices();
+  const { paths, files, clock } = services;
+  const store = async (text: string, more = {}) => {
+    const path = join(paths.workspace, 'film.txt');
+    writeFileSync(path, text);
+    return (await callMethod(services, 'files.uploadPath', { path, ...more })).id;
+  };
+  const [kept, shown] = [await store('kept'), await store('shown', { unasked: false })];
+  clock.advance(1);
+  await store('kept', { unasked: true });
+  const left = async (ms: number) => {
+    clock.advance(ms);
+    files.reconcileOrphans();
+    await files.reclaimer.idle();
+    return [kept, shown].map((id) => files.get(id) !== undefined);
+  };
+  expect([await left(dayMs - 2), await left(1)]).toEqual([
+    [true, true],
+    [true, false],
   ]);
 });

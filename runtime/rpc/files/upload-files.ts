@@ -36,7 +36,7 @@ export const uploadPath: Handler<'files.uploadPath'> = async (params, { services
   const { files, clock } = services;
   const before = clock.now();
   const file = await files.putPath(path);
-  // Most often the copy is only shown, and made anew whenever the file has changed.
-  if (file.createdAt >= before) files.reclaim([file.id], before + dayMs);
+  // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
+  if (params.unasked !== undefined && file.createdAt >= before) files.reclaim([file.id], before + dayMs);
   return file;
 };

@@ -21,6 +21,8 @@ const cases: [string, EngineEvent[], string, string | undefined][] = [
   ['an answer that was looked up once more', [says('Three months.'), calls('knowledge.find')], '<idle/>', 'Three months.'],
   ["a coding agent's work", [says('First.'), calls('Edit', true), says('\n\nThen.'), calls('Write', true)], 'Done.', 'Then.\n\nDone.'],
   ["a coding agent's search", [says('Let me look.'), calls('Grep', true)], 'Done.', 'Done.'],
+  ["a note from a coding agent's script", [says('Three months.'), calls('exec', true, { source: 'text(await tools.memory__write({}))' })], 'I noted it.', 'Three months.\n\nI noted it.'],
+  ["a search from a coding agent's script", [says('Let me look.'), calls('exec', true, { source: 'text(await tools.tools__call({"name":"chat.list"}))' })], 'One chat.', 'One chat.'],
   ['a whole answer, and a line that came in', [says('Three months.'), answered, says('\n\nLet me look.'), calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
   ['a whole answer, and a call for a line that came in', [says('Three months.'), answered, calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
   ['nothing to say', [calls('memory.write')], '<idle/>', undefined],

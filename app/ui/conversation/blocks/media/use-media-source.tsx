@@ -4,6 +4,7 @@ import { errorText } from '../../../../../common/errors.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { byteSizeText, mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
+import { hourMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { inMemoryLimit } from '../../../data/files/file-urls.ts';
@@ -29,7 +30,9 @@ export interface MediaRef {
 
 /** The most that is ever pulled into the page's memory for one player or picture. */
 const mediaLoadLimit = 200 * mebibyte;
-const storedCopies = new Map<string, Promise<StoredFile>>();
+/** The runtime keeps a copy that nothing else names for a day. */
+const copyLastsMs = 12 * hourMs;
+const storedCopies = new Map<string, { copy: Promise<StoredFile>; at: number }>();
 
 /** An address to show, or the note that stands in its place. */
 export function useMediaSource(
@@ -126,8 +129,10 @@ async function storedCopyOfPath(path: string, unasked: boolean): Promise<StoredF
   // Reading from a share signs this PC in to it, which merely showing a message must not do.
   if (/^["'\s]*(?:[\\/]{2}|file:\/\/[^/]|file:\/{4})/i.test(path))
     throw new Error('The file lies on another computer.');
-  const copy = storedCopies.get(path) ?? rpc.call('files.uploadPath', { path, unasked });
-  storedCopies.set(path, copy);
+  const known = storedCopies.get(path);
+  if (known && Date.now() - known.at < copyLastsMs) return known.copy;
+  const copy = rpc.call('files.uploadPath', { path, unasked });
+  storedCopies.set(path, { copy, at: Date.now() });
   copy.catch(() => storedCopies.delete(path));
   return copy;
 }

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
+import { admitDevice } from './admit-device.ts';
+import { mayAddDevice, mayRemoveDevices } from './company-rights.ts';
+import { type DeviceRow, rowText, type UserRow } from './signed-formats.ts';
+
+function key() {
+  const { publicKey, privateKey } = newKeyPair();
+  const sign = (text: string) => toBase64Url(signData(privateKey, Buffer.from(text)));
+  return { key: toBase64Url(rawPublicKey(publicKey)), sign };
+}
+
+/** The company of a CEO (1), with the member Ann and her PC. */
+async function company() {
+  const services = await testServices();
+  const { numbers, people } = services;
+  people.ensureOwner();
+  const ann = people.save({ name: 'Ann' });
+  const annsPc = key();
+  const user = numbers.userOf(ann.id)?.n ?? 0;
+  const pc = { n: 8, user, kind: 'pc' as const, name: "Ann's PC", key: annsPc.key, ref: 'dev_annspc00000', addedAt: 1 };
+  await numbers.put({ list: 'devices', entry: { ...pc, commOnly: false } });
+  services.pcs.emit(pc.ref);
+  const newcomer = key();
+  const row = (device: Partial<DeviceRow>, who?: Partial<UserRow>) => {
+    const given = {
+      device: { ...pc, n: 9, name: 'New', ref: 'dev_newcomer00', key: newcomer.key, ...device },
+      user: who && { n: user, kind: 'human' as const, name: 'Ann', role: 'member' as const, ref: ann.id, ...who },
+      by: annsPc.key,
+    };
+    return { ...given, sig: annsPc.sign(rowText(given)) };
+  };
+  const admit = (rows: object[]) =>
+    admitDevice(
+      services,
+      rows as never,
+      { publicKey: newcomer.key, deviceId: 'dev_newcomer00', kind: 'pc' },
+      () => false,
+    );
+  return { services, numbers, user, annsPc, newcomer, row, admit };
+}
+
+test('a member’s PC adds that member’s devices and new members, and makes nobody a CEO', async () => {
+  const { numbers, user, annsPc, newcomer, row, admit } = await company();
+  expect([mayAddDevice(numbers, annsPc.key, user), mayAddDevice(numbers, annsPc.key, 'new')]).toEqual([
+    undefined,
+    undefined,
+  ]);
+  expect(mayAddDevice(numbers, annsPc.key, 1)).toContain('Only a device of that person');
+  expect(mayRemoveDevices(numbers, annsPc.key)).toContain('Only a device of a CEO');
+
+  expect(await admit([row({ user: 1 })])).toBe(false);
+  expect(await admit([row({ user: 1 }, { n: 1, ref: 'human', role: 'ceo' })])).toBe(false);
+  expect(await admit([{ ...row({}), sig: annsPc.sign('another text') }])).toBe(false);
+  expect(numbers.deviceByKey(newcomer.key)).toBeUndefined();
+
+  expect(await admit([row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob', role: 'ceo' })])).toBe(true);
+  expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
+});
+
+test('a second device of the member comes in on the word of the first, until the member goes', async () => {
+  const { services, numbers, user, newcomer, row, admit, annsPc } = await company();
+  expect(await admit([row({}, {})])).toBe(true);
+  expect(numbers.deviceByKey(newcomer.key)).toMatchObject({ user });
+  services.people.revoke(numbers.user(user)?.ref ?? '');
+  expect(mayAddDevice(numbers, annsPc.key, user)).toContain('not in the company');
+});
