@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
 import { usableNow } from '../../common/models/accounts/blocked.ts';
+import type { Account } from '../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
@@ -24,7 +25,11 @@ const moods: Record<string, ErrorData | undefined> = {
 
 async function playAccounts(seed: number): Promise<void> {
   const random = randomNumbers(seed);
-  const { services, chat, say, attempts, pass, ben, answers } = await testTurns();
+  const listModels = async ({ id }: Account) => [
+    { model: 'any', name: 'Any', efforts: [] },
+    ...(id === 'near' ? [{ model: 'mine', name: 'Mine', efforts: [] }] : []),
+  ];
+  const { services, chat, say, attempts, pass, ben, answers } = await testTurns({ engine: { listModels } });
   const { accounts, clock } = services;
   for (const { id } of accounts.list()) accounts.update(id, { enabled: false });
   const mood = new Map<string, string>();
@@ -35,35 +40,35 @@ async function playAccounts(seed: number): Promise<void> {
   }
   accounts.save(anAccount({ id: 'paid', provider: 'compatible', auth: 'api_key', baseUrl: 'https://paid.example/v1' }));
   await services.catalog.refresh({ force: true });
-  const room = chat([ben]);
+  const [room, privateRoom] = [chat([ben]), chat([ben])];
   const log: string[] = [];
   const trouble = (what: string) => `${what} – seed ${seed}:\n${log.join('\n')}`;
   const failedAt = new Map<string, number>();
+  /** Of the line being played. `someCan`: an account could do it now. `fresh`: one that has not stalled. */
+  let asked: string[] = [];
+  let [someCan, fresh] = [false, false];
 
-  /** Plays the accounts until the line is answered or waits. */
-  const answerLine = async () => {
-    const willing = [...mood].filter(([id, how]) => how === 'works' && usableNow(accounts.require(id), clock.now()));
-    const fresh = willing.some(([id]) => !failedAt.has(id));
-    const asked: string[] = [];
-    say(room, `Line ${log.length}`);
+  /** Plays the accounts until nothing is asked of them. */
+  const play = async () => {
     await settled();
     for (let attempt = attempts.shift(); attempt; attempt = attempts.shift()) {
       const { id } = attempt.account;
+      const isSecret = attempt.text.includes('Secret');
       const error = moods[mood.get(id) ?? ''];
-      log.push(`  ${id} ${error ? mood.get(id) : 'answers'}`);
-      expect(Object.keys(addresses), trouble('Nothing goes where it may not')).toContain(id);
-      expect(asked, trouble('No account is asked twice for a line')).not.toContain(id);
-      asked.push(id);
-      const lately = clock.now() - (failedAt.get(id) ?? -Infinity) < 30 * minuteMs;
-      expect(fresh && lately, trouble('What stalled lately is asked last')).toBe(false);
+      log.push(`  ${isSecret ? 'the secret: ' : ''}${id} ${error ? mood.get(id) : 'answers'}`);
+      expect(isSecret ? ['near'] : Object.keys(addresses), trouble('Nothing goes where it may not')).toContain(id);
+      if (!isSecret) {
+        if (someCan) expect(asked, trouble('No account is asked twice for a line')).not.toContain(id);
+        asked.push(id);
+        const lately = clock.now() - (failedAt.get(id) ?? -Infinity) < 30 * minuteMs;
+        expect(fresh && lately, trouble('What stalled lately is asked last')).toBe(false);
+      }
       if (error?.code === 'timeout') {
         failedAt.set(id, clock.now() + stallMs);
         clock.advance(stallMs);
       } else if (!error) failedAt.delete(id);
       await attempt.end(error ? { stop: 'error', error } : 'Done. <idle/>');
     }
-    if (willing.length > 0)
-      expect(answers(room).at(-1)?.state, trouble('What some account can do gets done')).toBe('final');
   };
 
   for (let n = 0; n < 25; n++) {
@@ -71,10 +76,19 @@ async function playAccounts(seed: number): Promise<void> {
     const how = Object.keys(moods)[random(Object.keys(moods).length)]!;
     log.push(`${id} ${how}`);
     mood.set(id, how);
+    if (random(4) === 0) say(privateRoom, `Secret ${n}`, { model: 'compatible:mine' });
+    [asked, someCan, fresh] = [[], false, false];
     if (random(3) === 0) await pass(random(60) * minuteMs + secondMs);
-    while (attempts.length > 0) await attempts.shift()?.end('Done. <idle/>');
+    await play();
+
+    const willing = [...mood].filter(
+      ([one, state]) => state === 'works' && usableNow(accounts.require(one), clock.now()),
+    );
+    [asked, someCan, fresh] = [[], willing.length > 0, willing.some(([one]) => !failedAt.has(one))];
     log.push('a line');
-    await answerLine();
+    say(room, `Line ${n}`);
+    await play();
+    if (someCan) expect(answers(room).at(-1)?.state, trouble('What some account can do gets done')).toBe('final');
   }
 }
 

@@ -49,8 +49,11 @@ export class ModelRouter {
     const climb = (exclude: readonly string[]) =>
       climbLadder(startWeighing(this.services, { ...request, exclude }, accounts, this.helperWatch.medians));
     const { exclude = [] } = request;
-    const late = this.late.ids;
-    return (late.length > 0 && attempt(() => climb([...exclude, ...late]))) || climb(exclude);
+    for (const late of [this.late.ids, this.late.quietIds]) {
+      const route = late.length > 0 ? attempt(() => climb([...exclude, ...late])) : undefined;
+      if (route) return route;
+    }
+    return climb(exclude);
   }
 
   #accountsOf({ id, name }: RouteRequest['agent']): Account[] {

@@ -21,6 +21,8 @@ const cases: [string, EngineEvent[], string, string | undefined][] = [
   ['an answer that was looked up once more', [says('Three months.'), calls('knowledge.find')], '<idle/>', 'Three months.'],
   ["a coding agent's work", [says('First.'), calls('Edit', true), says('\n\nThen.'), calls('Write', true)], 'Done.', 'Then.\n\nDone.'],
   ["a coding agent's search", [says('Let me look.'), calls('Grep', true)], 'Done.', 'Done.'],
+  ["a note from a coding agent's script", [says('Three months.'), calls('exec', true, { source: 'text(await tools.memory__write({}))' })], 'I noted it.', 'Three months.\n\nI noted it.'],
+  ["a search from a coding agent's script", [says('Let me look.'), calls('exec', true, { source: 'text(await tools.tools__call({"name":"chat.list"}))' })], 'One chat.', 'One chat.'],
   ['a whole answer, and a line that came in', [says('Three months.'), answered, says('\n\nLet me look.'), calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
   ['a whole answer, and a call for a line that came in', [says('Three months.'), answered, calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
   ['nothing to say', [calls('memory.write')], '<idle/>', undefined],
@@ -60,4 +62,18 @@ test('after a block to the chat the closing words are heard too, unless they rep
     await turn.end(closing);
   }
   expect(answers(room).map(({ body }) => body)).toEqual(['One moment.', 'Three months.', 'One moment.']);
+});
+
+test('a line that comes in while the turn goes on stands between what was said before and its own answer', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const turn = await next();
+  for (const event of [says('Three months.'), calls('memory.write')]) turn.onEvent(event);
+  const { createdAt } = answers(room)[0]!;
+  services.clock.now = () => createdAt + 1000;
+  say(room, 'And her number?');
+  turn.onEvent(says('555 0134.'));
+  await turn.end('555 0134.');
+  expect(answers(room)).toMatchObject([{ body: 'Three months.', meta: { begunAt: createdAt } }, { body: '555 0134.' }]);
 });

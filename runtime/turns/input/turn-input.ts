@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { agentOwnerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
@@ -59,9 +60,12 @@ function splitResults({ splits, log }: Services, turn: Turn): string | undefined
 }
 
 /** The task's whole state stands in the prompt, which no history keeps: this says what the turn was about. */
-function taskText({ tasks }: Services, { taskId, reason }: TurnWork): string {
+function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): string {
   const task = taskId && reason !== 'message' ? tasks.repo.get(taskId) : undefined;
-  return task ? `This turn is about my task ${task.id}: "${oneLine(task.title)}"` : '';
+  if (!task) return '';
+  const isMine = agentOwnerOf(task) === agent.id && !isClosedStatus(task.status);
+  const close = isMine ? '\nOnce it is done, I close it with its result: an answer alone leaves it open.' : '';
+  return `This turn is about my task ${task.id}: "${oneLine(task.title)}"${close}`;
 }
 
 async function readChat(services: Services, turn: Turn) {

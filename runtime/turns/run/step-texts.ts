@@ -1,10 +1,10 @@
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { ToolRegistry } from '../../tools/tool-registry.ts';
-import { staysBeside } from '../answer/stays-beside.ts';
+import { type Stays, staysBeside } from '../answer/stays-beside.ts';
 
 /** Cuts what a turn writes into the texts beside its tool calls and the closing one. */
 export class StepTexts {
-  #before = '';
+  readonly #before: string[] = [];
   #latest = '';
   #answered = false;
 
@@ -12,29 +12,34 @@ export class StepTexts {
 
   /** The text that ends with this event, when more is to come. */
   see(event: EngineEvent): EngineEvent | undefined {
-    const text = this.#latest.trim();
     if (event.type === 'text') {
-      const whole = this.#answered && text ? this.#cut({ type: 'commentary', text, stays: 'always' }) : undefined;
+      const whole = this.#answered ? this.#cut('always') : undefined;
       this.#latest += event.delta;
       return whole;
     }
     if (event.type === 'answered') this.#answered = true;
     else if (event.type === 'commentary') this.#latest = '';
-    if (event.type !== 'tool_start' || event.parent || !text) return undefined;
-    const stays = this.#answered ? 'always' : staysBeside(this.tools, event);
-    return this.#cut({ type: 'commentary', text, stays });
+    // The calls of a sub-agent come in between; those of a script are the agent's own.
+    if (event.type !== 'tool_start' || (event.parent && !event.nested)) return undefined;
+    return this.#cut(this.#answered ? 'always' : staysBeside(this.tools, event));
   }
 
   /** Some engines give all that a turn wrote as its result, others only what came after the last call. */
   closing(text: string): string {
-    const before = this.#before.trim();
-    return text.startsWith(before) ? text.slice(before.length).trim() : text;
+    let rest = text.trim();
+    for (const before of this.#before) {
+      if (!rest.startsWith(before)) return text;
+      rest = rest.slice(before.length).trimStart();
+    }
+    return rest;
   }
 
-  #cut(commentary: EngineEvent): EngineEvent {
-    this.#before += this.#latest;
+  #cut(stays: Stays): EngineEvent | undefined {
+    const text = this.#latest.trim();
     this.#latest = '';
     this.#answered = false;
-    return commentary;
+    if (!text) return undefined;
+    this.#before.push(text);
+    return { type: 'commentary', text, stays };
   }
 }

@@ -40,6 +40,19 @@ export function turnFlows(peer: Peer): void {
     expect(again.runtime.problems()).toEqual([]);
   });
 
+  test('what it says beside a note is part of its answer, and "let me look" is not', async () => {
+    const { model, say, answers, runsAre } = await talkToPeer(peer);
+    const note = { title: 'Lease', text: 'It lies in Contracts.', description: 'Where the lease lies.' };
+    model.reply(
+      ['Let me look.', peer.callTool('chat.list', {})].flat(),
+      ['Three months.', peer.callTool('memory.write', note)].flat(),
+      'I noted where it lies.',
+    );
+    await say('What is the notice period?');
+    await runsAre('done');
+    expect(await answers()).toMatchObject([{ body: 'Three months.\n\nI noted where it lies.' }]);
+  });
+
   test('a line written while it works reaches the model', async () => {
     const { model, say, answered } = await talkToPeer(peer);
     const held = gate();

@@ -137,7 +137,7 @@ export class ImapMailbox {
   }
 
   /** Gives the new message's id, if the server tells it. */
-  async append({ wire, name }: MailFolder, message: Buffer, flags: string[]): Promise<string | undefined> {
+  async append({ wire, name }: MailFolder, message: Buffer, flags: readonly string[]): Promise<string | undefined> {
     if (this.#selected?.wire === wire) this.#selected = undefined;
     const result = await this.run(['APPEND', imapString(wire), `(${flags.join(' ')})`, message]);
     const [, uidValidity, uid] = /^\S+ (\d+) (\d+)$/.exec(responseCode(result, 'APPENDUID') ?? '') ?? [];

@@ -7,20 +7,20 @@ import { quoteReply, replyRecipients, replySubject, replyThreading } from '../mi
 import { addressParam, refuseTooMany, requiredText, textParam } from '../rules/mail-params.ts';
 import { deliverMail } from './deliver-mail.ts';
 import { maxSubject, peopleText } from './header-text.ts';
+import { keepMessage } from './keep-message.ts';
 import { type Letter, letterRecord } from './letter.ts';
 import { loadMessage } from './load-message.ts';
-import { folderForRole, type MailTool, type MailToolContext, mailResult } from './mail-tool-context.ts';
+import { type MailTool, type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 const maxText = 500_000;
+const draftsFolder = { role: 'drafts', name: 'Drafts', flags: ['\\Draft', '\\Seen'] } as const;
 
 export const saveDraft: MailTool = async (context, args) => {
   const letter = await writeLetter(context, args);
-  const { raw, messageId } = build(context, letter);
-  const { mailbox } = context;
-  const drafts = await folderForRole(mailbox, 'drafts', 'Drafts');
-  const id = await mailbox.append(drafts, raw, ['\\Draft', '\\Seen']);
+  const message = build(context, letter);
+  const id = await keepMessage(context.mailbox, message, draftsFolder);
   const text = `Draft saved in Drafts: "${letter.subject}" to ${peopleText(letter.to)}.${id ? ` id: ${id}` : ''}`;
-  return mailResult(text, { ...letterRecord(letter), messageId, id, saved: true });
+  return mailResult(text, { ...letterRecord(letter), messageId: message.messageId, id, saved: true });
 };
 
 export const sendLetter: MailTool = async (context, args) => {

@@ -1,21 +1,16 @@
 import { domainAllowed } from '../../../../common/web-hosts.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
-import { imapString } from '../imap/imap-strings.ts';
 import type { LooseLetter } from '../mail-target.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { checkContactStops } from '../rules/contact-stops.ts';
 import { type SendResult, sendMail } from '../smtp/send-mail.ts';
 import { SmtpError } from '../smtp/smtp-error.ts';
 import { peopleText } from './header-text.ts';
+import { type BuiltMessage, keepMessage } from './keep-message.ts';
 import { type Letter, letterRecord } from './letter.ts';
 import { forgetLetter, noteLetter, refuseSecondTry } from './loose-letters.ts';
-import { folderForRole, type MailToolContext, mailResult } from './mail-tool-context.ts';
-
-interface BuiltMessage {
-  raw: Buffer;
-  messageId: string;
-}
+import { type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 interface DeliverOptions {
   /** The message that this is a reply to. */
@@ -24,6 +19,7 @@ interface DeliverOptions {
   again?: boolean;
 }
 
+const sentFolder = { role: 'sent', name: 'Sent', flags: ['\\Seen'] } as const;
 const gmailDomains = ['gmail.com', 'googlemail.com'];
 
 /** Sends it once. After the server took it nothing here fails any more: what did not work is told in notes. */
@@ -37,7 +33,7 @@ export async function deliverMail(
   const { to, cc, bcc, subject } = letter;
   const { messageId } = message;
   const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
-  const loose = { messageId, to: recipients.join(', '), subject, at: Date.now(), isSent: false };
+  const loose = { messageId, to: recipients.toSorted().join(', '), subject, at: Date.now(), isSent: false };
   if (!again) refuseSecondTry(target, loose);
   const { rejected } = await send(context, recipients, message.raw, loose);
   const notes = rejected.length > 0 ? [`Not delivered to: ${rejected.join(', ')}.`] : [];
@@ -50,7 +46,7 @@ export async function deliverMail(
   }
   const keep = async () => {
     try {
-      if (!domainAllowed(gmailDomains, target.smtp.host)) await keepCopy(context, message);
+      if (!domainAllowed(gmailDomains, target.smtp.host)) await keepMessage(mailbox, message, sentFolder);
       forgetLetter(target, loose);
     } catch (error) {
       noteLetter(target, { ...loose, isSent: true });
@@ -93,19 +89,5 @@ async function send(
   } catch (error) {
     if (!(error instanceof McpTransportError && error.sent)) forgetLetter(target, loose);
     throw error instanceof SmtpError ? new MailError(`Not sent: ${error.message}`) : error;
-  }
-}
-
-/** Once more when it fails: the connection may have been dead, and the folder may have another name now. */
-async function keepCopy({ mailbox }: MailToolContext, { raw, messageId }: BuiltMessage): Promise<void> {
-  const keep = async () => mailbox.append(await folderForRole(mailbox, 'sent', 'Sent'), raw, ['\\Seen']);
-  try {
-    await keep();
-  } catch {
-    await mailbox.folders(true);
-    const sent = await mailbox.special('sent');
-    if (sent) await mailbox.select(sent);
-    const isThere = sent && (await mailbox.searchUids(['HEADER Message-ID', imapString(messageId)])).length > 0;
-    if (!isThere) await keep();
   }
 }

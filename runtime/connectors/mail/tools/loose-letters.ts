@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../../common/json.ts';
+import { weekMs } from '../../../../common/time/durations.ts';
 import { imapString } from '../imap/imap-strings.ts';
 import type { LooseLetter, MailTarget } from '../mail-target.ts';
 import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';
@@ -49,14 +50,14 @@ export async function missingIn(mailbox: ImapMailbox, target: MailTarget): Promi
   return missing;
 }
 
-/** Written again, a letter has other words but the same subject. */
-function isEarlierTry(earlier: LooseLetter, { to, subject }: LooseLetter): boolean {
-  return !earlier.isSent && earlier.to === to && earlier.subject === subject;
+/** Written again, a letter has other words but the same subject. Much later it is another letter. */
+function isEarlierTry(earlier: LooseLetter, { to, subject, at }: LooseLetter): boolean {
+  return !earlier.isSent && earlier.to === to && earlier.subject === subject && earlier.at > at - weekMs;
 }
 
 function looseText({ subject, to, at, isSent }: LooseLetter): string {
   const when = new Date(at).toISOString().slice(0, 16).replace('T', ' ');
   return isSent
     ? `"${subject}" to ${to} went out (${when} UTC), without a copy in Sent.`
-    : `"${subject}" to ${to} may have gone out (${when} UTC): the connection broke before the mail server answered.`;
+    : `"${subject}" to ${to} may have gone out (${when} UTC): nobody saw the mail server's answer.`;
 }

@@ -162,6 +162,21 @@ test('a mail goes out once, and its copy stays here', async () => {
   expect([smtp.lines.filter((line) => line === 'DATA').length, stored()]).toEqual([1, ['UID STORE', 'APPEND "Sent"']]);
 });
 
+test.each([
+  ['draft', 'Drafts'],
+  ['send', 'Sent'],
+])('what %s keeps finds its folder under another name', async (tool, role) => {
+  let name = 'Old';
+  const on = (command: string) => {
+    if (command.startsWith('LIST')) return `* LIST (\\${role}) "/" ${name}\n% OK`;
+    return command.startsWith('APPEND') && !command.includes(name) ? '% NO [TRYCREATE] Gone' : undefined;
+  };
+  const { call, stored } = await mailbox({ on });
+  name = 'New';
+  expect((await call(tool, letter))[0]).not.toContain('could not be saved');
+  expect(stored()).toEqual(['APPEND "Old"', 'APPEND "New"']);
+});
+
 test('on Gmail the server keeps the copy', async () => {
   const { target, call, stored } = await mailbox();
   target.smtp = { host: 'smtp.gmail.com', port: 465, tls: 'implicit' };

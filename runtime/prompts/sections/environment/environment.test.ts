@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { mailbox, playedCompany } from '../../../connectors/played-apps.test-support.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
 import type { Reach } from '../reach.ts';
 import { detectPosixShell } from './detect-posix-shell.ts';
@@ -45,6 +46,15 @@ test('the live section counts the usable accounts, and names a full disk and who
   ]);
   expect(lines(1.96, 'accounts.sign_in').join('\n')).toMatch(
     /only 1\.9 GB free.*Work \(claude, d\) – accounts\.sign_in starts/s,
+  );
+});
+
+test('each mailbox has its name', async () => {
+  const { services, mara } = await playedCompany({ mail: { 'anna@x.de': mailbox, Shop: mailbox } });
+  await services.apps.idle();
+  const tools = new Set(services.apps.usable().map((id) => `app.${id}.add`));
+  expect(liveEnvironment(services, services.org.require(mara), tools)).toMatch(
+    /Connected apps: Mailbox anna@x\.de \(app\..*\), Mailbox Shop \(app\.shop\.\*\)/,
   );
 });
 
