@@ -20,18 +20,20 @@ async function newCompany() {
   return { services, manager, answer, cards, finishFirstRun };
 }
 
-test('the cards follow the first answer after the first run, and no other', async () => {
+test('the cards follow the first answer after the first run that asks nothing back, and no other', async () => {
   const { services, answer, cards, finishFirstRun } = await newCompany();
   const onDone = vi.fn();
   watchFirstAnswer(services, onDone);
   await answer('Too early');
   finishFirstRun();
-  expect(cards()).toBe(0);
+  await answer('Is it in another folder? You can also drop it here.');
+  await answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
+  expect([cards(), onDone.mock.calls.length]).toEqual([1, 0]);
 
   await answer('First');
   watchFirstAnswer(services, onDone);
   await answer('Second');
-  expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([1, 1, true]);
+  expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([2, 1, true]);
 });
 
 test('a company that has had answers before gets no cards', async () => {

@@ -1,4 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -19,7 +21,7 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
   }
 
   const onLine = (line: Message) => {
-    if (!isAnswer(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (!isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });
     stop();
@@ -40,6 +42,11 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
 
 function isAnswer({ authorKind, runId, state, kind, silent, body }: Message): boolean {
   return authorKind === 'agent' && !!runId && state === 'final' && kind === 'text' && !silent && body.trim() !== '';
+}
+
+/** The cards would push the question out of sight, and say that nothing is left to do. */
+function asksBack({ body }: Message): boolean {
+  return uiBlocksOf(body).some(({ block }) => isAskBlock(block)) || /[?？؟](\s|$)/.test(textWithoutBlocks(body));
 }
 
 function postCards(services: Services): boolean {
