@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
+import { humanId } from '../../../common/ids.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -11,7 +12,7 @@ import { firstAnswerCards } from './onboarding-greeting.ts';
 
 /** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */
 export function watchFirstAnswer(services: Services, onDone: () => void): () => void {
-  const { kv, db, bus, log, clock, settings } = services;
+  const { kv, db, bus, log, clock, settings, chats } = services;
   const firstRunDone = () => attempt(() => settings.get().onboarding.completed) === true;
   if (readFirstAnswer(kv)) return () => {};
   if (firstRunDone() && guarded(log, 'first answer: past replies not read', () => hasPastAnswer(db))) {
@@ -22,6 +23,7 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
 
   const onLine = (line: Message) => {
     if (!isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (!chats.isMember(line.conversationId, humanId)) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });
     stop();
