@@ -4,7 +4,6 @@ import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
-import { refuseNotBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
