@@ -16,6 +16,7 @@ import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
+import { serveToolCalls } from './tools/serve-tool-calls.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -33,6 +34,7 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
+    serveToolCalls(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,

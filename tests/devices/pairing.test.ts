@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { twoPcs } from './two-pcs.ts';
@@ -19,6 +21,13 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   expect(await otherPc(home)).toMatchObject({ userName: 'Ann', personId: expect.stringMatching(/^per_/) });
   expect(await otherPc(laptop)).toMatchObject({ status: 'online', joinedAs: 'employee' });
   expect((await laptop.call('remote.state')).self).toMatchObject({ companyId, device: 2 });
+
+  const { id: agentId } = await home.call('agents.create', { name: 'Mara' });
+  const { id: chatId } = await home.call('chats.direct', { memberId: agentId });
+  const body = '[[tool:devices.list {}]] [[tool:files.write {"device":2,"path":"hello.md","content":"From home"}]]';
+  await home.call('messages.send', { conversationId: chatId, body });
+  const written = join(laptop.data, 'workspace', 'hello.md');
+  await expect.poll(() => existsSync(written) && readFileSync(written, 'utf8'), { timeout: 15_000 }).toBe('From home');
 
   await home.call('devices.revoke', { id: (await otherPc(home))?.id });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
