@@ -4,6 +4,7 @@ import { meetingTool } from '../calendar/tools/meeting-tool.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
+import { sendFileTool } from '../devices/files/send-file-tool.ts';
 import { listDevicesTool } from '../devices/tools/list-devices-tool.ts';
 import { reportTool } from '../feedback/tool/report-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
@@ -172,6 +173,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     installTool,
     // devices
     listDevicesTool,
+    sendFileTool,
     // calls
     // connected apps
     catalogTool,

@@ -2,15 +2,25 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
+import { gateOtherPc } from './gate-other-pc.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;
 
 /** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
-export function serveToolCalls({ devices, pcs, tools }: Services): void {
-  devices.register('tools.call', (params, deviceId, signal) => {
+export function serveToolCalls(services: Services): void {
+  const { devices, pcs, tools } = services;
+  devices.register('tools.call', async (params, deviceId, signal) => {
     const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
-    return tools.callAsGuest(readRequest(params), { kind: 'pc', id: deviceId, name }, signal);
+    const request = readRequest(params);
+    const { agentId, agentName, args } = request;
+    const step = { name: request.name, args };
+    await gateOtherPc(
+      services,
+      { agentId: `${deviceId}:${agentId}`, agentName, summary: `Run ${request.name}`, step, signal },
+      name,
+    );
+    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal);
   });
 }
 
