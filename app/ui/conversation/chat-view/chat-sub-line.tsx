@@ -70,8 +70,10 @@ function liveLine(chat: Chat): string | undefined {
   const names = chatRunAgents(chat.id).map(authorName);
   const [name, ...others] = names;
   if (!name || !rpc.isOpen) return undefined;
-  if (chatPartner(chat)) return runsInChat(chat.id).every(({ waitsOn }) => waitsOn) ? 'waits for you' : 'working';
-  return others.length === 0 ? `${name} is working` : `${names.length} at work`;
+  if (others.length > 0) return `${names.length} at work`;
+  const waits = runsInChat(chat.id).every(({ waitsOn }) => waitsOn);
+  if (chatPartner(chat)) return waits ? 'waits for you' : 'working';
+  return `${name} ${waits ? 'waits for you' : 'is working'}`;
 }
 
 function restingLine(chat: Chat): string | undefined {
