@@ -73,6 +73,9 @@ test('a wrong token in an address never replaces the good one, even where the ru
   const profile = await newProfile();
   const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
+  const token = () => page.evaluate(() => localStorage.getItem('ot.token'));
+  await expect.poll(token).not.toBe(runtime.token);
+  const own = await token();
 
   const popUp = await profile.newPage();
   await popUp.routeWebSocket(/\/ws$/, () => {});
@@ -80,7 +83,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   await popUp.waitForURL((url) => !url.hash.includes('token'));
   await popUp.close();
   await page.goto(signInAddress({ url: runtime.url, token: 'wrong too' }, '/chats'));
-  expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
+  expect(await token()).toBe(own);
   await page.reload();
   await page.locator('.chat-row').first().waitFor();
 });
