@@ -22,8 +22,7 @@ import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
-import { isCrowd } from './live-bar/live-crowd.tsx';
-import { anyLiveRunOpen, toggleLiveRuns } from './live-bar/open-live-runs.ts';
+import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
