@@ -141,6 +141,24 @@ test('an answer to a question of the picked model goes to that model', async () 
   expect(await asked()).toEqual(['llama']);
 });
 
+test('a reminder does not wait with its chat for the picked model, nor does another model read what waits', async () => {
+  const { services, say, room, ben, next, server, offers, asked, letOther, pass } = await withTwoServers();
+  await server('off');
+  say(room, 'I have gout.', { model: near });
+  expect(await asked()).toEqual([]);
+  const reminder = { ownerId: ben, kind: 'reminder', title: 'Medicine', conversationId: room } as const;
+  services.scheduler.create({ ...reminder, spec: { at: services.clock.now() + minuteMs } });
+  await pass(minuteMs);
+  const { model, text, system, history, end } = await next();
+  expect([model, text]).toEqual(['cloud', expect.stringContaining('Medicine')]);
+  expect(JSON.stringify([text, system, history])).not.toContain('gout');
+  await end('Take your medicine.');
+  expect(await asked()).toEqual([]);
+  expect(offers().length).toBe(2);
+  await letOther(room);
+  expect((await next()).text).toContain('gout');
+});
+
 test('work that goes on from an answered line waits for its model too, until the person lets another', async () => {
   const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
   say(room, 'A secret', { model: near });

@@ -1,5 +1,6 @@
 import { latestPersonLine, messageModelHint } from '../../models/chat-model-choice.ts';
 import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
@@ -15,9 +16,11 @@ export function letOtherModel(services: Services, agentId: string, conversationI
   const agent = org.require(agentId);
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const answered = lines.findLast(({ authorId, state }) => authorId === agentId && state === 'final')?.seq ?? 0;
+  // A reminder may have come in between.
+  const dealtWith = conversationId ? Math.min(answered, readSeqOf(services, agentId, conversationId)) : 0;
   const newest = conversationId && latestPersonLine(services, conversationId)?.seq;
   const waiting = lines.filter(
-    (line) => (line.seq > answered || line.seq === newest) && messageModelHint(services, line, agentId)?.pin,
+    (line) => (line.seq > dealtWith || line.seq === newest) && messageModelHint(services, line, agentId)?.pin,
   );
   const bond = ownBond(services, agent);
   db.tx(() => {
