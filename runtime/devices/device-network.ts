@@ -10,12 +10,14 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
+import { FileReceiver } from './files/receive-file.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
+import { serveToolCalls } from './tools/serve-tool-calls.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -33,6 +35,8 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
+    serveToolCalls(services);
+    new FileReceiver(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,

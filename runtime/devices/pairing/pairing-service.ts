@@ -180,7 +180,10 @@ export class PairingService implements PairingEndpoint {
 
   #joinRefusal(): string | undefined {
     const { services, island } = this.parts;
-    const others = services.pcs.store.list().filter(({ self, status }) => !self && status !== 'revoked');
+    // The browsers in which the person signed in go with this PC.
+    const others = services.pcs.store
+      .list()
+      .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
     if (others.length === 0 || !companyId) return undefined;
     return `This device is in a company already (Company ID ${companyId}). Add a new company on this device (Settings › Companies) to join another.`;
