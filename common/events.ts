@@ -57,8 +57,8 @@ export interface RuntimeEvents {
   // Chats
   'conversation.upserted': ChatSummary;
   'conversation.removed': { id: string };
-  /** The person's unsent line was sent or emptied on one of their devices. */
-  'draft.cleared': { conversationId: string };
+  /** The person's unsent line was sent or emptied on one of their devices, or another one stands there now. */
+  'draft.replaced': { conversationId: string };
   'message.created': Message;
   'message.updated': Message;
   /** `withChat`: its whole chat was deleted, so the pages hear only of the chat. */

@@ -26,6 +26,8 @@ interface OwnerScope {
   /** The desktop process's own client. It carries `person` too, or its calls would be checked like a script's. */
   main?: boolean;
   agentId?: string;
+  /** A browser on this computer that stays signed in. */
+  deviceId?: string;
 }
 
 /** A paired phone or browser of the owner; `secure` on this computer or over the tailnet. */

@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process';
 import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { isPlainObject, tryParseJson } from '../common/json.ts';
+import { runningCompany } from '../machine/companies/runtime-json.ts';
 import { projectDir, runtimeCli } from './folders.ts';
 
 const isDemo = process.argv.includes('--fake');
@@ -24,7 +25,7 @@ createInterface(runtime.stdout).on('line', (line) => {
   const ready = tryParseJson(line);
   if (!isPlainObject(ready) || !ready.token) return console.log(line);
   console.log(`
-Tamsel is running. Open this address, and keep it to yourself: it signs you in.
+Tamsel is running. Open this address, and keep it to yourself: it signs you in. The browser then stays signed in.
 
   http://127.0.0.1:${ready.port}/#token=${ready.token}
 
@@ -34,4 +35,8 @@ Ctrl+C stops it.`);
 });
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => runtime.kill(signal));
-runtime.on('exit', (code) => process.exit(code ?? 1));
+runtime.on('exit', (code) => {
+  const other = code ? runningCompany(dataDir) : undefined;
+  if (other) console.log(`\nOpen http://127.0.0.1:${other.port}/ in the browser where you are signed in.`);
+  process.exit(code ?? 1);
+});

@@ -110,6 +110,8 @@ export interface MessageMeta {
   withTask?: true;
   /** Brought over from somewhere else. */
   imported?: true;
+  /** An answer that was posted behind lines which others wrote meanwhile: when it was begun. */
+  begunAt?: number;
   /** Why an answer failed. */
   error?: string;
   /** It failed because its model's context is too small: the tokens it needs, and that model. */

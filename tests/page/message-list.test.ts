@@ -85,15 +85,17 @@ test('an answer keeps its row and its place when it ends, and half of one does n
   const { chatId, agentId, link, page, chat } = await openFirstChat({ paused: true });
   const answer = (seq: number, body: string, state: 'streaming' | 'final') =>
     sampleLine(seq, { conversationId: chatId, authorId: agentId, runId: 'run_1', body, state });
-  link.push('message.created', answer(1, 'First.\n\nSec', 'streaming'));
+  const draft = answer(1, 'First.\n\nSec', 'streaming');
+  link.push('message.created', draft);
   const paragraph = await chat.log.getByText('First.').elementHandle();
   link.push('message.created', sampleLine(2, { conversationId: chatId, authorId: agentId, body: 'Between' }));
-  await expect.poll(() => chat.texts('')).toEqual(['Between', 'First.\nSec']);
+  await expect.poll(() => chat.texts('')).toEqual(['First.\nSec', 'Between']);
   const place = await paragraph!.boundingBox();
 
   link.push('message.removed', { conversationId: chatId, id: 'm1' });
-  link.push('message.created', answer(3, 'First.\n\nSecond.', 'final'));
-  await expect.poll(() => chat.texts('')).toEqual(['Between', 'First.\nSecond.']);
+  const meta = { begunAt: draft.createdAt };
+  link.push('message.created', { ...answer(3, 'First.\n\nSecond.', 'final'), meta });
+  await expect.poll(() => chat.texts('')).toEqual(['First.\nSecond.', 'Between']);
   expect(await paragraph!.boundingBox()).toEqual(place);
 
   link.push('message.created', { ...answer(4, 'Half of', 'streaming'), runId: 'run_2' });

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { hourMs } from '../../common/time/durations.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { finger, mouse } from './hands.ts';
@@ -63,6 +64,17 @@ test.each([mouse, finger])('quick presses in one place answer only what was read
   expect(await open()).toContain('Call Cleo');
   await (touch ? page.touchscreen.tap(x + 8, y + 8) : page.mouse.down().then(() => page.mouse.up()));
   await expect.poll(open).not.toContain('Call Cleo');
+
+  const widget = {
+    type: 'timer',
+    label: 'Take the pill',
+    at: new Date(Date.now() + hourMs).toISOString(),
+    repeat: 'daily',
+  };
+  const { id } = await runtime.call('tasks.create', { title: 'Take the pill', to: 'me', widget });
+  await page.waitForTimeout(500);
+  await pressPlace(tick('Take the pill'), touch, 4);
+  expect((await runtime.call('tasks.get', { id })).ledger.doneCount).toBe(1);
 });
 
 test.each([{ reload: false }, { reload: true }])(

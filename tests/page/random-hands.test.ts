@@ -35,12 +35,14 @@ test.each(Array.from({ length: count }, (_, run) => first + run))(
       async type(name: keyof typeof devices) {
         const { field } = devices[name].chat;
         const word = `word${typed.push(`word${typed.length + 1}`)}`;
-        await field.fill(`${await field.inputValue()} ${word}`.trim());
+        // A command may still be on its way out of the other device's composer.
+        const before = (await field.inputValue()).replace(/^\/.*/, '');
+        await field.fill(`${before} ${word}`.trim());
         return word;
       },
       async send(name: keyof typeof devices) {
         const words = await devices[name].chat.field.inputValue();
-        if (!words) return 'nothing';
+        if (!words || words.startsWith('/')) return 'nothing';
         sent.push(words);
         await send(name);
         return words;
@@ -78,7 +80,10 @@ test.each(Array.from({ length: count }, (_, run) => first + run))(
       .toEqual([sent.toSorted(), sent.toSorted()]);
     const [onDesk, onPhone] = await shown();
     expect(onDesk, trouble()).toEqual(onPhone);
-    const left = await Promise.all(Object.values(devices).map(({ chat }) => chat.field.inputValue()));
+    const inComposers = () => Promise.all(Object.values(devices).map(({ chat }) => chat.field.inputValue()));
+    const isOut = (text: string) => text.startsWith('/') || sent.includes(text);
+    await expect.poll(async () => (await inComposers()).filter(isOut), { message: trouble() }).toEqual([]);
+    const left = await inComposers();
     const all = [...sent, ...left, ...Object.values((await runtime.call('ui.state')).drafts)].join(' ').split(' ');
     expect(
       typed.filter((word) => !all.includes(word)),

@@ -14,7 +14,6 @@ test('the token leaves the address; without one the page says what to do; an old
   await page.goto(signInAddress(runtime));
   await page.getByText('Nothing needs you right now.').waitFor();
   expect(page.url()).not.toContain('token');
-  expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
 
   await page.goto('about:blank');
   await page.goto(signInAddress({ url: runtime.url, token: 'of-an-earlier-start' }));
@@ -34,7 +33,6 @@ async function strandedPage() {
 const tabs = [{ tab: 'the same tab' }, { tab: 'a second tab' }, { tab: 'a later tab' }];
 
 async function openAddress(tab: string, old: Awaited<ReturnType<typeof strandedPage>>, address: string) {
-  await old.page.getByText(notConnected).waitFor();
   if (tab === 'a later tab') await old.page.goto('about:blank');
   const page = tab === 'the same tab' ? old.page : await old.profile.newPage();
   await page.goto(address);
@@ -67,4 +65,24 @@ test.each(tabs)('nothing of one company reaches another on the same port, opened
   await chat.send('fresh');
   await expect.poll(() => chat.settled()).toEqual(['fresh']);
   expect(JSON.stringify(old.link.requests)).not.toMatch(/waiting (line|draft)/);
+});
+
+test('a browser stays signed in after a restart, until it is removed', async () => {
+  const first = await launchSetUpRuntime();
+  const page = await openPage(first, { route: '/settings/devices' });
+  await page.getByText(/^Browser · .*Last used/).waitFor();
+  await first.stop('SIGKILL');
+  const runtime = await launchRuntime({ data: first.data, port: first.port });
+  await expect.poll(async () => (await runtime.call('devices.list')).length).toBe(2);
+  await page.goto('about:blank');
+  await page.goto(`${runtime.url}/#/settings/devices`);
+  await page.getByText(/^Browser · .*Last used/).waitFor();
+
+  const browser = (await runtime.call('devices.list')).find(({ kind }) => kind === 'browser');
+  expect(browser?.name).toBe('Chrome on this PC');
+  await runtime.call('devices.revoke', { id: browser?.id });
+  await page
+    .getByText(/connected|removed/)
+    .first()
+    .waitFor();
 });

@@ -157,6 +157,7 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
     .section('Asked by you')
     .getByText(/^done /)
     .waitFor();
+  await view.section('Asked by you').getByText('Booked.').waitFor();
   await view.standsIn(title, 'Asked by you');
   await view.looksRight();
 

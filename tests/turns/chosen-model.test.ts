@@ -51,3 +51,16 @@ test('words that a local model was picked for reach no other, until the person l
     await again.close();
   }
 });
+
+test('a local Work model whose server is off is not replaced unasked', async () => {
+  const { page, runtime, agentId, chatId, hosted, near, say, lastAnswer, offer } = await talkToTwo();
+  await runtime.call('settings.update', { routing: { work: llama } });
+  await say('What does the lease say about pets?');
+  await lastAnswer().toBe('Answered by the PC.');
+  await near.close();
+  await say('And about noise at night?');
+  await expect.poll(offer).toContain('llama3.1, the Work model in Settings, cannot run now: Ollama is not running.');
+  expect(hosted.requests).toEqual([]);
+  await page.call('models.letOther', { agentId, conversationId: chatId });
+  await lastAnswer().toBe('Answered by the service.');
+});

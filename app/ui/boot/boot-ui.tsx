@@ -6,6 +6,7 @@ import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { startLink } from '../foundation/link/start-link.ts';
+import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
 import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
@@ -42,6 +43,7 @@ export function bootUi(): void {
   rememberLastChat();
   void startOutbox();
   followTokenOfOtherTabs();
+  staySignedIn();
   startLink();
 }
 

@@ -41,7 +41,7 @@ function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEv
 function followChats(): void {
   follow('conversation.upserted', (chat) => upsertChat(chat));
   follow('conversation.removed', ({ id }) => removeChat(id));
-  rpc.on('draft.cleared', () => canCall('ui.saveDraft') && followServerDrafts().catch(() => {}));
+  rpc.on('draft.replaced', () => canCall('ui.saveDraft') && followServerDrafts().catch(() => {}));
   follow('message.created', (line) => putLine(line, { create: true }));
   follow('message.updated', (line) => putLine(line));
   follow('message.removed', ({ conversationId, id }) => removeLine(conversationId, id));

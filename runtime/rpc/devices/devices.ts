@@ -1,5 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
+import { PwaService } from '../../devices/pwa-service.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
@@ -17,7 +18,7 @@ export const revokeDevice: Handler<'devices.revoke'> = ({ id }, { services, extr
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
   if (device.publicKey) extras.network.island.remove(device.publicKey);
-  else services.devices.revoke(id);
+  else new PwaService(services).revoke(id);
   return { ok: true };
 };
 

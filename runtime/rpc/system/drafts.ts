@@ -46,7 +46,9 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   rememberLastChat(context, chatId);
   const save = (kept: string) => {
     services.chats.saveDraft(chatId, kept, attachments, secretIds);
-    if (stored && !services.chats.draft(chatId)) services.bus.emit('draft.cleared', { conversationId: chatId });
+    // While a text only grows, no other device needs to hear of it.
+    if (stored && (kept === '' || !kept.startsWith(stored.text)))
+      services.bus.emit('draft.replaced', { conversationId: chatId });
   };
   await sealDraft(services, chatId, text, save);
   return { ok: true };

@@ -1,8 +1,10 @@
 import { sessionMethods } from '../../../common/methods/session.ts';
 import { registrar } from '../registrar.ts';
 import { methodList, sessionInfo } from './session-info.ts';
+import { staySignedIn } from './stay-signed-in.ts';
 
 export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
   'rpc.methods': { agent: 'open', run: (params) => methodList(registry, params) },
+  'session.stay': { agent: 'person', run: staySignedIn },
   'session.info': { agent: 'open', person: 'member', run: (_, context) => sessionInfo(registry, context) },
 }));

@@ -27,8 +27,8 @@ export class TokenChecks {
     if (tokensEqual(token, personToken)) return loopback ? { kind: 'owner', person: true } : undefined;
     if (tokensEqual(token, launchToken)) return loopback ? { kind: 'owner' } : undefined;
     return this.#attempt('device token check failed', () => {
-      const caller = pwa.authenticate(token) ?? services.people.authenticate(token);
-      return caller && { ...caller, secure };
+      const caller = pwa.authenticate(token, loopback) ?? services.people.authenticate(token);
+      return caller && (caller.kind === 'owner' ? caller : { ...caller, secure });
     });
   }
 

@@ -1,8 +1,9 @@
-import { dropUndefined, orUndefined } from '../../../common/columns.ts';
+import { dropUndefined, jsonList, orUndefined } from '../../../common/columns.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { findToken, insertToken, markTokenUsed, type TokenRow } from './token-rows.ts';
 
+const hereMark = 'here';
 const deviceScope = ['todo', 'chat', 'tasks', 'settings', 'manage', 'permissions'];
 
 /** The bearer tokens of the owner's phones and browsers. */
@@ -12,17 +13,20 @@ export class DeviceTokens {
     private readonly clock: Clock,
   ) {}
 
-  issueDevice(deviceId: string, name?: string): string {
-    return insertToken(this.db, { kind: 'device', deviceId, scope: deviceScope, name, at: this.clock.now() }).token;
+  /** A token that is `here` signs in on this computer alone, and as the person at it. */
+  issueDevice(deviceId: string, name?: string, here = false): string {
+    const scope = here ? [...deviceScope, hereMark] : deviceScope;
+    return insertToken(this.db, { kind: 'device', deviceId, scope, name, at: this.clock.now() }).token;
   }
 
-  authenticate(token: unknown): { kind: 'device'; deviceId: string } | undefined {
+  authenticate(token: unknown): { kind: 'device'; deviceId: string; here?: true } | undefined {
     const row = findToken(this.db, 'device', token);
     const now = this.clock.now();
     if (!row?.device_id || row.revoked_at !== null) return undefined;
     if (row.expires_at !== null && row.expires_at <= now) return undefined;
     markTokenUsed(this.db, row.id, now);
-    return { kind: 'device', deviceId: row.device_id };
+    const here = jsonList<string>(row.scope).includes(hereMark) || undefined;
+    return dropUndefined({ kind: 'device', deviceId: row.device_id, here });
   }
 
   isRevoked(token: unknown): boolean {

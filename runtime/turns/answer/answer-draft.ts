@@ -2,6 +2,7 @@ import { systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
@@ -44,6 +45,7 @@ export class AnswerDraft {
   }
 
   append(delta: string): void {
+    if (!this.#text && this.#said.length > 0) this.#closeBeforeNewLines();
     this.#text += delta;
     this.#behind = true;
     if (!this.#timer) this.#catchUp();
@@ -79,22 +81,38 @@ export class AnswerDraft {
     this.#remove();
   }
 
-  /** Ends the draft as this line. When others have written behind it, it is posted anew: they may have read past it. */
+  /**
+   * Ends the draft as this line. When others have written behind it, it is posted anew, as they may have read past it,
+   * and says when it was begun: the page shows it there.
+   */
   finish(chatId: string, ending: AgentLine & Pick<Message, 'state' | 'meta'>): Message {
     const { services, turn } = this;
     const agentId = turn.work.agent.id;
     const body = maskAgentBody(services.secrets.redact(ending.body));
     const draft = this.#line();
     this.#stop();
-    if (!draft || services.chats.messageStore.postedAfter(chatId, draft.id, draft.seq)) {
+    if (!draft || isOvertaken(services, draft)) {
       this.#remove();
-      return services.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, body });
+      const meta = draft ? { ...ending.meta, begunAt: draft.createdAt } : ending.meta;
+      return services.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, meta, body });
     }
     const { state, meta, files } = ending;
     const line = { ...draft, body, state, meta, mentions: services.chats.mentionsOf(chatId, agentId, body) };
     services.chats.messageStore.update(line);
     publishLine(services, line, { deliver: state === 'final', event: 'message.updated', files });
     return line;
+  }
+
+  /** What was said before somebody wrote is a line of its own, or their line would stand above its own answer. */
+  #closeBeforeNewLines(): void {
+    const { services, turn } = this;
+    const draft = this.#line();
+    if (!draft || !isOvertaken(services, draft)) return;
+    const { modelName: model, effort } = turn.route;
+    const body = this.#said.splice(0).join('\n\n');
+    const close = () => this.finish(draft.conversationId, { body, state: 'final', meta: { model, effort } });
+    const line = guarded(services.log, 'finished words not posted', close, { runId: turn.runId });
+    if (line) ingestBlockTodos(services, line);
   }
 
   /** The first words show at once; those that follow wait for the end of a gap. */
@@ -141,4 +159,8 @@ export class AnswerDraft {
     this.#timer = undefined;
     this.#text = '';
   }
+}
+
+function isOvertaken({ chats }: Services, { conversationId, id, seq }: Message): boolean {
+  return chats.messageStore.postedAfter(conversationId, id, seq);
 }

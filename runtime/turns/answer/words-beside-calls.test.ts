@@ -63,3 +63,17 @@ test('after a block to the chat the closing words are heard too, unless they rep
   }
   expect(answers(room).map(({ body }) => body)).toEqual(['One moment.', 'Three months.', 'One moment.']);
 });
+
+test('a line that comes in while the turn goes on stands between what was said before and its own answer', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const turn = await next();
+  for (const event of [says('Three months.'), calls('memory.write')]) turn.onEvent(event);
+  const { createdAt } = answers(room)[0]!;
+  services.clock.now = () => createdAt + 1000;
+  say(room, 'And her number?');
+  turn.onEvent(says('555 0134.'));
+  await turn.end('555 0134.');
+  expect(answers(room)).toMatchObject([{ body: 'Three months.', meta: { begunAt: createdAt } }, { body: '555 0134.' }]);
+});

@@ -51,6 +51,12 @@ export function guardPresses(): void {
   listen(window, 'pointermove', onMove, early);
   listen(window, 'pointerdown', onDown, early);
   listen(window, 'click', onClick, { capture: true });
+  // On a button, a double click means no text, and would select what stands behind it.
+  listen(
+    window,
+    'mousedown',
+    (event) => event.detail > 1 && first?.control?.matches('button') && event.preventDefault(),
+  );
   if (navigator.maxTouchPoints > 0) watchRows();
 }
 

@@ -38,6 +38,9 @@ interface HeldDraft {
 
 const drafts = new Map<string, HeldDraft>();
 
+/** When the newest state of the runtime's drafts was asked for. */
+let newestState = -Infinity;
+
 /** It keeps none for a colleague: theirs stay in the outbox, and so in their browser. */
 const runtimeKeepsDrafts = computed(() => canCall('ui.saveDraft'));
 
@@ -110,6 +113,9 @@ export function applyServerDrafts(
   { drafts: texts, draftFiles = {}, secretDrafts = {} }: UiState,
   askedAt = Infinity,
 ): void {
+  // A load takes its time, and a newer state may have come meanwhile.
+  if (askedAt < newestState) return;
+  if (askedAt !== Infinity) newestState = askedAt;
   for (const id of new Set([...drafts.keys(), ...Object.keys({ ...texts, ...draftFiles, ...secretDrafts })])) {
     const entry = held(id);
     if (isLocal(id) || entry.unsaved || entry.changedAt >= askedAt) continue;
@@ -120,7 +126,7 @@ export function applyServerDrafts(
   }
 }
 
-/** Another device has sent or emptied a draft. */
+/** Another device has sent, emptied or replaced a draft. */
 export async function followServerDrafts(): Promise<void> {
   const askedAt = performance.now();
   applyServerDrafts(await rpc.call('ui.state'), askedAt);

@@ -51,7 +51,7 @@ export function followTokenOfOtherTabs(): void {
   });
 }
 
-function keepToken(value: string): void {
+export function keepToken(value: string): void {
   token.value = value;
   writeLocal(key, value);
 }

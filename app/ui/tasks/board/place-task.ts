@@ -28,7 +28,8 @@ export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group
   const parts = facts.partsOf(task.id);
   const running = [task, ...parts].some(facts.isRunning);
   if (isGiven(task, facts) && !(parent && isGiven(parent, facts))) {
-    const rank = running ? 0 : waitsOnMember(task, humanId) ? 1 : isOpenTask(task) ? 2 : 3;
+    if (!isOpenTask(task)) return { group: 'asked', order: [0, -finishedAt(task)] };
+    const rank = running ? 1 : waitsOnMember(task, humanId) ? 2 : 3;
     return { group: 'asked', order: [rank, -task.createdAt] };
   }
   if (!isOpenTask(task)) {

@@ -4,6 +4,7 @@ import { RemovableChip } from '../../controls/chip.tsx';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import type { Section } from '../board/place-task.ts';
@@ -18,7 +19,8 @@ import { TaskRow } from './rows/task-row.tsx';
 import { AskedRow, WorkRow } from './rows/work-row.tsx';
 import { TaskSection } from './task-section.tsx';
 
-const askedFoldedCount = 5;
+/** Of the work that the person gave, so much shows at once: the newest results, and what is open. */
+const askedFolded = { finished: 3, open: 5 };
 const askedByYouOpen = signal(false);
 const doneTodayOpen = signal(false);
 
@@ -74,10 +76,15 @@ function Yours() {
 function AskedByYou({ owner }: Filter) {
   const ids = workIn('asked', owner);
   const open = askedByYouOpen.value;
+  const finished = recordsOf(ids).filter((task) => !isOpenTask(task)).length;
+  const folded = [
+    ...ids.slice(0, Math.min(finished, askedFolded.finished)),
+    ...ids.slice(finished, finished + askedFolded.open),
+  ];
   return (
     <TaskSection title="Asked by you" count={ids.length}>
-      <SomeRows ids={open ? ids : ids.slice(0, askedFoldedCount)} Row={AskedRow} />
-      {ids.length > askedFoldedCount && (
+      <SomeRows ids={open ? ids : folded} Row={AskedRow} />
+      {ids.length > folded.length && (
         <Button variant="ghost" aria-expanded={open} onClick={() => (askedByYouOpen.value = !open)}>
           {open ? 'Fewer' : `All ${ids.length}`}
         </Button>

@@ -27,7 +27,7 @@ const topics: { [Name in keyof Events]?: Topic<Events[Name]> } = {
 
   'conversation.upserted': 'chats',
   'conversation.removed': 'chats',
-  'draft.cleared': 'chats',
+  'draft.replaced': 'chats',
   'bridge.upserted': 'chats',
   'calls.live': 'chats',
   'calls.voiceControl': 'chats',

@@ -1,7 +1,7 @@
 import { newId } from '../../../../../common/ids.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
-import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
 
@@ -24,7 +24,11 @@ export async function taskFromComposer(chat: Chat, text: string, as: 'task' | 't
     const [task] = tasks;
     if (!task) throw new Error('Nothing in this text could be made a task.');
     showTaskAdded(task, quest ? 'Part' : 'Task');
-    if (draftOf(chat.id).text === typed) updateDraft(chat.id, { text: failed.join('\n'), replyTo: undefined });
+    if (draftOf(chat.id).text === typed) {
+      updateDraft(chat.id, { text: failed.join('\n'), replyTo: undefined });
+      // At once, or another device would offer the same text again.
+      flushDraft(chat.id);
+    }
     if (failed.length > 0) showToast({ title: 'Task could not be created', body: failed.join(' · '), tone: 'error' });
   } catch (error) {
     toastError(error, 'Task could not be created');

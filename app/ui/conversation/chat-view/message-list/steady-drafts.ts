@@ -5,7 +5,7 @@ const handOverMs = 250;
 
 /**
  * The runtime posts an answer anew when others wrote while it streamed. So that nothing changes places or flickers
- * then, a draft stands behind those lines from the start, and the finished line takes over its row.
+ * then, it stands where it was begun, and takes over the draft's row: what was written meanwhile stays below it.
  */
 export class SteadyDrafts {
   #drafts: Line[] = [];
@@ -22,16 +22,13 @@ export class SteadyDrafts {
     const drafts = lines.filter(({ state }) => state === 'streaming');
     for (const line of this.#drafts) {
       if (lines.some(({ id }) => id === line.id)) continue;
-      this.#leaving.push({ line, until: now + handOverMs });
+      const meta = { ...line.meta, begunAt: line.createdAt };
+      this.#leaving.push({ line: { ...line, meta }, until: now + handOverMs });
       setTimeout(this.onChange, handOverMs + 1);
     }
     this.#drafts = drafts;
     this.#leaving = this.#leaving.filter(({ line, until }) => until > now && !this.#handOver(line, lines));
-    if (drafts.length + this.#leaving.length === 0) return lines;
-    // A line that waits for the link is stored only after the draft has ended.
-    const waiting = lines.filter(({ meta }) => meta.pending);
-    const others = lines.filter(({ state, meta }) => state !== 'streaming' && !meta.pending);
-    return [...others, ...this.#leaving.map(({ line }) => line), ...drafts, ...waiting];
+    return fromTheirBegin([...lines, ...this.#leaving.map(({ line }) => line)]);
   }
 
   #handOver(draft: Line, lines: readonly Line[]): boolean {
@@ -40,4 +37,19 @@ export class SteadyDrafts {
     this.#rowKeys.set(heir.id, this.keyOf(draft));
     return true;
   }
+}
+
+function fromTheirBegin(lines: readonly Line[]): readonly Line[] {
+  if (lines.every(({ meta }) => meta.begunAt === undefined)) return lines;
+  const placed: Line[] = [];
+  for (const line of lines) {
+    const { begunAt } = line.meta;
+    const before = begunAt === undefined ? -1 : placed.findLastIndex((other) => begunOf(other) <= begunAt);
+    placed.splice(begunAt === undefined ? placed.length : before + 1, 0, line);
+  }
+  return placed;
+}
+
+export function begunOf({ meta, createdAt }: Line): number {
+  return meta.begunAt ?? createdAt;
 }

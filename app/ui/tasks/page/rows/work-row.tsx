@@ -1,3 +1,5 @@
+import type { Task } from '../../../../../common/records/task.ts';
+import { cutText } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
@@ -36,6 +38,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   const ask = isOpenTask(task) ? pendingAsk(focus) : undefined;
   const note = nextNote([task, ...parts]);
   const stuck = stuckText(focus, now);
+  const result = task.status === 'done' ? resultText(task) : '';
   const figures = presentTexts([
     parts.length > 0 && partsDoneText(parts),
     checklistProgress(focus)?.text,
@@ -72,6 +75,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
           ))}
           {stuck && <span class="toned tone-error">{stuck}</span>}
         </small>
+        {result && <small class="result">{result}</small>}
         {note && (
           <small class="line">
             <Icon name="bell" size={12} />
@@ -82,4 +86,10 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
       {compactLayout.value && <MoreButton task={task} />}
     </div>
   );
+}
+
+/** "Done" alone says nothing more than the row does. */
+function resultText({ result }: Task): string {
+  const summary = result?.summary.trim() ?? '';
+  return /^done\.?$/i.test(summary) ? '' : cutText(summary, 300);
 }

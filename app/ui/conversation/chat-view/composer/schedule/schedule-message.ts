@@ -1,7 +1,7 @@
 import type { MessageLevel } from '../../../../../../common/records/message.ts';
 import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { draftOf, updateDraft } from '../../../../data/drafts/drafts.ts';
+import { draftOf, flushDraft, updateDraft } from '../../../../data/drafts/drafts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
@@ -31,7 +31,10 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
         spec,
         priority: level === 'normal' ? undefined : level,
       });
-      if (draftOf(chat.id).text === text) updateDraft(chat.id, { text: '', level: 'normal', replyTo: undefined });
+      if (draftOf(chat.id).text === text) {
+        updateDraft(chat.id, { text: '', level: 'normal', replyTo: undefined });
+        flushDraft(chat.id);
+      }
     }
     leaveScheduleMode(chat.id);
   } catch (error) {

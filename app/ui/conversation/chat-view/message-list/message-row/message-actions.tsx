@@ -6,10 +6,14 @@ import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
 import { Tag } from '../../../../controls/tag.tsx';
 import { fullTime, pastTime, timeOfDay } from '../../../../controls/time-texts.ts';
+import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { isOwnLine } from '../../../../data/lines/line.ts';
+import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { modelList } from '../../../../data/models.ts';
+import { runsInChat } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
+import { begunOf } from '../steady-drafts.ts';
 import { answeredByTag, pickedModelTag } from './model-tags.ts';
 import { Receipt } from './receipt.tsx';
 import './message-actions.css';
@@ -42,8 +46,20 @@ export function MessageActions({ message, suggested, held, tools }: RowFacts & {
       )}
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
+      {own && waitsForTurn(message) && <span title="It is read at the next step">waiting</span>}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
+  );
+}
+
+/** Somebody was at work when it was written, and has said nothing since. */
+function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
+  const chat = chatsById.get(conversationId);
+  const readers = runsInChat(conversationId).filter(({ startedAt }) => startedAt < createdAt);
+  return readers.some(
+    ({ agentId }) =>
+      chat?.members.some(({ memberId, readSeq }) => memberId === agentId && readSeq < seq) &&
+      !linesOf(conversationId).some((line) => line.authorId === agentId && begunOf(line) > createdAt),
   );
 }
 

@@ -1,0 +1,36 @@
+import { effect, untracked } from '@preact/signals';
+import { readLocal, writeLocal } from '../storage/local-store.ts';
+import { rpc } from './rpc.ts';
+import { canCall } from './session.ts';
+import { keepToken, token } from './token.ts';
+
+const key = 'ot.staying';
+
+/** The address that the runtime prints signs in until it restarts. In its place this browser gets a token of its own. */
+export function staySignedIn(): void {
+  if (globalThis.ostrel) return;
+  effect(() => {
+    const used = token.value;
+    if (used && readLocal(key) !== used && canCall('session.stay')) void untracked(() => oneTab(() => exchange(used)));
+  });
+}
+
+async function exchange(used: string): Promise<void> {
+  const former = readLocal(key);
+  if (former === used || token.peek() !== used) return;
+  const name = `${browserName()} on this PC`;
+  const kept = await rpc.call('session.stay', { name, former }).catch(() => undefined);
+  if (!kept) return;
+  writeLocal(key, kept.token);
+  keepToken(kept.token);
+}
+
+async function oneTab(work: () => Promise<void>): Promise<void> {
+  if (navigator.locks) await navigator.locks.request(key, work);
+  else await work();
+}
+
+function browserName(): string {
+  const known = { Edg: 'Edge', OPR: 'Opera', Firefox: 'Firefox', Chrome: 'Chrome', Safari: 'Safari' };
+  return Object.entries(known).find(([mark]) => navigator.userAgent.includes(`${mark}/`))?.[1] ?? 'Browser';
+}
