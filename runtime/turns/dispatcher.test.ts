@@ -312,6 +312,7 @@ test('a task’s turn is told its task, and in its room answers the words that a
   services.dispatcher.release(ben, 'test');
   const first = await next();
   expect(first.text).toContain(`my task ${id}: "Book the train"`);
+  expect(first.text).toContain('a question in an answer stands on no list');
   await first.end('<idle/>');
   services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
   const turn = await next();
