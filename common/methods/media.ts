@@ -26,6 +26,9 @@ export const mediaMethods = {
     description: is.text(mediaLimits.descriptionChars, { allowEmpty: true, multiline: true }).maybe(),
     tags: is.texts(mediaLimits.tags, mediaLimits.tagChars).maybe(),
   }),
+  'media.keep': method().takes('Keeps a stored file in the library until it is deleted there, whoever uses it.', {
+    fileId,
+  }),
   'media.thumb': method<Thumbnail | null>().takes('A picture of at most 160 px of an image or a video, or null.', {
     fileId,
   }),

@@ -47,6 +47,8 @@ export interface TaskResult {
   followUps?: { label: string; taskId?: string; scheduleId?: string }[];
   /** The answer that closed an ask: any JSON value. */
   answer?: unknown;
+  /** The turn that finished it. */
+  runId?: string;
   /** No finish lines and no notices to the givers. */
   quiet?: boolean;
 }

@@ -2,6 +2,7 @@ import { orNull, textOrUndefined, toJson } from '../../common/columns.ts';
 import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/records/media-entry.ts';
 import { foldForMatch } from '../../common/text/keywords.ts';
 import type { Database, SqlParams } from '../storage/database.ts';
+import { KvStore } from '../storage/kv-store.ts';
 import {
   listMedia,
   type MediaFilter,
@@ -13,11 +14,16 @@ import {
 
 type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime' | 'name'> & Omit<MediaFacts, 'pages'>;
 
+const keptNamespace = 'media.kept';
 const chatIsGone = 'conversation_id IS NOT NULL AND conversation_id NOT IN (SELECT id FROM conversations)';
 
 /** The table `media` with its full-text index: what is known of a file beyond its bytes. */
 export class MediaRepo {
-  constructor(private readonly db: Database) {}
+  readonly #kv: KvStore;
+
+  constructor(private readonly db: Database) {
+    this.#kv = new KvStore(db);
+  }
 
   get(fileId: string): MediaEntry | undefined {
     const row = this.db.get(`${mediaSelect} WHERE m.file_id = ?`, [fileId]);
@@ -127,17 +133,37 @@ export class MediaRepo {
     return this.#ids('conversation_id = ?', [chatId]);
   }
 
-  /** The files whose chat is gone. */
+  /** The files whose chat is gone, without those that stay anyway. */
   orphanedLinks(limit: number): string[] {
-    return this.#ids(chatIsGone, [], limit);
+    const isKept = `file_id IN (SELECT key FROM kv WHERE ns = '${keptNamespace}')`;
+    return this.#ids(`${chatIsGone} AND NOT ${isKept}`, [], limit);
   }
 
   isOrphaned(fileId: string): boolean {
     return this.#ids(`file_id = ? AND ${chatIsGone}`, [fileId]).length > 0;
   }
 
+  keep(fileId: string, now: number): void {
+    this.#kv.set(keptNamespace, fileId, {}, now);
+  }
+
+  isKept(fileId: string): boolean {
+    return this.#kv.has(keptNamespace, fileId);
+  }
+
+  /** Once: what was added before this was noted cannot be told from other files of no chat, so all of them stay. */
+  keepEarlier(now: number): void {
+    this.db.tx(() => {
+      if (!this.#kv.insert(keptNamespace, 'earlier', {}, now)) return;
+      const sql = `INSERT OR IGNORE INTO kv (ns, key, value, updated_at)
+        SELECT ?, file_id, '{}', ? FROM media WHERE conversation_id IS NULL`;
+      this.db.run(sql, [keptNamespace, now]);
+    });
+  }
+
   remove(fileId: string): boolean {
     return this.db.tx(() => {
+      this.#kv.delete(keptNamespace, fileId);
       this.#unindex(fileId);
       return this.#changes('DELETE FROM media WHERE file_id = ?', [fileId]);
     });

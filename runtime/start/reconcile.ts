@@ -1,6 +1,7 @@
 import { backoffTable } from '../../common/backoff.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { finishForgetting } from '../org/chats/forget-words.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
@@ -23,6 +24,7 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
   services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
 
+  guarded(services.log, 'deleted words not forgotten', () => finishForgetting(services));
   guarded(services.log, 'files of the last lines not stored', () => storeLastFiles(services));
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { minuteMs } from '../../common/time/durations.ts';
@@ -150,6 +150,17 @@ async function playDeletions(seed: number): Promise<void> {
       rooms.splice(rooms.indexOf(room), 1, chat([ben, ida]));
     },
     crash: () => random(3) === 0 && crash(),
+    async killedWhileDeleting() {
+      const never = new Promise<void>(() => {});
+      const cut = [
+        vi.spyOn(services.ledger, 'forgetLine').mockReturnValue(),
+        vi.spyOn(services.ledger, 'forgetChat').mockReturnValue(),
+        vi.spyOn(services.ledger, 'forgotten').mockReturnValue(never),
+      ];
+      steps[pick(['delete', 'deleteChat']) ?? '']?.();
+      for (const spy of cut) spy.mockRestore();
+      await crash();
+    },
     pass: () => pass(random(10) * minuteMs),
   };
   const often = ['say', 'say', 'say', 'answer', 'answer', 'readChat', 'takeQueued', 'delete', ...Object.keys(steps)];

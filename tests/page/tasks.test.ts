@@ -322,6 +322,17 @@ test("a task's room and its details ask a question once", async () => {
   expect(await page.getByRole('button', { name: 'Friday' }).count()).toBe(1);
 });
 
+test('what came of a task stands in its room, though the agent only asked something there and said that it is done', async () => {
+  const { page, runtime, model, agentId } = await openScriptedChat();
+  model.reply('Which invoice?\n\n<idle/>', { tool: 'tasks.update', args: { status: 'done', result: 'It is 900 €.' } });
+  model.reply('Done. <idle/>');
+  const { id } = await runtime.call('tasks.create', { title: 'What do we owe?', to: agentId });
+  await page.evaluate((taskId) => location.assign(`#/tasks/${taskId}`), id);
+  await page.getByRole('log').getByText('Which invoice?').waitFor();
+  await runtime.call('messages.send', { conversationId: id, body: 'The newest' });
+  await page.getByRole('log').getByText('It is 900 €.').waitFor();
+});
+
 test('a to-do that is shown as a review takes a verdict', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('tasks.create', { title: 'Read the offer', to: 'me' });

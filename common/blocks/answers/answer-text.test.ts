@@ -37,6 +37,7 @@ test.each<[JsonObject | undefined, unknown, string]>([
   [form, { values: { key: 'hunter2', city: ['Ulm', '', true] }, note: 'n' }, 'City: Ulm, yes\nKey: saved\nn'],
   [form, { values: { key: 'secret://key', scan: { fileId: lost, name: 's.pdf' } } }, 'Key: secret://key\nscan: s.pdf'],
   [form, { values: { key: ' ' } }, 'Sent'],
+  [form, { values: { 'How many?': 6 } }, 'How many? 6'],
   [
     { type: 'app' },
     { done: true, take: photo, at: { x: 1 }, note: 'n' },

@@ -111,7 +111,7 @@ function appValues(answer: JsonObject, fileName?: FileNameLookup): string {
 }
 
 function valueLine(label: string, text: string, max: number): string {
-  return text && `${label}: ${cutText(text, max)}`;
+  return text && `${label}${/[?:]$/.test(label) ? '' : ':'} ${cutText(text, max)}`;
 }
 
 function lines(texts: string[]): string {

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
@@ -134,6 +135,32 @@ test('a file that was in use once goes within a day after nothing names it any m
   expect(await stays()).toBe(true);
   org.update(ben, { avatar: { kind: 'emoji', value: '🦊' } });
   expect(await stays()).toBe(false);
+});
+
+test('what was added to the library stays, though a draft and a chat with the same file go', async () => {
+  const { services, file, room, say, survives } = await withFile();
+  const { chats, media } = services;
+  await callMethod(services, 'media.keep', { fileId: file.id });
+  chats.saveDraft(room, '', [attachmentOf(file)]);
+  chats.saveDraft(room, '');
+  expect(await survives(dayMs)).toEqual([true, true]);
+  media.start();
+  say(room, '', { attachments: [attachmentOf(file)] });
+  chats.remove(room);
+  expect(await survives(dayMs)).toEqual([true, true]);
+  media.delete(file.id);
+  expect(existsSync(services.files.path(file.id))).toBe(false);
+
+  // The same content, attached anew, is like any other file.
+  await services.files.put(Buffer.from('keep me'));
+  expect(await survives(dayMs)).toEqual([false, false]);
+});
+
+test('what was added before such files were marked stays as well', async () => {
+  const { services, survives } = await withFile();
+  services.db.run("DELETE FROM kv WHERE ns = 'media.kept'");
+  services.media.start();
+  expect(await survives(dayMs)).toEqual([true, true]);
 });
 
 test('a file of a deleted chat moves to the chat that still shows it, and goes with the last one', async () => {

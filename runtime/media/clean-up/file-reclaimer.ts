@@ -167,7 +167,7 @@ export class FileReclaimer {
     const rows = new MediaRepo(db);
     const media = rows.get(id);
     const isLibraryMedia = media && !media.conversationId && (media.description || media.tags);
-    if (isLibraryMedia) return 'used';
+    if (isLibraryMedia || rows.isKept(id)) return 'used';
     if (busyWithFile(db, id)) return 'busy';
     const use = whereUsed(db, id, folders);
     if (use && rows.isOrphaned(id)) {

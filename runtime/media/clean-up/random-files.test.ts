@@ -100,6 +100,11 @@ async function playFiles(seed: number): Promise<void> {
       writeChatNotes(services, id, `![](/files/${file.id})`, humanId);
       places.set(`notes ${id}`, [file.id]);
     },
+    async library() {
+      const { id } = await anyFile();
+      media.library.keep(id);
+      places.set(`library ${id}`, [id]);
+    },
     memory() {
       const id = knownFile();
       if (!id) return;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { textOrUndefined } from '../../../common/columns.ts';
 import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
+import { forgettingNamespace } from '../../org/chats/forget-words.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -28,8 +29,10 @@ interface UseKind {
   texts?(folders: TextFolders): string[];
 }
 
-/** What an agent has read and was told does not keep a file that nothing else names any more. */
-const copies = [reclaimNamespace, memoryBlobsNamespace, wordings, starts].map((ns) => `'${ns}'`).join();
+/** What an agent has read and was told, or what is being deleted, does not keep a file that nothing else names any more. */
+const copies = [reclaimNamespace, memoryBlobsNamespace, wordings, starts, forgettingNamespace]
+  .map((ns) => `'${ns}'`)
+  .join();
 
 const inData =
   (...entries: (keyof typeof dataEntries)[]) =>
@@ -39,11 +42,15 @@ const holds = (...columns: string[]) => columns.map((column) => `instr(${column}
 
 /** Every place outside messages that can name a stored file. A new place belongs here, or its files get deleted. */
 export const useKinds: UseKind[] = [
-  { kind: 'draft', words: 'an unsent draft', sql: `SELECT conversation_id FROM drafts WHERE ${holds('attachments')}` },
+  {
+    kind: 'draft',
+    words: 'an unsent draft',
+    sql: `SELECT conversation_id FROM drafts WHERE ${holds('attachments', 'text')}`,
+  },
   {
     kind: 'task',
     words: 'a task or to-do',
-    sql: `SELECT conversation_id FROM tasks WHERE ${holds('files', 'widget', 'result', 'notes')}`,
+    sql: `SELECT conversation_id FROM tasks WHERE ${holds('files', 'widget', 'result', 'notes', 'ledger')}`,
   },
   {
     kind: 'knowledge',

@@ -104,6 +104,7 @@ test('the methods show an agent of another chat, a member and an outsider nothin
   const calls = {
     'media.thumb': {},
     'media.uses': {},
+    'media.keep': {},
     'media.describe': { description: 'x' },
     'media.delete': { messageIds: [lineId] },
   };

@@ -57,6 +57,11 @@ export class MediaLibrary {
     return row;
   }
 
+  /** For what the person adds to the library itself: no clean-up takes it away. */
+  keep(fileId: string): void {
+    this.#repo.keep(this.#require(fileId).fileId, this.services.clock.now());
+  }
+
   emit(row: MediaEntry): void {
     const { db, bus } = this.services;
     db.afterCommit(() => bus.emit('media.upserted', row));

@@ -42,11 +42,12 @@ export class MediaService {
   }
 
   start(): void {
-    const { bus, log } = this.services;
+    const { bus, clock, log } = this.services;
     for (const event of ['message.created', 'message.updated'] as const) {
       bus.on(event, (line) => guarded(log, 'media link failed', () => this.#linkMessage(line), { messageId: line.id }));
     }
     watchNamedFiles(this.services);
+    guarded(log, 'earlier media not kept', () => this.#repo.keepEarlier(clock.now()));
     this.#scanAtStart = nextRound().then(() => {
       if (this.#probes.queue.stopped) return;
       guarded(log, 'last media not linked', () => this.#linkLastLines());

@@ -6,20 +6,56 @@ import type { Services } from '../../services.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 
 const tellingChars = 40;
+/** What was deleted, until nothing that models read holds it any more. */
+export const forgettingNamespace = 'chats.forgetting';
 
-/** Takes a deleted line out of all that models read: the agents' contexts, their companions and their last turns' files. */
+interface Gone {
+  line?: Message;
+  actor?: string;
+  chat?: Conversation;
+  /** To whom the chat's lines were quoted. */
+  readers?: string[];
+}
+
+/**
+ * Takes a deleted line out of all that models read: the agents' contexts, their companions and their last turns' files.
+ * Called in the transaction that deletes it.
+ */
 export function forgetLineWords(services: Services, line: Message, actor: string): void {
   // Nobody else reads a line that is still being written.
   if (line.state === 'streaming' || !(line.body.trim() || line.attachments.length > 0)) return;
-  services.ledger.forgetLine(line, actor);
-  const start = firstChars(firstLine(line.body.trim()), tellingChars);
-  forgetBeside(services, (text) => start !== '' && text.includes(start));
+  forgetAfterCommit(services, line.id, { line, actor });
 }
 
 /** Called in the transaction that deletes the chat. */
 export function forgetChatWords(services: Services, chat: Conversation): void {
-  services.ledger.forgetChat(chat);
-  services.db.afterCommit(() => forgetBeside(services, (text) => text.includes(`[${chat.id} `)));
+  forgetAfterCommit(services, chat.id, { chat, readers: services.ledger.readersOf(chat) });
+}
+
+/** At a start: a kill may have cut it off. */
+export function finishForgetting(services: Services): void {
+  for (const { key, value } of services.kv.list<Gone>(forgettingNamespace)) void forget(services, key, value ?? {});
+}
+
+function forgetAfterCommit(services: Services, id: string, gone: Gone): void {
+  const { db, kv, clock } = services;
+  kv.set(forgettingNamespace, id, gone, clock.now());
+  db.afterCommit(() => void forget(services, id, gone));
+}
+
+async function forget(services: Services, id: string, { line, actor = '', chat, readers = [] }: Gone): Promise<void> {
+  const { db, kv, ledger } = services;
+  if (line) {
+    ledger.forgetLine(line, actor);
+    const start = firstChars(firstLine(line.body.trim()), tellingChars);
+    forgetBeside(services, (text) => start !== '' && text.includes(start));
+  }
+  if (chat) {
+    ledger.forgetChat(chat, readers);
+    forgetBeside(services, (text) => text.includes(`[${chat.id} `));
+  }
+  await ledger.forgotten();
+  if (db.isOpen) kv.delete(forgettingNamespace, id);
 }
 
 function forgetBeside(services: Services, isCopy: (text: string) => boolean): void {

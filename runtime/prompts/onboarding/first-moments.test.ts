@@ -11,8 +11,8 @@ async function newCompany() {
   const services = await testServices();
   const manager = services.org.ensureSeed()!;
   const conversationId = openDirectChat(services, humanId, manager.id);
-  const answer = async (body: string) => {
-    services.chats.send({ conversationId, authorId: manager.id, body, runId: 'run_1' });
+  const answer = async (body: string, chatId = conversationId) => {
+    services.chats.send({ conversationId: chatId, authorId: manager.id, body, runId: 'run_1' });
     await Promise.resolve();
   };
   const cards = () => services.chats.messages(conversationId).filter(({ body }) => body.includes('```ui')).length;
@@ -20,18 +20,22 @@ async function newCompany() {
   return { services, manager, answer, cards, finishFirstRun };
 }
 
-test('the cards follow the first answer after the first run, and no other', async () => {
-  const { services, answer, cards, finishFirstRun } = await newCompany();
+test('the cards follow the first answer to the person that asks nothing back, and no other', async () => {
+  const { services, manager, answer, cards, finishFirstRun } = await newCompany();
   const onDone = vi.fn();
   watchFirstAnswer(services, onDone);
   await answer('Too early');
   finishFirstRun();
-  expect(cards()).toBe(0);
+  const hired = services.org.create({ name: 'Nora', createdBy: humanId });
+  await answer('Welcome, Nora.', openDirectChat(services, manager.id, hired.id));
+  await answer('Is it in another folder? You can also drop it here.');
+  await answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
+  expect([cards(), onDone.mock.calls.length]).toEqual([1, 0]);
 
   await answer('First');
   watchFirstAnswer(services, onDone);
   await answer('Second');
-  expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([1, 1, true]);
+  expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([2, 1, true]);
 });
 
 test('a company that has had answers before gets no cards', async () => {

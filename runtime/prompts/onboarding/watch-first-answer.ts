@@ -1,5 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
+import { humanId } from '../../../common/ids.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -9,7 +12,7 @@ import { firstAnswerCards } from './onboarding-greeting.ts';
 
 /** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */
 export function watchFirstAnswer(services: Services, onDone: () => void): () => void {
-  const { kv, db, bus, log, clock, settings } = services;
+  const { kv, db, bus, log, clock, settings, chats } = services;
   const firstRunDone = () => attempt(() => settings.get().onboarding.completed) === true;
   if (readFirstAnswer(kv)) return () => {};
   if (firstRunDone() && guarded(log, 'first answer: past replies not read', () => hasPastAnswer(db))) {
@@ -19,7 +22,8 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
   }
 
   const onLine = (line: Message) => {
-    if (!isAnswer(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (!isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (!chats.isMember(line.conversationId, humanId)) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });
     stop();
@@ -40,6 +44,11 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
 
 function isAnswer({ authorKind, runId, state, kind, silent, body }: Message): boolean {
   return authorKind === 'agent' && !!runId && state === 'final' && kind === 'text' && !silent && body.trim() !== '';
+}
+
+/** The cards would push the question out of sight, and say that nothing is left to do. */
+function asksBack({ body }: Message): boolean {
+  return uiBlocksOf(body).some(({ block }) => isAskBlock(block)) || /[?？؟](\s|$)/.test(textWithoutBlocks(body));
 }
 
 function postCards(services: Services): boolean {

@@ -18,6 +18,12 @@ export const describeMedia: Handler<'media.describe'> = ({ fileId, description, 
   return seen ? { ...row, conversationId: seen.conversationId, name: seen.name } : row;
 };
 
+export const keepMedia: Handler<'media.keep'> = ({ fileId }, context) => {
+  seenByCallingAgent(context, fileId);
+  context.services.media.library.keep(fileId);
+  return { ok: true };
+};
+
 export const getThumbnail: Handler<'media.thumb'> = ({ fileId }, context) => {
   seenByCallingAgent(context, fileId);
   return context.services.media.thumb(fileId);

@@ -20,6 +20,7 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
     alsoHandled: args.alsoHandled?.flatMap((line) => line.trim() || []),
     quiet: args.quiet,
     followUps: followUpsOf(context, task),
+    runId: context.runId,
   };
   const askBack = askBackLine(context, services.tasks.finish(task.id, input, agent.id));
   return { askBack, rate: rateReminder(services, agent.id) || undefined };

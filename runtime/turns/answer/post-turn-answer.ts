@@ -45,16 +45,19 @@ export function postTurnAnswer(
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
 }
 
-/** All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out. */
+/**
+ * All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out or
+ * the person who waits would hear nothing.
+ */
 function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): string {
   const { conversationId, split } = turn.work;
-  const isAside =
-    turn.blocks.wentOut(blocks) ||
-    (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
-  const words = turn.draft.words(isAside ? '' : rest);
   const waiting = awaitingChat(services, turn);
-  const isDue = blocks.length === 0 && (split || (waiting && !hasSpoken(services, turn, waiting)));
-  return words || (isDue ? turn.draft.remark : '');
+  const isOwed = waiting !== undefined && !hasSpoken(services, turn, waiting);
+  const isForOthers = turn.blocks.wentOut(blocks) && !(isOwed && blocks.every(({ to }) => !to.includes(waiting)));
+  const isAside =
+    isForOthers || (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
+  const words = turn.draft.words(isAside ? '' : rest);
+  return words || (blocks.length === 0 && (split || isOwed) ? turn.draft.remark : '');
 }
 
 interface Hearers extends Omit<WordsPlace, 'to'> {

@@ -158,10 +158,13 @@ export class ContextLedger {
     this.#forgetInTurns(() => forgetLine(this.services, line, by));
   }
 
-  /** Called in the transaction that deletes it. */
-  forgetChat(chat: Conversation): void {
-    const readers = quotedTo(this.services, chat.id, true, chat.createdAt, chat.lastMessageAt);
-    this.services.db.afterCommit(() => this.#forgetInTurns(() => forgetChat(this.services, chat, readers)));
+  /** Those to whom a chat's lines were quoted. Once it is deleted, nobody can tell. */
+  readersOf({ id, createdAt, lastMessageAt }: Conversation): string[] {
+    return quotedTo(this.services, id, true, createdAt, lastMessageAt);
+  }
+
+  forgetChat(chat: Conversation, readers: string[]): void {
+    this.#forgetInTurns(() => forgetChat(this.services, chat, readers));
   }
 
   /** Grows with each. */

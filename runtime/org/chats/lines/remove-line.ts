@@ -44,11 +44,13 @@ function removeLine(services: Services, line: Message, actor: string): void {
   services.db.tx(() => {
     services.chats.messageStore.delete(id);
     services.kv.deletePrefix(blockStateNamespace, `${id}:`);
+    services.db.afterCommit(() => {
+      services.bus.emit('message.removed', { id, conversationId });
+      services.chats.emitConversation(conversationId);
+    });
+    forgetLineWords(services, line, actor);
   });
   services.db.afterCommit(() => {
-    services.bus.emit('message.removed', { id, conversationId });
-    services.chats.emitConversation(conversationId);
-    forgetLineWords(services, line, actor);
     guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });

@@ -11,7 +11,7 @@ import { openTodosOf } from '../structure/quest-todos.ts';
 import { refusePrivateWork } from '../texts.ts';
 
 export interface FinishInput
-  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'quiet'>> {
+  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'runId' | 'quiet'>> {
   status: 'done' | 'dropped';
   summary: string;
 }
@@ -38,7 +38,7 @@ export function checkNotPrivate(services: Services, task: Task): void {
 }
 
 function resultOf(services: Services, task: Task, input: FinishInput, by: string): TaskResult {
-  const { evidence = [], alsoHandled, followUps, answer } = input;
+  const { evidence = [], alsoHandled, followUps, answer, runId } = input;
   const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
   return dropUndefined<TaskResult>({
     summary: `${byAnother ? `Dropped by ${memberDisplayName(services, by)}: ` : ''}${input.summary.trim()}`,
@@ -47,6 +47,7 @@ function resultOf(services: Services, task: Task, input: FinishInput, by: string
     alsoHandled: alsoHandled?.length ? alsoHandled : undefined,
     followUps: followUps?.length ? followUps : undefined,
     answer,
+    runId,
     quiet: input.quiet || undefined,
   });
 }

@@ -21,7 +21,7 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
 }
 
 export async function saveCopyOfPath(place: PathPlace): Promise<void> {
-  const file = await rpc.call('files.uploadPath', placeOf(place));
+  const file = await rpc.call('files.uploadPath', { ...placeOf(place), unasked: false });
   // The store knows a content by the first name it came with.
   const name = pathBaseName(place.path);
   await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile({ ...file, name }));

@@ -22,6 +22,7 @@ export function AddMediaButton() {
 async function addMediaFile(file: File): Promise<void> {
   const isRecording = /^(audio|video)\//.test(file.type);
   const { fileId } = await (isRecording ? uploadRecordingFile : uploadAttachment)(file, file.name);
+  await rpc.call('media.keep', { fileId });
   if (!onPhone()) return;
   const [{ tags = [] } = {}] = await rpc.call('media.list', { fileIds: [fileId], limit: 1 });
   if (!tags.includes(phoneTag)) await rpc.call('media.describe', { fileId, tags: [...tags, phoneTag] });
