@@ -3,7 +3,6 @@ import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import { onboardingGreeting } from '../../prompts/onboarding/onboarding-greeting.ts';
-import { hasUnread } from '../../turns/input/chat-delta.ts';
 import { Onboarding } from './onboarding.ts';
 
 test('the first run ends in the chat with the top manager, greets once and wakes nobody', async () => {
@@ -27,7 +26,6 @@ test('the first run ends in the chat with the top manager, greets once and wakes
     { authorId: 'human', body: start },
     { authorId: manager.id, body: answer },
   ]);
-  expect(hasUnread(services, manager.id, conversationId)).toBe(false);
   expect([services.wakes.pending(), services.log.problems()]).toEqual([0, []]);
 });
 

@@ -32,9 +32,7 @@ export class Onboarding {
     if (!answer || (last?.authorId === managerId && last.body === answer)) return;
     db.tx(() => {
       if (start) chats.send({ conversationId, authorId: humanId, authorKind: 'human', body: start, deliver: false });
-      const { seq } = chats.send({ conversationId, authorId: managerId, body: answer });
-      // Else the opening line would count as new beside the person's first own one.
-      chats.markRead(conversationId, managerId, seq);
+      chats.send({ conversationId, authorId: managerId, body: answer });
     });
   }
 }
