@@ -127,7 +127,7 @@ test('many who work in a chat take one line, with one button for all', async () 
   await page.getByText('Ann · Works on 3 parts at once').waitFor();
   const waiting = { agentId, runId: 'run_1', startedAt: Date.now(), chats: [chatId], note: 'shell.exec', waitsOn: 'x' };
   link.push('agent.activity', { active: [waiting], open: [] });
-  await page.getByRole('status', { name: 'Working now' }).getByText('Waits for your answer').waitFor();
+  await page.getByRole('status', { name: 'Working now' }).getByText('Waits for you').waitFor();
 });
 
 test('a key that a row hides does not show in the list either', async () => {
