@@ -3,8 +3,8 @@ import { colour, reason } from '../../tests/support/asking-company.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
+import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -136,6 +136,17 @@ test('a steered line counts once the engine confirms it, and that of another cha
     await attempt.end('<idle/>');
   }
   expect(later.sort()).toEqual(['Never seen', `Seen in ${other}`]);
+});
+
+test('an answer behind the notice of a declined step is not read to its own author', async () => {
+  const { services, chat, say, next, ben } = await testTurns();
+  const chatId = chat([ben]);
+  say(chatId, 'How much disk is free?');
+  const turn = await next();
+  postBlockedLine(services, { agentId: ben, chatId, summary: 'Run df -h' }, 'Dana declined it');
+  await turn.end('I cannot say.');
+  say(chatId, 'Never mind');
+  expect((await next()).text.replace(/\[.*?\] /g, '')).toBe('Never mind');
 });
 
 test('an important line goes first when the turn cannot take it, and the work it cut off comes after', async () => {
@@ -281,19 +292,14 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
 });
 
-test('words around a block answer the owner who would hear nothing else, and no chat that a colleague reads', async () => {
-  const { services, chat, say, next, answers, ben, ida, theo, ann } = await testTurns();
-  services.org.update(theo, { status: 'paused' });
-  const [room, shared, theos] = [chat([ben]), chat([ida], { people: [ann] }), openDirectChat(services, ben, theo)];
-  for (const [place, to] of [
-    [room, '9.9.9'],
-    [room, theos],
-    [shared, '9.9.9'],
-  ] as const) {
+test('words around a block that went nowhere answer the owner, and no chat that a colleague reads', async () => {
+  const { chat, say, next, answers, ben, ida, ann } = await testTurns();
+  const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
+  for (const place of [room, shared]) {
     say(place, 'Hello');
-    await (await next()).end(`<chat to="${to}">Hello</chat> I tell Ann nothing of ${to}.`);
+    await (await next()).end('<chat to="9.9.9">Lost</chat> I tell Ann nothing of it.');
   }
-  expect(answers(room).map(({ body }) => body)).toEqual(['9.9.9', theos].map((to) => `I tell Ann nothing of ${to}.`));
+  expect(answers(room)).toMatchObject([{ body: 'I tell Ann nothing of it.' }]);
   expect(answers(shared)).toEqual([]);
 });
 
@@ -306,6 +312,7 @@ test('a task’s turn is told its task, and in its room answers the words that a
   services.dispatcher.release(ben, 'test');
   const first = await next();
   expect(first.text).toContain(`my task ${id}: "Book the train"`);
+  expect(first.text).toContain('a question in an answer stands on no list');
   await first.end('<idle/>');
   services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
   const turn = await next();

@@ -6,7 +6,7 @@ import { ScriptedDevice } from './scripted-device.ts';
 
 /** Dana's PC, and where other devices reach it. */
 async function company() {
-  const home = await launchRuntime({ peer: 'lan', env: { OSTREL_DISCOVERY_TARGETS: '127.0.0.4,127.0.0.5' } });
+  const home = await launchRuntime({ peer: 'lan' });
   await home.call('settings.update', {
     profile: { name: 'Dana', company: 'Acme' },
     devices: { peerPort: 0 },

@@ -322,11 +322,13 @@ test("a task's room and its details ask a question once", async () => {
   expect(await page.getByRole('button', { name: 'Friday' }).count()).toBe(1);
 });
 
-test('what came of a task stands in its room, though the agent only asked something there', async () => {
+test('what came of a task stands in its room, though the agent only asked something there and said that it is done', async () => {
   const { page, runtime, model, agentId } = await openScriptedChat();
   model.reply('Which invoice?\n\n<idle/>', { tool: 'tasks.update', args: { status: 'done', result: 'It is 900 €.' } });
-  model.reply('<idle/>');
+  model.reply('Done. <idle/>');
   const { id } = await runtime.call('tasks.create', { title: 'What do we owe?', to: agentId });
+  await page.evaluate(() => location.assign('#/tasks'));
+  await page.getByText('new message for you').waitFor();
   await page.evaluate((taskId) => location.assign(`#/tasks/${taskId}`), id);
   await page.getByRole('log').getByText('Which invoice?').waitFor();
   await runtime.call('messages.send', { conversationId: id, body: 'The newest' });
