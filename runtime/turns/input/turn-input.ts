@@ -76,8 +76,12 @@ function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): str
 }
 
 async function readChat(services: Services, turn: Turn) {
-  const { agent, conversationId } = turn.work;
+  const { agent, conversationId, linesWait } = turn.work;
   const fromSeq = conversationId ? firstUnread(services, turn, conversationId) : 0;
+  if (linesWait) {
+    turn.steering.startReading(fromSeq, fromSeq);
+    return undefined;
+  }
   const attached = conversationId ? attachmentsAfter(services, agent.id, conversationId, fromSeq) : [];
   if (attached.length > 0) {
     await raceAbort(turn.signal, services.attachmentTexts.prepare(attached)).catch((error) =>
