@@ -1,11 +1,24 @@
+import { parsePath } from '../../../../../../common/paths/pc-path.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { useTask } from '../../../../data/tasks/use-task.ts';
+import { FileBlock } from '../../../blocks/display/file-block.tsx';
 
-/** What came of a finished task, unless the agent wrote in its room as it finished it: then those words say it. */
+/**
+ * What came of a finished task: its files, and its summary, unless the agent wrote in its room as it finished it: then
+ * those words say it.
+ */
 export function TaskOutcome({ line: { authorId, conversationId } }: { line: Line }) {
-  const { summary, runId } = useTask(conversationId)?.result ?? {};
+  const { summary, evidence = [], runId } = useTask(conversationId)?.result ?? {};
   const isClosingText = (line: Line) =>
     line.authorId === authorId && line.kind === 'text' && (!runId || line.runId === runId);
-  return summary && !linesOf(conversationId).some(isClosingText) ? <p class="outcome">{summary}</p> : null;
+  const files = evidence.filter(({ kind, ref = '' }) => kind === 'file' && parsePath(ref));
+  return (
+    <div class="outcome stack" data-author={authorId}>
+      {summary && !linesOf(conversationId).some(isClosingText) && <p>{summary}</p>}
+      {files.map(({ label, ref }) => (
+        <FileBlock key={ref} type="file" path={ref} label={label} />
+      ))}
+    </div>
+  );
 }
