@@ -1,5 +1,6 @@
 // An agent works in its own thread "main". Each part of a split has a thread of its own, and so have the colleagues whom
-// it works for: what it did for the owner must not stand in their context.
+// it works for: what it did for the owner must not stand in their context. Nor may a hosted model read what was said to one
+// that the person picked because it runs nearby.
 export const mainThread = 'main';
 
 export function splitThread(splitId: string): string {
@@ -21,10 +22,13 @@ export function colleagueThread(people: readonly string[]): string {
 export function threadOf({
   split,
   colleagues = [],
+  apart,
 }: {
   split?: string | { splitId: string };
   colleagues?: readonly string[];
+  apart?: boolean;
 }): string {
   if (split) return splitThread(typeof split === 'string' ? split : split.splitId);
-  return colleagues.length > 0 ? colleagueThread(colleagues) : mainThread;
+  const thread = colleagues.length > 0 ? colleagueThread(colleagues) : mainThread;
+  return apart ? `nearby:${thread}` : thread;
 }

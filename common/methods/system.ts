@@ -1,4 +1,5 @@
 import { is } from '../fields/is.ts';
+import type { IdMove } from '../numbers/id-moves.ts';
 import type { SystemInfo } from '../records/system-info.ts';
 import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';
@@ -21,6 +22,7 @@ export const systemMethods = {
   'system.info': method<Partial<SystemInfo> & Pick<SystemInfo, 'version' | 'startedAt'>>().takes(
     'The version and place of this runtime.',
   ),
+  'system.idMoves': method<IdMove[]>().takes('How ids have changed, for clients that keep some while they are away.'),
   'system.resources': method<object>().takes('Memory, processors and child processes in use.'),
   'system.root': method<{ path: string; workspace: string; readme: string; notices: unknown[] }>().takes(
     'The data folder, its map and the workspace.',

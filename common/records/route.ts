@@ -19,6 +19,8 @@ export interface Route {
   standIn?: true;
   /** What else the work's words may reach: that model alone, or whatever stays on this PC and in its network. */
   bound?: 'model' | 'nearby';
+  /** The turn has a context of its own, for its words stay nearby while the agent's other work may go further. */
+  apart?: boolean;
   /** Up to three other models, best first. */
   alternatives: string[];
 }

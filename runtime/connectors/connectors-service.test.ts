@@ -211,9 +211,10 @@ describe('a mailbox', () => {
     expect(tries).toBe(4);
     expect(only()).toMatchObject({
       status: 'signin',
-      error: expect.stringContaining('(tried 4 times). Check address'),
+      error: expect.stringContaining('(tried 4 times). Check the address'),
     });
-    expect(only()?.error).not.toContain('hunter2');
+    // The person reads it in the mailbox's row.
+    expect(only()?.error).not.toMatch(/hunter2|apps\.|\.json/);
     await timers.pass(120 * minuteMs);
     expect(tries).toBe(4);
 

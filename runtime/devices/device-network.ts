@@ -3,19 +3,21 @@ import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
-import { refuseNotBuilt } from '../not-built.ts';
+import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import type { Services } from '../services.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
+import { FileReceiver } from './files/receive-file.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
+import { serveToolCalls } from './tools/serve-tool-calls.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -33,6 +35,8 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
+    serveToolCalls(services);
+    new FileReceiver(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -41,7 +45,6 @@ export class DeviceNetwork {
       post: (address, message, options) => postPairing(address, message, options),
       discoveryTargets: discoveryTargets(env),
       meeting: () => Promise.reject(new OstrelError('unavailable', 'Meeting server off (devices.relay)')),
-      addPhone: () => refuseNotBuilt('adding a phone'),
       createPerson: (person) => {
         const { id, name, title } = services.people.save({ ...person });
         guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
@@ -109,8 +112,8 @@ async function postPairing(
     redirect: 'error',
     signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
   });
-  const text = await response.text();
-  const answer: unknown = text.length <= maxAnswerBytes ? JSON.parse(text) : undefined;
+  const body = await bodyWithin(response, maxAnswerBytes);
+  const answer: unknown = body && JSON.parse(body.toString());
   if (!isPlainObject(answer)) throw new OstrelError('unavailable', `No pairing answer from ${address}.`);
   return answer;
 }

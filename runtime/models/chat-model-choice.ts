@@ -1,6 +1,5 @@
 // The model that the person picks in a chat goes with each of their lines, and answers it.
 import { attempt } from '../../common/attempt.ts';
-import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { agentIdsOf, leadIdOf } from '../../common/chats/members.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { type Effort, normalizeEffort } from '../../common/models/effort-levels.ts';
@@ -51,10 +50,20 @@ export function chatModelHintFor(
   return Object.keys(hint).length > 0 ? hint : undefined;
 }
 
-/** What the person picked with a line, for an agent that the line addresses. */
+/** An answer goes to the model that was picked for the words in which an agent asked, else to the agent's in the chat. */
+export function answerModelHint({ chats, runs }: Services, asking: Message): ModelHint | undefined {
+  const { route, model } = (asking.runId && runs.get(asking.runId)) || {};
+  if (route?.bound === 'model') return { modelId: model };
+  return chatModelHintFor(chats.get(asking.conversationId)?.settings ?? {}, asking.authorId);
+}
+
+/** What the person picked with a line or an answer, for an agent that it addresses. */
 export function messageModelHint({ chats }: Services, line: Message, agentId: string): PickedModel | undefined {
-  const hint = isPersonTextLine(line) ? line.meta.modelHint : undefined;
-  if (!hint || !addressedAgents(line, chats.members(line.conversationId)).includes(agentId)) return undefined;
+  const hint = line.authorKind === 'human' ? line.meta.modelHint : undefined;
+  if (!hint) return undefined;
+  const asking = line.kind === 'answer' && line.replyTo ? chats.message(line.replyTo)?.authorId : undefined;
+  const addressed = asking ? [asking] : addressedAgents(line, chats.members(line.conversationId));
+  if (!addressed.includes(agentId)) return undefined;
   const { modelId, effort, temperature, free } = hint;
   return dropUndefined({
     pin: modelId && modelId !== 'auto' && !free ? modelId : undefined,
@@ -65,7 +74,7 @@ export function messageModelHint({ chats }: Services, line: Message, agentId: st
 }
 
 /** The newest text or answer of a person among a chat's last 200 lines. */
-function latestPersonLine({ chats }: Services, chatId: string): Message | undefined {
+export function latestPersonLine({ chats }: Services, chatId: string): Message | undefined {
   let beforeSeq: number | undefined;
   for (let pages = 0; pages < 4; pages++) {
     const lines = chats.messages(chatId, { beforeSeq, limit: 50 });

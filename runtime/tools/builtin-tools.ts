@@ -4,6 +4,8 @@ import { meetingTool } from '../calendar/tools/meeting-tool.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
+import { sendFileTool } from '../devices/files/send-file-tool.ts';
+import { listDevicesTool } from '../devices/tools/list-devices-tool.ts';
 import { reportTool } from '../feedback/tool/report-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
@@ -169,6 +171,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     rateLibraryTool,
     // install
     installTool,
+    // devices
+    listDevicesTool,
+    sendFileTool,
     // calls
     // connected apps
     catalogTool,

@@ -4,6 +4,7 @@ import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
+import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -135,6 +136,17 @@ test('a steered line counts once the engine confirms it, and that of another cha
     await attempt.end('<idle/>');
   }
   expect(later.sort()).toEqual(['Never seen', `Seen in ${other}`]);
+});
+
+test('an answer behind the notice of a declined step is not read to its own author', async () => {
+  const { services, chat, say, next, ben } = await testTurns();
+  const chatId = chat([ben]);
+  say(chatId, 'How much disk is free?');
+  const turn = await next();
+  postBlockedLine(services, { agentId: ben, chatId, summary: 'Run df -h' }, 'Dana declined it');
+  await turn.end('I cannot say.');
+  say(chatId, 'Never mind');
+  expect((await next()).text.replace(/\[.*?\] /g, '')).toBe('Never mind');
 });
 
 test('an important line goes first when the turn cannot take it, and the work it cut off comes after', async () => {
@@ -300,6 +312,7 @@ test('a task’s turn is told its task, and in its room answers the words that a
   services.dispatcher.release(ben, 'test');
   const first = await next();
   expect(first.text).toContain(`my task ${id}: "Book the train"`);
+  expect(first.text).toContain('a question in an answer stands on no list');
   await first.end('<idle/>');
   services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
   const turn = await next();

@@ -9,6 +9,7 @@ import type { Services } from '../services.ts';
 import { personChatAccess } from './chat-access.ts';
 import { personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
+import { isNearbyTurn } from './words-nearby.ts';
 
 const journalName = 'For colleagues';
 
@@ -27,7 +28,8 @@ export function threadOfTurn(
   services: Pick<Services, 'runs'>,
   { runId, split }: { runId: string; split?: string | { splitId: string } },
 ): string {
-  return threadOf(split ? { split } : { colleagues: colleaguesBehind(services, runId) });
+  const apart = isNearbyTurn(services.runs.get(runId));
+  return threadOf(split ? { split } : { colleagues: colleaguesBehind(services, runId), apart });
 }
 
 /** Nothing for a turn that follows nobody but the owner and the company's agents. */

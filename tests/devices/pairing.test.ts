@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { twoPcs } from './two-pcs.ts';
@@ -19,6 +21,21 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   expect(await otherPc(home)).toMatchObject({ userName: 'Ann', personId: expect.stringMatching(/^per_/) });
   expect(await otherPc(laptop)).toMatchObject({ status: 'online', joinedAs: 'employee' });
   expect((await laptop.call('remote.state')).self).toMatchObject({ companyId, device: 2 });
+
+  const { id: agentId } = await home.call('agents.create', { name: 'Mara' });
+  const { id: chatId } = await home.call('chats.direct', { memberId: agentId });
+  const calls = {
+    'devices.list': {},
+    'files.write': { device: 2, path: 'hello.md', content: 'From home' },
+    'devices.send_file': { to: 2, path: 'film.mp4' },
+  };
+  writeFileSync(join(home.data, 'workspace', 'film.mp4'), Buffer.alloc(3_000_000, 1));
+  const body = Object.entries(calls).map(([name, args]) => `[[tool:${name} ${JSON.stringify(args)}]]`);
+  await home.call('messages.send', { conversationId: chatId, body: body.join(' ') });
+  // Both see the same disk, so the folder that it comes from is there too.
+  const arrived = join(home.data, 'workspace', 'film (2).mp4');
+  await expect.poll(() => existsSync(arrived), { timeout: 15_000 }).toBe(true);
+  expect(readFileSync(join(laptop.data, 'workspace', 'hello.md'), 'utf8')).toBe('From home');
 
   await home.call('devices.revoke', { id: (await otherPc(home))?.id });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');

@@ -119,9 +119,15 @@ test('many who work in a chat take one line, with one button for all', async () 
   await page.getByRole('button', { name: 'Stop all' }).click();
   await expect.poll(() => link.sent('messages.stop')).toHaveLength(1);
   expect(await page.getByRole('button', { name: /^Stop/ }).count()).toBe(1);
+  const parts = [1, 2, 3].map((idx) => {
+    const split = { id: `spl_${idx}`, groupId: 'group', idx, title: 'City', of: 3 };
+    return { ...active[0]!, runId: `part_${idx}`, split };
+  });
+  link.push('agent.activity', { active: [active[0]!, ...parts], open: [] });
+  await page.getByText('Ann · Works on 3 parts at once').waitFor();
   const waiting = { agentId, runId: 'run_1', startedAt: Date.now(), chats: [chatId], note: 'shell.exec', waitsOn: 'x' };
   link.push('agent.activity', { active: [waiting], open: [] });
-  await page.getByRole('status', { name: 'Working now' }).getByText('Waits for your answer').waitFor();
+  await page.getByRole('status', { name: 'Working now' }).getByText('Waits for you').waitFor();
 });
 
 test('a key that a row hides does not show in the list either', async () => {

@@ -25,3 +25,22 @@ test.each([desktopWindow, phoneScreen])(
     await expect.poll(() => other.count()).toBe(0);
   },
 );
+
+test('so does one for all work, while its pinned model is away', async () => {
+  const { runtime, chat, agentId, accountId, button, say, page } = await openScriptedChat();
+  const [near, hosted] = [await testModelServer({ models: ['llama3.1'], keys: [] }), await testModelServer()];
+  await connectScriptedModel(runtime, near, 'ollama');
+  await connectScriptedModel(runtime, hosted, 'responses');
+  await runtime.call('accounts.remove', { id: accountId });
+  await runtime.call('agents.update', { id: agentId, patch: { modelPolicy: { pin: 'ollama:llama3.1' } } });
+  await near.close();
+  await say('Is it inherited?');
+  await button(/^Answer with /).waitFor();
+  await say('Well?');
+  const other = page.getByRole('button', { name: /^Use / });
+  await other.waitFor();
+  hosted.reply('In part.');
+  await other.click();
+  await chat.log.getByText('In part.').waitFor();
+  await expect.poll(() => other.count()).toBe(0);
+});

@@ -20,20 +20,10 @@ test('two people compare four digits, and a PC joins the company as a new person
   expect(await there.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(await digits.textContent());
   await at.getByRole('button', { name: 'Accept…' }).click();
   expect(await at.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Ann');
-  for (const page of [at, there]) {
-    expect(await seriousProblems(page)).toEqual([]);
-    await page.screenshot({
-      path: `${process.env.SHOTS ?? '/dev/shm'}/devices-${page === at ? 'home' : 'laptop'}.png`,
-    });
-  }
+  for (const page of [at, there]) expect(await seriousProblems(page)).toEqual([]);
   expect(await smallTouchTargets(there)).toEqual([]);
   await at.getByRole('button', { name: 'Accept', exact: true }).click();
 
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();
-  await at
-    .getByRole('button', { name: /^More for/ })
-    .last()
-    .click();
-  await at.screenshot({ path: `${process.env.SHOTS ?? '/dev/shm'}/devices-linked.png` });
 });

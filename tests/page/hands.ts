@@ -24,9 +24,7 @@ export const finger: Hand = {
   by: 'touch',
   screen: phoneScreen,
   async press(target) {
-    // The page takes no press on a row that came there in less time than a person needs to read it.
-    if (await target.evaluate((element) => element.closest('[data-answers]') !== null))
-      await target.page().waitForTimeout(400);
+    await target.evaluate(rowRests);
     await target.tap();
   },
   async hold(target) {
@@ -49,6 +47,17 @@ export const keys: Hand = {
   hold: async (target) => pressKeys(await reach(target), 'ContextMenu'),
   enter: async (field) => void (await reach(field)),
 };
+
+/** The page takes no press on a row that came or moved there in less time than a person needs to read it. */
+async function rowRests(element: Element): Promise<void> {
+  const row = element.closest('[data-answers]');
+  let [top, since] = [Number.NaN, 0];
+  while (row?.isConnected && !(performance.now() - since > 400)) {
+    await new Promise(requestAnimationFrame);
+    const now = row.getBoundingClientRect().top;
+    if (now !== top) [top, since] = [now, performance.now()];
+  }
+}
 
 /** By Tab, and by the arrow keys within a menu or a group of choices. Never by `focus()`. */
 async function reach(target: Locator): Promise<Page> {

@@ -322,16 +322,18 @@ test("a task's room and its details ask a question once", async () => {
   expect(await page.getByRole('button', { name: 'Friday' }).count()).toBe(1);
 });
 
-test('what came of a task stands in its room, though the agent only asked something there', async () => {
+test('what came of a task stands in its room, though the agent only asked something there and said that it is done', async () => {
   const { page, runtime, model, agentId } = await openScriptedChat();
   const evidence = [{ kind: 'file', label: 'The bill', ref: 'bill.txt' }];
   model.reply('Which invoice?\n\n<idle/>', {
     tool: 'tasks.update',
     args: { status: 'done', result: 'It is 900 €.', evidence },
   });
-  model.reply('<idle/>');
+  model.reply('Done. <idle/>');
   writeFileSync(join(runtime.data, 'workspace', 'bill.txt'), '900 €');
   const { id } = await runtime.call('tasks.create', { title: 'What do we owe?', to: agentId });
+  await page.evaluate(() => location.assign('#/tasks'));
+  await page.getByText('new message for you').waitFor();
   await page.evaluate((taskId) => location.assign(`#/tasks/${taskId}`), id);
   await page.getByRole('log').getByText('Which invoice?').waitFor();
   await runtime.call('messages.send', { conversationId: id, body: 'The newest' });

@@ -47,9 +47,11 @@ describe.each(wireNames)('over %s', (wire) => {
   test('a line said meanwhile reaches the model in the same turn, and Stop hangs up at once', async () => {
     const { page, model, say, answers, runs, runsAre, chatId, agentId } = await talkToModel(wire);
     const first = gate();
-    model.reply([first, { tool: 'files.write', args: { path: 'a', content: '' } }], ['Blue, then', { hang: true }]);
+    const write = { tool: 'files.write', args: { path: 'a', content: '' } };
+    model.reply(['Red it is.', first, write], ['Blue, then', { hang: true }]);
     await say('Paint it red');
     await model.nextRequest();
+    await expect.poll(answers).toHaveLength(1);
     await say('No, blue');
     await expect.poll(() => page.heard<RunItem>('run.item').some(({ data }) => data.steered)).toBe(true);
     first.open();
@@ -59,10 +61,10 @@ describe.each(wireNames)('over %s', (wire) => {
       results: [{ text: expect.stringContaining('Not run') }],
     });
 
-    await expect.poll(answers).toMatchObject([{ body: 'Blue, then' }]);
+    await expect.poll(answers).toMatchObject([{ body: 'Red it is.' }, { body: 'Blue, then' }]);
     await page.call('runs.cancel', { runId: (await runs())[0]?.id, agentId, chatId });
     await second.closed;
-    expect((await answers())[0]).toMatchObject({ state: 'stopped', body: 'Blue, then' });
+    expect((await answers())[1]).toMatchObject({ state: 'stopped', body: 'Blue, then' });
     // The model never finished a step with the second line, so it gets a turn of its own.
     await runsAre('interrupted', 'done');
   });

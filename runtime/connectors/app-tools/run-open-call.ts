@@ -75,7 +75,10 @@ function appStatusText({ app, connector, host }: AppTool): string | undefined {
     case 'waiting':
       return `${app} waits for the person to finish signing in.`;
     case 'signin':
-      if (current.transport === 'mail') return `${app}: ${plainSnippet(error ?? signInHint(current), 400)}`;
+      if (current.transport === 'mail') {
+        const reason = plainSnippet(error ?? signInHint(current), 400);
+        return `${app}: ${reason} It is "user" and "password" in mail.json; then apps.reconnect {"id":"${current.id}"} logs in again.`;
+      }
       return error ? `${signInText(app)} (${plainSnippet(error, 160)})` : signInText(app);
     default:
       return undefined;

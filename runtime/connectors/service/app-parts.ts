@@ -128,7 +128,7 @@ export class AppParts {
       },
       needsSignIn: (id, reason, refusals) => {
         const item = this.items.get(id);
-        if (item?.status === 'ok') this.items.setStatus(item, 'signin', mailLoginText({ id }, reason, refusals));
+        if (item?.status === 'ok') this.items.setStatus(item, 'signin', mailLoginText(reason, refusals));
       },
     });
   }

@@ -105,7 +105,7 @@ export class Connecting {
     }
     if (error instanceof ReconnectNeeded) {
       const reason = cleanMessage(error);
-      const text = connector.transport === 'mail' ? mailLoginText(connector, reason) : reason || signInHint(connector);
+      const text = connector.transport === 'mail' ? mailLoginText(reason) : reason || signInHint(connector);
       return items.setStatus(item, 'signin', text);
     }
     const level = silentHost(connector, error) ? 'info' : 'warn';

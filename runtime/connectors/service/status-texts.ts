@@ -11,23 +11,23 @@ export function cleanMessage(error: unknown): string {
   return error instanceof Error ? cutText(cleanLine(error.message), 200) : '';
 }
 
-/** What gives a refused connector its access. */
+/** What gives a refused connector its access. The person reads it too, so what only an agent can do stands elsewhere. */
 export function signInHint(connector: Connector): string {
-  const { id, transport } = connector;
-  if (transport === 'mail') return mailLoginText(connector);
+  const { transport } = connector;
+  if (transport === 'mail') return mailLoginText();
   if (transport === 'stdio') {
     return 'The server wants a key – put it into its "env" in mcp.json (as secret://<id>).';
   }
   if (hasOwnAuthorization(connector)) {
     return 'The server refused the key in its "headers" – check the secret it names.';
   }
-  return `It needs a sign-in: \`ot call apps.reconnect '{"id":"${id}"}'\` (PowerShell: \`'{"id":"${id}"}' | ot call apps.reconnect -\`) opens the page for the person (or put a key into "headers").`;
+  return 'It needs a sign-in.';
 }
 
-export function mailLoginText({ id }: { id: string }, reason = '', tries = 1): string {
+export function mailLoginText(reason = '', tries = 1): string {
   const why = reason.replace(/[.\s]+$/, '') || 'The mailbox refused the login';
   const counted = tries > 1 ? ` (tried ${tries} times)` : '';
-  return `${why}${counted}. Check address, "user" and "password" in mail.json (usually an app password); apps.reconnect {"id":"${id}"} logs in again.`;
+  return `${why}${counted}. Check the address and the password, which is usually an app password.`;
 }
 
 export function connectFailureText(connector: Connector, error: unknown): string {

@@ -16,22 +16,24 @@ interface Newcomer {
  * now belongs to the company.
  */
 export async function admitDevice(
-  services: Pick<Services, 'numbers' | 'pcs' | 'log'>,
+  services: Pick<Services, 'numbers' | 'pcs' | 'clock' | 'log'>,
   rows: readonly JsonObject[],
   { publicKey, deviceId, kind }: Newcomer,
   isRemoved: (key: string) => boolean,
 ): Promise<boolean> {
-  const { numbers, pcs, log } = services;
+  const { numbers, pcs, clock, log } = services;
   if (isRemoved(publicKey) || numbers.deviceByKey(publicKey) || pcs.store.get(deviceId)) return false;
   const words = rows.flatMap((row) => readSignedRow(row) ?? []);
   const row = words
     .filter(({ device }) => device.key === publicKey && device.ref === deviceId && device.kind === kind)
-    .flatMap((word) => rowWithinRights(numbers, word) ?? [])[0];
+    .flatMap((word) => rowWithinRights(numbers, word, clock.now()) ?? [])[0];
   if (!row) return false;
   const { device, user, by } = row;
   try {
-    if (user) await numbers.put({ list: 'users', entry: { ...user, status: 'active' } });
-    await numbers.put({ list: 'devices', entry: { ...device, commOnly: device.commOnly === true } });
+    await numbers.answer({
+      users: user ? [{ ...user, status: 'active' }] : [],
+      devices: [{ ...device, commOnly: device.commOnly === true }],
+    });
   } catch (error) {
     log.warn('a device row from a hello was not taken', { deviceId, error: errorText(error) });
     return false;

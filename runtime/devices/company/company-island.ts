@@ -4,7 +4,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { companySetUp } from '../company-set-up.ts';
@@ -13,6 +13,7 @@ import { admitDevice } from './admit-device.ts';
 import { CompanyKey } from './company-key.ts';
 import { ceoDevice, isCeo, liveDevice, mayChangeCompany, mayRemoveDevices } from './company-rights.ts';
 import { companyIdOf, myIdOf } from './nine-digit-code.ts';
+import { settleDeviceRelations } from './relations.ts';
 import {
   certText,
   type DeviceCert,
@@ -79,9 +80,10 @@ export class CompanyIsland {
         if (kind === 'pc' && !self && status === 'online') void this.linkUp(id);
       }),
       bus.on('settings.updated', () => void guardedAsync(log, 'company key not made', () => this.ensureKey())),
-      bus.on('numbers.changed', () => mesh.dropUnlinkable()),
-      bus.on('person.upserted', () => mesh.dropUnlinkable()),
+      bus.on('numbers.changed', () => this.#applyRights()),
+      bus.on('person.upserted', () => this.#applyRights()),
     ];
+    this.#applyRights();
     await this.keys.ready();
     await this.ensureKey();
     this.changed();
@@ -208,6 +210,12 @@ export class CompanyIsland {
 
   broadcast(): void {
     for (const { id } of this.services.pcs.linked()) void this.linkUp(id);
+  }
+
+  /** Of the PCs whose person was given another place in the company, or lost it. */
+  #applyRights(): void {
+    guarded(this.services.log, 'device relations not settled', () => settleDeviceRelations(this.services));
+    this.#mesh.dropUnlinkable();
   }
 
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {

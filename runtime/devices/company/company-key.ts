@@ -166,7 +166,8 @@ function newGrant(gen: number, madeAt: number): KeyGrant {
   return { pub: toBase64Url(rawPublicKey(publicKey)), pkcs8: exportPrivateKey(privateKey), gen, madeAt };
 }
 
-function readGrant(value: unknown): KeyGrant | undefined {
+/** Nothing unless the private key is that of the public one. */
+export function readGrant(value: unknown): KeyGrant | undefined {
   if (!isPlainObject(value)) return undefined;
   const { pub, pkcs8, gen, madeAt } = value;
   if (typeof pkcs8 !== 'string' || pkcs8.length > maxKeyChars || typeof pub !== 'string') return undefined;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 import { admitDevice } from './admit-device.ts';
 import { mayAddDevice, mayRemoveDevices } from './company-rights.ts';
@@ -58,6 +58,20 @@ test('a member’s PC adds that member’s devices and new members, and makes no
 
   expect(await admit([row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob', role: 'ceo' })])).toBe(true);
   expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
+});
+
+test('a newcomer takes no number that somebody has here', async () => {
+  const { services, numbers, newcomer, row, admit } = await company();
+  const before = numbers.lists();
+  const bob = { n: 1, ref: 'per_bob00000', name: 'Bob', addedAt: 0 };
+  expect(await admit([row({ n: numbers.self()?.device, user: 1, addedAt: 0 }, bob)])).toBe(true);
+  expect(numbers.lists()).toMatchObject({
+    users: expect.arrayContaining(before.users),
+    devices: expect.arrayContaining(before.devices),
+  });
+  expect(services.pcs.store.byFingerprint(sha256Hex(fromBase64Url(newcomer.key)))).toMatchObject({
+    personId: 'per_bob00000',
+  });
 });
 
 test('a second device of the member comes in on the word of the first, until the member goes', async () => {

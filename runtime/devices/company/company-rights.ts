@@ -1,5 +1,6 @@
 // Who may do what with the company's devices. Every door asks here: a linked device proves who it is, and nothing more.
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
+import type { PersonRole } from '../../../common/records/person.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
 
@@ -34,17 +35,31 @@ export function mayChangeCompany(numbers: Numbers, key: string): string | undefi
   return ceoDevice(numbers, key) ? undefined : 'Only a device of a CEO changes this.';
 }
 
+/** Only a CEO's device makes somebody a CEO; who comes in through another is a member. */
+export function roleWithinRights(numbers: Numbers, key: string, role?: PersonRole): PersonRole | undefined {
+  return ceoDevice(numbers, key) ? role : 'member';
+}
+
 /**
  * The row as it may be taken in from the device that signed it, or nothing. A member's device adds its own user's devices
- * and new members, whatever role it wrote down for them. A person is known by the id, for numbers may differ yet.
+ * and new members, whatever role it wrote down for them. A person is known by the id, for numbers may differ yet; where
+ * two claim one number the elder keeps it, so nobody but a CEO says how old a newcomer is.
  */
-export function rowWithinRights(numbers: Numbers, row: SignedDeviceRow): SignedDeviceRow | undefined {
+export function rowWithinRights(numbers: Numbers, row: SignedDeviceRow, now: number): SignedDeviceRow | undefined {
   const { device, user, by } = row;
   const signer = liveDevice(numbers, by);
   if (!signer || by === device.key) return undefined;
   if (ceoDevice(numbers, by)) return row;
   const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
-  if (owner) return owner.n === signer.user && device.user === owner.n ? { device, by, sig: row.sig } : undefined;
-  if (!user || numbers.user(user.n)) return undefined;
-  return { ...row, user: { ...user, role: 'member' } };
+  const addedAt = afterAll(numbers, now);
+  const newcomer = { ...device, addedAt };
+  if (owner) return owner.n === signer.user ? { device: { ...newcomer, user: owner.n }, by, sig: row.sig } : undefined;
+  if (!user?.ref.startsWith('per_')) return undefined;
+  return { ...row, device: newcomer, user: { ...user, kind: 'human', role: 'member', addedAt } };
+}
+
+/** Clocks differ: an entry may have been made later than it is now. */
+function afterAll(numbers: Numbers, now: number): number {
+  const { users, devices } = numbers.lists();
+  return [...users, ...devices].reduce((latest, entry) => Math.max(latest, entry.addedAt + 1), now);
 }

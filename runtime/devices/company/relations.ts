@@ -8,7 +8,7 @@ import { isCeo } from './company-rights.ts';
 type Relation = Pick<Device, 'personId' | 'joinedAs'>;
 
 /** How the device of another user stands to this one. */
-export function relationOf(numbers: Numbers, mine: number, theirs: number): Relation {
+export function relationOf(numbers: Pick<Numbers, 'user'>, mine: number, theirs: number): Relation {
   const [me, other] = [numbers.user(mine), numbers.user(theirs)];
   if (mine === theirs || (isCeo(me) && isCeo(other))) return {};
   if (isCeo(me)) return other ? { personId: other.ref } : { joinedAs: 'colleague' };
@@ -35,18 +35,15 @@ export function settleDeviceRows(
   }
 }
 
-/** The same for all, once the lists of users and devices have changed. Gives how many rows did. */
-export function settleDeviceRelations({ pcs, numbers }: Pick<Services, 'pcs' | 'numbers'>): number {
+/** The same for all, once somebody's place in the company has changed. */
+export function settleDeviceRelations({ pcs, numbers }: Pick<Services, 'pcs' | 'numbers'>): void {
   const self = numbers.self();
-  if (!self) return 0;
-  const changed = numbers.devices({ withRemoved: true }).filter(({ n, ref, user }) => {
-    const device = pcs.store.get(ref);
-    if (!device || device.self || n === self.device || !numbers.user(user)) return false;
-    const { personId, joinedAs } = relationOf(numbers, self.user, user);
-    if (device.personId === personId && device.joinedAs === joinedAs) return false;
+  const users = new Map(numbers.users().map((user) => [user.n, user]));
+  for (const device of pcs.linked()) {
+    if (!self || device.user === undefined || !users.has(device.user)) continue;
+    const { personId, joinedAs } = relationOf({ user: (n) => users.get(n) }, self.user, device.user);
+    if (device.personId === personId && device.joinedAs === joinedAs) continue;
     pcs.store.upsert({ ...device, personId, joinedAs });
-    pcs.emit(ref);
-    return true;
-  });
-  return changed.length;
+    pcs.emit(device.id);
+  }
 }

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import { type DeviceRemoval, readRemoval, readSignedRow, type SignedDeviceRow } from './signed-formats.ts';
 
@@ -10,6 +10,9 @@ const maxRemovals = 256;
 
 /** What others have signed about this device, and the removals that every device must hear of. Newest first. */
 export class SignedRows {
+  /** Each was checked as it came, and is asked for at every call of another PC. */
+  readonly #read = new Map<string, unknown[]>();
+
   constructor(
     private readonly services: Pick<Services, 'kv' | 'clock'>,
     private readonly ownKey: string,
@@ -56,11 +59,16 @@ export class SignedRows {
   }
 
   #list<T>(key: string, read: (value: unknown) => T | undefined): T[] {
+    const known = this.#read.get(key) as T[] | undefined;
+    if (known) return known;
     const stored = this.services.kv.get(ns, key);
-    return Array.isArray(stored) ? stored.flatMap((value) => (isPlainObject(value) && read(value)) || []) : [];
+    const rows = Array.isArray(stored) ? stored.flatMap((value) => read(value) ?? []) : [];
+    this.#read.set(key, rows);
+    return rows;
   }
 
   #save(key: string, value: unknown[]): void {
+    this.#read.delete(key);
     this.services.kv.set(
       ns,
       key,

@@ -23,7 +23,12 @@ export class HandshakeFrames {
       if (this.#isOver) return;
       this.#frames.push({ bytes, isText });
       const size = this.#frames.reduce((sum, frame) => sum + frame.bytes.length, 0);
-      if (this.#frames.length > maxHeld || size > maxHeldBytes) wire.close();
+      if (this.#frames.length > maxHeld || size > maxHeldBytes) {
+        // A stranger may go on sending long after it was told to stop.
+        this.rest();
+        this.#ended = true;
+        wire.close();
+      }
       this.#news();
     });
     wire.onClose(() => {

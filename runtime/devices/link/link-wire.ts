@@ -15,6 +15,7 @@ export interface LinkWire {
 
 export const silentCode = 4008;
 const errorCode = 1006;
+const maxBufferedBytes = 256 * 1024 * 1024;
 const maxErrorChars = 80;
 const silentSockets = new WeakSet<WebSocket>();
 
@@ -26,7 +27,11 @@ export function markSilent(socket: WebSocket): void {
 export function socketWire(socket: WebSocket, now: () => number = Date.now): LinkWire {
   const madeAt = now();
   return {
-    send: (frame) => socket.send(frame),
+    send(frame) {
+      // Who asks on and on, and takes no answer, would fill this PC's memory.
+      if (socket.bufferedAmount > maxBufferedBytes) socket.terminate();
+      else socket.send(frame);
+    },
     close: (code, reason) => socket.close(code, reason),
     onMessage: (listener) =>
       void socket.on('message', (data: Buffer | ArrayBuffer | Buffer[], isBinary) =>

@@ -66,18 +66,28 @@ export async function dialLink(
     for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);
     return channel;
   } catch (error) {
+    frames.rest();
     wire.close();
     throw error;
   }
 }
 
 /** Leaves the wire to the caller when it fails, unless it refused the other side. */
-export async function acceptLink(
+export async function acceptLink(wire: LinkWire, signer: LinkSigner, options: AcceptOptions): Promise<LinkChannel> {
+  const frames = new HandshakeFrames(wire);
+  try {
+    return await answerHello(wire, frames, signer, options);
+  } finally {
+    frames.rest();
+  }
+}
+
+async function answerHello(
   wire: LinkWire,
+  frames: HandshakeFrames,
   signer: LinkSigner,
   { trust, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
 ): Promise<LinkChannel> {
-  const frames = new HandshakeFrames(wire);
   const { text, fields } = await frames.next(signal);
   if (fields.t !== 'hello' || fields.v !== helloVersion || typeof fields.id !== 'string')
     throw new Error('Handshake: bad hello');

@@ -1,10 +1,11 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { type WebSocket, WebSocketServer } from 'ws';
+import { WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { networkOf } from '../../net/incoming/addresses.ts';
 import { HttpError, refuseSocket, requireMethod, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import { handlePairPost, type PairingEndpoint } from '../../net/incoming/pair-post.ts';
@@ -18,6 +19,18 @@ const maxPeers = 32;
 const maxStrangers = 8;
 const maxStrangersEach = 4;
 const goodbyeMs = 500;
+/** How long the other side may take to close a socket that was closed here. */
+const closeMs = 2 * secondMs;
+// By name, since the types of `ws` do not know its `closeTimeout`.
+const endpointOptions = {
+  noServer: true,
+  perMessageDeflate: false,
+  clientTracking: false,
+  // One frame in each round of the event loop, so that a flood lets others have their turn.
+  allowSynchronousEvents: false,
+  maxPayload: maxFrameBytes + 1024,
+  closeTimeout: closeMs,
+};
 const goingAway = 1001;
 const handshakeFailed = 4000;
 const tailnetOnly = 'This PC accepts linked PCs only over its tailnet.';
@@ -37,14 +50,7 @@ export class PeerRouter {
   readonly #guard: HostGuard;
   readonly #keepAlive: KeepAlive;
   readonly #phoneKeepAlive: KeepAlive;
-  readonly #endpoint = new WebSocketServer({
-    noServer: true,
-    perMessageDeflate: false,
-    clientTracking: false,
-    // One frame in each round of the event loop, so that a flood lets others have their turn.
-    allowSynchronousEvents: false,
-    maxPayload: maxFrameBytes + 1024,
-  });
+  readonly #endpoint = new WebSocketServer(endpointOptions);
   #isClosed = false;
 
   constructor(private readonly parts: PeerRouterParts) {
@@ -132,11 +138,18 @@ export class PeerRouter {
       log.debug('peer dial for another PC refused (another company on this PC?)', { remote: facts.remote });
       return 421;
     }
-    // Strangers have places of their own: a flood of them leaves the company's devices room.
-    const strangers = [...this.#peers.values()].filter((network) => network !== undefined);
-    const same = strangers.filter((network) => network === networkOf(facts.remote));
-    const hasRoom = strangers.length < maxStrangers && same.length < maxStrangersEach;
-    return hasRoom && this.#peers.size - strangers.length < maxPeers ? undefined : 503;
+    return this.#hasRoom(networkOf(facts.remote)) ? undefined : 503;
+  }
+
+  /** Strangers have places of their own, and a flood of them leaves the company's devices room. */
+  #hasRoom(network: string): boolean {
+    const open = [...this.#peers].filter(([{ readyState }]) => readyState === WebSocket.OPEN);
+    const strangers = open.filter(([, from]) => from !== undefined);
+    if (strangers.filter(([, from]) => from === network).length >= maxStrangersEach) return false;
+    if (open.length - strangers.length >= maxPeers) return false;
+    // One that means it has proved itself long before its turn to go comes.
+    if (strangers.length >= maxStrangers) strangers[0]?.[0].terminate();
+    return true;
   }
 
   #accept(socket: WebSocket, { path, remote }: RequestFacts): void {
@@ -158,9 +171,4 @@ export class PeerRouter {
       },
     );
   }
-}
-
-/** Who has one IPv6 address has 2^64 of them. */
-function networkOf(remote: string): string {
-  return remote.includes(':') ? remote.split(':').slice(0, 4).join(':') : remote;
 }

@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { asText, isPlainObject } from '../../../common/json.ts';
+import { asText, isDeeperThan, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
 import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
 
@@ -7,6 +7,8 @@ const publicKeyBytes = 32;
 const maxAddresses = 8;
 const maxAddressChars = 200;
 const maxNameChars = 60;
+const maxCapsDepth = 8;
+const maxCapsChars = 64 * 1024;
 const idPattern = /^dev_[0-9a-z]{10,40}$/;
 
 /** How a device introduces itself while it is paired. */
@@ -41,6 +43,13 @@ export function isPublicKey(text: unknown): text is string {
 export function peerAddresses(value: unknown): string[] {
   const addresses = Array.isArray(value) ? value.filter(isPeerAddress) : [];
   return [...new Set(addresses)].slice(0, maxAddresses);
+}
+
+/** What another PC says that it can do. It is kept, and shown to every page. */
+export function readCaps(value: unknown): JsonObject | undefined {
+  const isKept =
+    isPlainObject(value) && !isDeeperThan(value, maxCapsDepth) && JSON.stringify(value).length <= maxCapsChars;
+  return isKept ? value : undefined;
 }
 
 /** The new ones, and one of the old in case they turn out wrong. */

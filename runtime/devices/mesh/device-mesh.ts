@@ -12,7 +12,7 @@ import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
 import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
-import { type DeviceInfo, peerAddresses } from './device-info.ts';
+import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
 import { dialPc } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
@@ -361,8 +361,8 @@ export class DeviceMesh {
   }
 
   async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
-    const caps = await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined);
-    if (!isPlainObject(caps)) return;
+    const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
+    if (!caps) return;
     this.services.pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }

@@ -5,7 +5,7 @@ import { awayRecord } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
-import { mergedAddresses } from './device-info.ts';
+import { mergedAddresses, readCaps } from './device-info.ts';
 import type { DeviceMesh } from './device-mesh.ts';
 import { ownLoad } from './peer-load.ts';
 
@@ -25,7 +25,7 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
       const device = pcs.store.get(caller);
       if (!device || !isPlainObject(params)) return { ok: true };
       const addresses = mergedAddresses(params.addresses, device);
-      const caps = isPlainObject(params.caps) ? params.caps : device.caps;
+      const caps = readCaps(params.caps) ?? device.caps;
       const hasNewCaps = !isDeepStrictEqual(caps, device.caps);
       if (hasNewCaps || !isDeepStrictEqual(addresses, device.addresses)) pcs.store.patch(caller, { addresses, caps });
       if (hasNewCaps) mesh.emit(caller);

@@ -47,7 +47,7 @@ export class PcLinks {
     const link: PcLink = { deviceId, channel, rpc, dialler, at, isOutdated: channel.peer.version.p < lowestProtocol };
     const existing = this.get(deviceId);
     const designated = [this.services.pcs.self()?.id ?? '', deviceId].sort()[0];
-    const isRace = existing && at - existing.at < raceMs && !existing.hasWonRace;
+    const isRace = existing && existing.dialler !== dialler && at - existing.at < raceMs && !existing.hasWonRace;
     if (isRace && existing.dialler === designated && dialler !== designated) {
       existing.hasWonRace = true;
       this.#retire(link);

@@ -2,9 +2,10 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText } from '../../../common/json.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
-import type { KeyGrant } from '../company/company-key.ts';
+import { type KeyGrant, readGrant } from '../company/company-key.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import {
@@ -100,13 +101,13 @@ export async function takeCompanyAnswer(
       return device ? { device, addresses: peerAddresses(each.addresses) } : [];
     });
   if (!listed.some(({ device }) => device.key === from.pub)) refuse('the device that accepted is not in its own list');
-  await island.keys.take(company.key, true);
-  if (island.keys.pub !== companyKey) refuse('the company key does not open');
+  if (readGrant(company.key)?.pub !== companyKey) refuse('the company key does not open');
 
   const lists = {
     users: users.map((user) => ({ ...user, status: 'active' as const })),
     devices: listed.map(({ device }) => ({ ...device, commOnly: device.commOnly === true })),
   };
+  // Before the key: with it alone, this PC would answer for a company that it does not know.
   await numbers.join(lists, me);
   const addressesOf = ({ device, addresses }: (typeof listed)[number]) =>
     device.key === from.pub ? [...from.addresses, ...addresses] : addresses;
@@ -114,6 +115,8 @@ export async function takeCompanyAnswer(
     services,
     listed.map((each) => ({ key: each.device.key, addresses: addressesOf(each) })),
   );
+  const failure = 'company key not kept – a linked device hands it over again';
+  await guardedAsync(log, failure, () => island.keys.take(company.key, true));
   island.signed.keepRow(row);
   for (const removal of island.signed.removalsIn(answer)) island.signed.keepRemoval(removal);
   island.changed();

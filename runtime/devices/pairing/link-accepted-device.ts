@@ -3,6 +3,7 @@ import type { NewPerson } from '../../../common/records/pairing.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
+import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
@@ -18,7 +19,7 @@ export type AddPhone = (phone: {
 
 interface LinkParts {
   island: CompanyIsland;
-  addPhone: AddPhone;
+  addPhone?: AddPhone;
   createPerson(person: NewPerson): string;
   companyName(): string;
 }
@@ -39,17 +40,20 @@ export async function linkAcceptedDevice(
     const text = 'This device was removed from the company; a removed device does not come back with the same key.';
     throw new OstrelError('forbidden', text);
   }
-  checkNotTaken(services, info, chosen);
-  const user = chosen ?? numberOf(services, newPerson, createPerson);
+  const isPc = info.kind === 'pc';
+  if (!isPc && !addPhone) throw new OstrelError('unavailable', 'Phones cannot be added on this device.');
+  const known = chosen ?? ownerAsBefore(services, info, newPerson);
+  checkNotTaken(services, info, known);
+  const user = known ?? numberOf(services, newPerson, createPerson);
   const owner = numbers.user(user);
   if (!owner || owner.status === 'removed')
     throw new OstrelError('not_found', 'That person is not in the company any more.');
 
   const relation = relationOf(numbers, self.user, user);
-  const isPc = info.kind === 'pc';
-  const deviceId = isPc
-    ? addPc(services, info, { ...relation, user })
-    : await addPhone({ info, user, personId: relation.personId, replace });
+  const deviceId =
+    isPc || !addPhone
+      ? addPc(services, info, { ...relation, user })
+      : await addPhone({ info, user, personId: relation.personId, replace });
   if (relation.personId) services.people.joinedWith(relation.personId, { id: deviceId, name: info.name });
   const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
   notifications.notify({
@@ -59,6 +63,13 @@ export async function linkAcceptedDevice(
     route: '#/settings/devices',
   });
   return isPc ? answer : { ...answer, phone: { deviceId } };
+}
+
+/** A device that asks again as the same person was accepted before, and went down before it had the answer. */
+function ownerAsBefore({ numbers }: Services, info: DeviceInfo, person: NewPerson | undefined): number | undefined {
+  const listed = liveDevice(numbers, info.pub);
+  const isSame = listed?.ref === info.id && numbers.user(listed.user)?.name === person?.name;
+  return isSame ? listed?.user : undefined;
 }
 
 function checkNotTaken({ pcs, numbers }: Services, info: DeviceInfo, user: number | undefined): void {

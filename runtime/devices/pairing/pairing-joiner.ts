@@ -28,7 +28,7 @@ const maxReasonChars = 200;
 export interface JoinerParts {
   clock: Clock;
   log: Log;
-  identity: DeviceIdentity;
+  identity: Pick<DeviceIdentity, 'sign'>;
   self(): object;
   /** Why this device joins nobody now. */
   refusal(): string | undefined;

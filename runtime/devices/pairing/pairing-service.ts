@@ -7,7 +7,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
-import { ceoDevice, liveDevice, mayAddDevice } from '../company/company-rights.ts';
+import { ceoDevice, liveDevice, mayAddDevice, roleWithinRights } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
@@ -31,7 +31,7 @@ export interface PairingParts {
   post: Post;
   discoveryTargets?: readonly string[];
   meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
-  addPhone: AddPhone;
+  addPhone?: AddPhone;
   createPerson(person: NewPerson): string;
   companyName(): string;
   joinedCompany(companyName: string, personName?: string): void;
@@ -81,7 +81,7 @@ export class PairingService implements PairingEndpoint {
       mayShow: (key, request) => this.#mayShow(key, request),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
-        this.target.decide(id, accept, decision, key);
+        this.#decideHere(id, accept, decision, key);
       },
     });
     this.#responder = new DiscoveryResponder(parts.discoveryTargets);
@@ -125,7 +125,7 @@ export class PairingService implements PairingEndpoint {
 
   /** The person's answer, here or on the PC that the request waits on. */
   async decide(id: string, accept: boolean, decision: Decision): Promise<void> {
-    if (this.target.holds(id)) this.target.decide(id, accept, decision, this.parts.island.selfKey);
+    if (this.target.holds(id)) this.#decideHere(id, accept, decision, this.parts.island.selfKey);
     else await this.#relay.decide(dropUndefined({ id, accept, ...decision }));
   }
 
@@ -147,6 +147,13 @@ export class PairingService implements PairingEndpoint {
 
   async handle(body: unknown, { address }: { address: string }): Promise<{ status: number; body: unknown }> {
     return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, { address }) };
+  }
+
+  /** With the rights of the device at which the person answered. */
+  #decideHere(id: string, accept: boolean, decision: Decision, key: string): void {
+    const { newPerson: given } = decision;
+    const newPerson = given && { ...given, role: roleWithinRights(this.parts.services.numbers, key, given.role) };
+    this.target.decide(id, accept, { ...decision, newPerson }, key);
   }
 
   #self(): object {
@@ -173,7 +180,10 @@ export class PairingService implements PairingEndpoint {
 
   #joinRefusal(): string | undefined {
     const { services, island } = this.parts;
-    const others = services.pcs.store.list().filter(({ self, status }) => !self && status !== 'revoked');
+    // The browsers in which the person signed in go with this PC.
+    const others = services.pcs.store
+      .list()
+      .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
     if (others.length === 0 || !companyId) return undefined;
     return `This device is in a company already (Company ID ${companyId}). Add a new company on this device (Settings › Companies) to join another.`;

@@ -77,7 +77,7 @@ export interface AcceptedRequest extends Decision {
 export interface TargetParts {
   clock: Clock;
   log: Log;
-  identity: DeviceIdentity;
+  identity: Pick<DeviceIdentity, 'deviceId' | 'publicKey' | 'sign'>;
   isFindable(): boolean;
   self(): object;
   meaningOf(code: string): Promise<Meaning | undefined>;

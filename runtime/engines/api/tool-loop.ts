@@ -131,15 +131,15 @@ export class ToolLoop {
     request.signal.throwIfAborted();
     const name = this.#names.called(wireName);
     if (!name) return errorResult(`Unknown tool: ${wireName}`);
-    if (this.#steered?.length) {
-      return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');
-    }
     if (!isPlainObject(args)) {
       return errorResult('Tool arguments must be a valid JSON object. Correct the arguments and try again.');
     }
+    // A call that is not run, too, ends the words before it.
     emitEvent(request, { type: 'tool_start', callId, name, args, own: false });
     // The conversation keeps the arguments too, and must send them again as they were.
-    const output = await safeToolCall(request.callTool, name, structuredClone(args), callId);
+    const output = this.#steered?.length
+      ? errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.')
+      : await safeToolCall(request.callTool, name, structuredClone(args), callId);
     emitEvent(request, {
       type: 'tool_end',
       callId,

@@ -55,6 +55,8 @@ export interface RouteRequest {
   needs?: { vision?: boolean; computerUse?: boolean; structured?: boolean; tier?: ModelTier; listens?: boolean };
   /** The model that the person picked for this work. No other may do it. */
   picked?: string;
+  /** That model is nearby, and the agent's others may not be. */
+  apart?: boolean;
   /** Only models on this PC and in its network. */
   nearby?: boolean;
   /** The person lets any model do it, whatever was chosen. */

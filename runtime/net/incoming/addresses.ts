@@ -7,6 +7,11 @@ export function normalizeAddress(address: string | undefined): string {
     .replace(/%.*$/s, '');
 }
 
+/** What to count a caller under: who has one IPv6 address has 2^64 of them. */
+export function networkOf(address: string): string {
+  return address.includes(':') ? address.split(':').slice(0, 4).join(':') : address;
+}
+
 export function isLoopback(address: string): boolean {
   return /^(::1|127(\.\d{1,3}){3})$/.test(normalizeAddress(address));
 }

@@ -1,7 +1,8 @@
+import type { NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
-import { movesOf, type NumberMap, pcMoves } from '../number-maps.ts';
+import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { deviceEntries } from '../stores/device-numbers.ts';
 import { addListedDevice, placeDevice } from '../stores/listed-devices.ts';

@@ -1,6 +1,7 @@
+import type { NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
-import { type NumberMap, pcMoves } from '../number-maps.ts';
+import { pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { deviceEntries, deviceRowBy, highestDeviceNumber } from '../stores/device-numbers.ts';
 import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../stores/listed-devices.ts';

@@ -1,8 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
+import { mapped, movedId, type NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
-import { mapped, movedId, movesOf, type NumberMap, pcMoves } from '../number-maps.ts';
+import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { deviceEntries } from '../stores/device-numbers.ts';
 import { addListedDevice } from '../stores/listed-devices.ts';

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { agentsDir } from '../../storage/agent-folder.ts';
@@ -8,7 +9,6 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { Moves } from '../merge/numbering-result.ts';
-import { rewriteReferences } from './rewrite-references.ts';
 
 type Paths = Pick<DataPaths, 'data' | 'workspace'>;
 

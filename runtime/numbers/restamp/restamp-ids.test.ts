@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { type IdMove, movedSince } from '../../../common/numbers/id-moves.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
@@ -8,6 +9,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Database } from '../../storage/database.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
+import { idMoves } from './id-moves.ts';
 import { restampIds } from './restamp-ids.ts';
 
 const swap = new Map([
@@ -60,10 +62,22 @@ const contents = (db: Database) => tables.map((table) => db.all(`SELECT * FROM $
 test('when two users swap numbers, every reference follows its record exactly once', () => {
   const db = company(2, 3);
   const { ids, restamped } = restampIds(db, swap, new Map());
-  db.run("DELETE FROM kv WHERE ns = 'former-chat-ids'");
+  db.run("DELETE FROM kv WHERE ns IN ('former-chat-ids', 'numbers')");
   expect(contents(db)).toEqual(contents(company(3, 2)));
   expect([ids.length, restamped > 0]).toEqual([8, true]);
   expect(lookUp(db, "SELECT message_id, conversation_id FROM messages_fts('tom')")).toEqual({ Tom: '2.1.2' });
+});
+
+test('a client that was away over several moves learns what its ids have become', () => {
+  const db = company(2, 3);
+  restampIds(db, swap, new Map());
+  const after = idMoves(db).at(-1)!.id;
+  restampIds(db, new Map([[2, 5]]), new Map([[1, 4]]));
+  const moves: IdMove[] = JSON.parse(JSON.stringify(idMoves(db)));
+  const become = (since: string) => ['2.1.1', '3.1.1', '4.2.1', 'ag_mia'].map(movedSince(moves, since)!);
+  expect(become('')).toEqual(['3.4.1', '5.4.1', '4.2.1', 'ag_mia']);
+  expect(become(after)).toEqual(['5.4.1', '3.4.1', '4.2.1', 'ag_mia']);
+  expect(movedSince(moves.slice(1), '')).toBeUndefined();
 });
 
 test('what only looks like a moved id stays', () => {

@@ -1,11 +1,12 @@
+import { movedId, type NumberMap, type NumberMaps } from '../../../common/numbers/moved-id.ts';
+import { rewriteNamedIds, rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
 import type { Database } from '../../storage/database.ts';
 import { WakeStore } from '../../tasks/wakes/wake-store.ts';
 import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import type { NumberingResult } from '../merge/numbering-result.ts';
-import { movedId, type NumberMap, type NumberMaps } from '../number-maps.ts';
 import { keepFormerChatIds } from './former-ids.ts';
+import { keepIdMove } from './id-moves.ts';
 import { type ReferenceColumn, referenceColumns } from './reference-columns.ts';
-import { rewriteNamedIds, rewriteReferences } from './rewrite-references.ts';
 
 /**
  * Stands before a rewritten cell until all are rewritten: swapped ids then never meet in a unique column, and a
@@ -40,6 +41,7 @@ export function restampIds(
     }));
     for (const at of changed) if (at.cells > 0 && !at.fullText) unmarkColumn(db, at);
     keepFormerChatIds(db, moves);
+    keepIdMove(db, { users, devices });
     new WakeStore(db).renameWaiting();
     // An engine's own sessions have read the old ids. The next turns start from what the database says.
     new EngineSessionStore(db).removeAll();

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { idMoves } from '../../numbers/restamp/id-moves.ts';
 import { readTheme } from '../../storage/custom/theme.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
@@ -12,6 +13,8 @@ export const getSystemInfo: Handler<'system.info'> = (_, context) => {
   const facts = context.extras.system.info();
   return personCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
 };
+
+export const getIdMoves: Handler<'system.idMoves'> = (_, { services }) => idMoves(services.db);
 
 export const getRoot: Handler<'system.root'> = ({ device }, { services }) => {
   const { paths, rootMaps, settings } = services;

@@ -2,12 +2,13 @@ import { systemMethods } from '../../../common/methods/system.ts';
 import { registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 import { subscribe, unsubscribe } from './events.ts';
-import { getResources, getRoot, getSpeechLanguage, getSystemInfo, getTheme } from './facts.ts';
+import { getIdMoves, getResources, getRoot, getSpeechLanguage, getSystemInfo, getTheme } from './facts.ts';
 import { getRestartReadiness, getRestoreStatus, prepareRestart, restartRuntime } from './restart.ts';
 import { install, update } from './update.ts';
 
 export const registerSystemRpc = registrar(systemMethods, {
   'system.info': { agent: 'open', person: 'member', run: getSystemInfo },
+  'system.idMoves': { agent: 'open', person: 'member', run: getIdMoves },
   'system.resources': { agent: 'open', secure: true, run: getResources },
   'system.root': { agent: 'open', secure: true, run: getRoot },
   'system.restartReadiness': { agent: 'open', secure: true, run: getRestartReadiness },

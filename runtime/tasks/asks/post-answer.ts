@@ -5,6 +5,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
@@ -66,6 +67,7 @@ export function answerPosted({ chats }: Services, { conversationId, clientId }: 
 function postLine(services: Services, request: AnswerRequest): Message | undefined {
   const { conversationId, by, task, receiptKey, summary } = request;
   if (!conversationId) return undefined;
+  const modelHint = request.message && answerModelHint(services, request.message);
   const question = request.question ? cutText(request.question, 160) : undefined;
   return services.chats.send({
     conversationId,
@@ -76,7 +78,10 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     replyTo: request.message?.id,
     taskId: task?.id,
     clientId: `ans:${request.clientId || defaultClientId(request)}`,
-    meta: { answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }) },
+    meta: {
+      answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }),
+      ...(modelHint && { modelHint }),
+    },
     attachments: request.files.map(({ attachment }) => attachment),
   });
 }

@@ -25,7 +25,7 @@ export function readAsk(ask: JsonObject, title: string, givenNotes: string): { w
   const widget = withText(read, title);
   const notes = joined('\n\n', [givenNotes, approveDetails(ask)]);
   const hint = askHint(widget, notes);
-  return hint ? throwBadRequest(hint) : { widget, notes };
+  return hint ? throwBadRequest(`${hint} The title holds the question, notes the rest.`) : { widget, notes };
 }
 
 function withText(widget: JsonObject, title: string): JsonObject {

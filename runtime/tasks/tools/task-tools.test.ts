@@ -31,7 +31,7 @@ test('a refused task is not written', async () => {
     [{ until: '+3h' }, 'until needs a waiting line.'],
     [{ for: 'Ida' }, 'A task I give needs doneWhen'],
     [{ for: 'team' }, 'A task I give needs doneWhen'],
-    [{ ask: { type: 'confirm' } }, 'An ask says what I need and why'],
+    [{ ask: { type: 'confirm' } }, 'The title holds the question, notes the rest.'],
     [{ after: ['9.9.9'] }, 'No quest or to-do "9.9.9" for me.'],
   ] satisfies [JsonObject, string][]) {
     expect((await call('tasks.add', { title: 'Print', ...args })).text).toContain(refusal);

@@ -10,7 +10,7 @@ import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, hasColleagues, hasSpoken } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';
 import { mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
 /**
@@ -41,7 +41,8 @@ export function postTurnAnswer(
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
   const journalled = blocks.length > 0 && !line ? stripIdleTags(text).text : words;
   journalAnswer(services, turn.runId, journalled, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
-  if (!words || line || isRepeated || turn.work.split) return [];
+  if (!words) return closing.rest && leftUnanswered(services, turn) ? [unheardText] : [];
+  if (line || isRepeated || turn.work.split) return [];
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
 }
 

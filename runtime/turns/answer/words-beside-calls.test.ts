@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 
@@ -21,6 +22,7 @@ const cases: [string, EngineEvent[], string, string | undefined][] = [
   ['an answer that was looked up once more', [says('Three months.'), calls('knowledge.find')], '<idle/>', 'Three months.'],
   ["a coding agent's work", [says('First.'), calls('Edit', true), says('\n\nThen.'), calls('Write', true)], 'Done.', 'Then.\n\nDone.'],
   ["a coding agent's search", [says('Let me look.'), calls('Grep', true)], 'Done.', 'Done.'],
+  ['an answer that begins like the words before a search', [says('Three months.'), calls('Grep', true)], 'Three months. See page 2.', 'Three months. See page 2.'],
   ["a note from a coding agent's script", [says('Three months.'), calls('exec', true, { source: 'text(await tools.memory__write({}))' })], 'I noted it.', 'Three months.\n\nI noted it.'],
   ["a search from a coding agent's script", [says('Let me look.'), calls('exec', true, { source: 'text(await tools.tools__call({"name":"chat.list"}))' })], 'One chat.', 'One chat.'],
   ['a whole answer, and a line that came in', [says('Three months.'), answered, says('\n\nLet me look.'), calls('knowledge.find')], 'On Monday.', 'Three months.\n\nOn Monday.'],
@@ -36,7 +38,7 @@ test.each(cases)('%s', async (_, events, closing, expected) => {
     const room = chat([ben]);
     say(room, 'What is the notice period?');
     const turn = await next();
-    for (const event of events) turn.onEvent(event);
+    for (const event of [...events, says(`\n\n${closing}`)]) turn.onEvent(event);
     await turn.end(result);
     expect(answers(room).map(({ body }) => body)).toEqual(expected ? [expected] : []);
     expect(services.log.problems()).toEqual([]);
@@ -76,4 +78,26 @@ test('a line that comes in while the turn goes on stands between what was said b
   turn.onEvent(says('555 0134.'));
   await turn.end('555 0134.');
   expect(answers(room)).toMatchObject([{ body: 'Three months.', meta: { begunAt: createdAt } }, { body: '555 0134.' }]);
+});
+
+test('what was said beside a note is heard though a reminder cuts the turn off', async () => {
+  const { services, chat, say, next, pass, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const cut = await next();
+  const at = services.clock.now() + minuteMs;
+  services.scheduler.create({
+    ownerId: ben,
+    kind: 'reminder',
+    title: 'Medicine',
+    conversationId: chat([ben]),
+    spec: { at },
+  });
+  await pass(minuteMs);
+  for (const event of [says('Three months.'), calls('memory.write')]) cut.onEvent(event);
+  cut.onEvent({ type: 'tool_end', callId: 'memory.write', ok: true });
+  await (await next()).end('Medicine! <idle/>');
+  expect(answers(room)).toEqual([]);
+  await (await next()).end('I noted it. <idle/>');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Three months.\n\nI noted it.']);
 });

@@ -78,6 +78,17 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
   expect(services.log.problems()).toEqual([]);
 });
 
+test('an agent whose note is due learns that a plain answer would ring nobody', async () => {
+  const { remind, say, chats, pass, next } = await bensChats();
+  say(chats.own, 'Remind me of the cake');
+  const asked = await next();
+  await asked.end('I will. <idle/>');
+  remind({ conversationId: chats.own });
+  await pass(4 * minuteMs);
+  const due = await next();
+  expect([asked, due].map(({ system }) => system.volatile.includes('with `push`'))).toEqual([false, true]);
+});
+
 test('a block that was held does not keep the plain answer after it back', async () => {
   const { chat, say, next, answers, ben } = await testTurns({
     engine: { steerConfirms: true, steer: async () => true },
@@ -106,4 +117,13 @@ test('words that may answer a private line reach no group, and the agent writes 
   expect(again.text).toMatch(/not posted: it may have answered .*"A bicycle\."/);
   await again.end(`<chat to="${group}">On Friday.</chat>`);
   expect([answers(group), answers(own)]).toMatchObject([[{ body: 'On Friday.' }], []]);
+});
+
+test('who answers beside a block for somebody else learns that the person heard nothing', async () => {
+  const { chats, say, next, pass, answers } = await bensChats();
+  say(chats.own, 'What is the notice period?');
+  await (await next()).end(`<chat to="${chats.pair}">Prepare the letter!</chat> Three months.`);
+  expect(answers(chats.own)).toEqual([]);
+  await pass(minuteMs);
+  expect((await next()).text).toContain('reached nobody');
 });

@@ -61,10 +61,13 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
 export function hearersText(services: Services, turn: Turn): string {
   const { to } = placeOfWords(services, turn);
   if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
-  if (to === turn.work.conversationId) return 'My closing text goes there.';
+  // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
+  const isDue = turn.work.wakes.some(({ origin }) => originScheduleId(origin));
+  const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';
+  if (to === turn.work.conversationId) return `My closing text goes there.${ring}`;
   const chat = to === turn.work.taskId ? undefined : services.chats.summaryIfAny(to);
-  if (!chat) return `My closing text goes to the thread of my task ${to}.`;
-  return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.`;
+  if (!chat) return `My closing text goes to the thread of my task ${to}.${ring}`;
+  return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.${ring}`;
 }
 
 /**

@@ -16,6 +16,8 @@ export interface TurnWork {
   conversationId?: string;
   taskId?: string;
   origin?: Origin;
+  /** A reminder in a chat whose new lines wait for the model that was picked for them: it is given none of these. */
+  linesWait?: boolean;
   /** For the turn of a split's part, with what it begins with. */
   split?: SplitFacts;
   notes?: PartNote[];
@@ -23,14 +25,15 @@ export interface TurnWork {
 
 /**
  * The due wakes about one chat and task: those of a reminder, of `nextChatId`, or else the most pressing. They are not
- * claimed yet. `aside`: the subjects that are passed over.
+ * claimed yet. `aside`: the subjects that are passed over, but for their reminders.
  */
 export function nextWork(
   services: Services,
   agent: Agent,
   { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
 ): TurnWork | undefined {
-  const waiting = dueWakes(services, agent.id).filter((wake) => !aside.includes(subjectOf(wake)));
+  const isAside = (wake: Wake) => aside.includes(subjectOf(wake));
+  const waiting = dueWakes(services, agent.id).filter((wake) => !isAside(wake) || isReminder(wake));
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 
@@ -42,13 +45,15 @@ export function nextWork(
   const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));
   const { reason, conversationId, taskId, origin } = first;
   const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
-  return { agent, reason, wakes, conversationId: inChat ? conversationId : undefined, taskId, origin };
+  const about = { conversationId: inChat ? conversationId : undefined, taskId, origin };
+  return { agent, reason, wakes, ...about, linesWait: isAside(first) };
 }
 
 /** Claims the wakes of that work; the agent's others keep waiting. */
 export function claimWork(services: Services, work: TurnWork): TurnWork {
   const claimed = services.wakes.claim(work.agent.id);
-  const wakes = claimed.filter((wake) => work.wakes.some((own) => subjectOf(own) === subjectOf(wake)));
+  const isOwn = (wake: Wake) => work.wakes.some((own) => subjectOf(own) === subjectOf(wake));
+  const wakes = claimed.filter((wake) => isOwn(wake) && (!work.linesWait || isReminder(wake)));
   services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
   return { ...work, wakes };
 }

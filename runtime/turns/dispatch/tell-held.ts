@@ -6,7 +6,8 @@ const heldStatus = 'work_held';
 
 /**
  * Says in the work's chat why nothing comes: once after each line of a person, unless the line of a failed turn has
- * said it. Where a model that they chose cannot run, it also asks whether another may do the work.
+ * said it. Where a model that they chose cannot run, it also asks whether another may do the work, and again after other
+ * words of the agent.
  */
 export function tellHeld(
   { chats }: Services,
@@ -17,8 +18,11 @@ export function tellHeld(
   const last = chats
     .messages(conversationId, { limit: 10 })
     .findLast(
-      ({ authorKind, meta, state }) =>
-        authorKind === 'human' || (state === 'failed' && !bound) || meta.status?.type === heldStatus,
+      ({ authorKind, authorId, kind, meta, state }) =>
+        authorKind === 'human' ||
+        (state === 'failed' && !bound) ||
+        (bound && authorId === agentId && kind === 'text' && state === 'final') ||
+        meta.status?.type === heldStatus,
     );
   if (bound ? last?.meta.status : last?.authorKind !== 'human') return;
   // The router's own words also tell agents and scripts what to do.

@@ -7,16 +7,20 @@ import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
+import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import type { Turn } from '../run/turn.ts';
 
 const maxStepChars = 2000;
 const maxSteps = 200;
 
-/** Leaves in the agent's folder what its last turn was sent and what it did, for the person and for agents to read. */
+/**
+ * Leaves in the agent's folder what its last turn was sent and what it did, for the person and for agents to read: none of
+ * a turn whose words are to stay nearby.
+ */
 export function writeLastTurnFiles(services: Services, { runId, work, route, sent }: Turn, answer: string): void {
   const folder = agentFolderPath(services.paths.data, work.agent.id);
   const run = services.runs.get(runId);
-  if (!sent || !run || work.split || !existsSync(folder)) return;
+  if (!sent || !run || work.split || isNearbyTurn(run) || !existsSync(folder)) return;
   const when = new Date(run.startedAt ?? 0).toISOString();
   const about = `${runId} · ${when} · ${route.modelName} (${route.effort}). The app writes this file after every turn; editing it changes nothing.`;
   const texts = (items: InputItem[]) =>

@@ -2,18 +2,19 @@ import { isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
+import { isNearbyLine } from '../../visibility/words-nearby.ts';
 import type { Turn } from '../run/turn.ts';
 
 const linesLookedAt = 30;
 
 /**
- * The line after which the turn's context lacks what was said. Where the owner and colleagues talk in one chat, the agent
- * has read some of it in another thread.
+ * The line after which the turn's context lacks what was said. Where the owner and colleagues talk in one chat, or a model
+ * nearby is picked for some lines, the agent has read some of it in another thread.
  */
 export function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: number): number {
   const { chats, ledger, runs } = services;
-  if (!chats.members(chatId).some(({ memberId }) => isPersonId(memberId))) return readSeq;
-  const { thread, work, runId } = turn;
+  const { thread, work, runId, route } = turn;
+  if (!route.apart && !chats.members(chatId).some(({ memberId }) => isPersonId(memberId))) return readSeq;
   const store = ledger.store(work.agent.id, thread);
   const isKnown = ({ id, runId: writer }: Message) =>
     writer ? threadOfTurn({ runs }, { runId: writer }) === thread : store.withRef(`msg:${id}`).length > 0;
@@ -21,6 +22,7 @@ export function lastKnownSeq(services: Services, turn: Turn, chatId: string, rea
   const lines = chats
     .messages(chatId, { beforeSeq: readSeq + 1, limit: linesLookedAt })
     .filter((line) => line.kind !== 'status' && (!view || view.reads(line)));
-  const missed = lines.slice(lines.findLastIndex(isKnown) + 1)[0];
+  const isClosed = (line: Message) => !route.apart && isNearbyLine(services, work.agent.id, line);
+  const missed = lines.slice(lines.findLastIndex((line) => isClosed(line) || isKnown(line)) + 1)[0];
   return missed ? missed.seq - 1 : readSeq;
 }

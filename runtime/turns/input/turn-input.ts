@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
-import { agentOwnerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { isHumanId } from '../../../common/ids.ts';
+import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
@@ -64,13 +65,23 @@ function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): str
   const task = taskId && reason !== 'message' ? tasks.repo.get(taskId) : undefined;
   if (!task) return '';
   const isMine = agentOwnerOf(task) === agent.id && !isClosedStatus(task.status);
-  const close = isMine ? '\nOnce it is done, I close it with its result: an answer alone leaves it open.' : '';
-  return `This turn is about my task ${task.id}: "${oneLine(task.title)}"${close}`;
+  const lines = [
+    `This turn is about my task ${task.id}: "${oneLine(task.title)}"`,
+    isMine && 'Once it is done, I close it with its result: an answer alone leaves it open.',
+    isMine &&
+      isHumanId(assignerOf(task)) &&
+      'What I must first know from whoever gave it to me, I ask as a to-do of theirs (an ask): a question in an answer stands on no list.',
+  ];
+  return lines.filter(Boolean).join('\n');
 }
 
 async function readChat(services: Services, turn: Turn) {
-  const { agent, conversationId } = turn.work;
+  const { agent, conversationId, linesWait } = turn.work;
   const fromSeq = conversationId ? firstUnread(services, turn, conversationId) : 0;
+  if (linesWait) {
+    turn.steering.startReading(fromSeq, fromSeq);
+    return undefined;
+  }
   const attached = conversationId ? attachmentsAfter(services, agent.id, conversationId, fromSeq) : [];
   if (attached.length > 0) {
     await raceAbort(turn.signal, services.attachmentTexts.prepare(attached)).catch((error) =>

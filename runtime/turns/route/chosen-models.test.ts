@@ -1,10 +1,14 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { postAnswer } from '../../tasks/asks/post-answer.ts';
 
 const near = 'compatible:llama';
 const hosted = 'compatible:cloud';
@@ -67,6 +71,28 @@ test('the model that the person picked answers their lines, and the agent then g
   expect(await asked()).toEqual(['cloud']);
 });
 
+test('a hosted model reads nothing of what was said to one nearby, which knows the whole chat', async () => {
+  const { services, say, room, ben, next } = await withTwoServers();
+  const read = async (answer: string) => {
+    const { system, input, history, runId, end } = await next();
+    const tools = toolsOf(services, ben, { runId, conversationId: room });
+    const shown = [await tools('chat.read'), await tools('chat.search', { query: 'gout' }), await tools('agents.log')];
+    await end(answer);
+    const files = ['last-prompt.md', 'last-run.md'].map((name) => join(services.paths.data, 'agents', ben, name));
+    return JSON.stringify([system, input, history, shown, files.map((file) => readFileSync(file, 'utf8'))]);
+  };
+  say(room, 'I go to Rome.');
+  await read('By train?');
+  say(room, 'I have gout.', { model: near });
+  expect(await read('Eat no offal.')).toMatch(/to Rome.*By train.*gout/);
+  say(room, 'Yes, by train.');
+  const hosted = await read('At nine.');
+  expect(hosted).not.toMatch(/gout\.|offal/);
+  expect(hosted).toMatch(/to Rome.*By train.*Yes, by train.*2 lines left out/);
+  say(room, 'May I eat fish?', { model: near });
+  expect(await read('A little.')).toMatch(/gout.*offal.*Yes, by train.*At nine.*fish/);
+});
+
 test('a line for another model is not handed to the turn that runs, nor one that comes as the turn begins', async () => {
   const { services, say, room, next, asked } = await withTwoServers();
   const steer = vi.spyOn(services.engines.get('fake'), 'steer').mockResolvedValue(true);
@@ -104,6 +130,45 @@ test('while the picked model is away the person is asked once, its lines wait, a
   expect(await asked()).toEqual([]);
   await server('on');
   expect(await asked()).toEqual(['llama']);
+});
+
+test('an answer to a question of the picked model goes to that model', async () => {
+  const { services, say, room, answers, asked } = await withTwoServers();
+  say(room, 'A secret', { model: near });
+  expect(await asked()).toEqual(['llama']);
+  const ask = { by: humanId, message: answers(room).at(-1), conversationId: room, blockKey: 'which' };
+  postAnswer(services, { ...ask, text: 'This one', summary: '', receiptKey: 'which', files: [], wake: true });
+  expect(await asked()).toEqual(['llama']);
+});
+
+test('a reminder does not wait with its chat for the picked model, nor does another model read what waits', async () => {
+  const { services, say, room, ben, next, server, offers, asked, letOther, pass } = await withTwoServers();
+  await server('off');
+  say(room, 'I have gout.', { model: near });
+  expect(await asked()).toEqual([]);
+  const reminder = { ownerId: ben, kind: 'reminder', title: 'Medicine', conversationId: room } as const;
+  services.scheduler.create({ ...reminder, spec: { at: services.clock.now() + minuteMs } });
+  await pass(minuteMs);
+  const { model, text, system, history, end } = await next();
+  expect([model, text]).toEqual(['cloud', expect.stringContaining('Medicine')]);
+  expect(JSON.stringify([text, system, history])).not.toContain('gout');
+  await end('Take your medicine.');
+  expect(await asked()).toEqual([]);
+  expect(offers().length).toBe(2);
+  await letOther(room);
+  expect((await next()).text).toContain('gout');
+});
+
+test('work that goes on from an answered line waits for its model too, until the person lets another', async () => {
+  const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
+  say(room, 'A secret', { model: near });
+  expect(await asked()).toEqual(['llama']);
+  await server('off');
+  services.wakes.wake({ agentId: ben, reason: 'child', conversationId: room, note: 'A part of the secret ended.' });
+  expect(await asked()).toEqual([]);
+  expect(offers().length).toBe(1);
+  await letOther(room);
+  expect(await asked()).toEqual(['cloud']);
 });
 
 test.each(['the agent', 'the Work model'])(

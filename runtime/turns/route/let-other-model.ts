@@ -1,5 +1,6 @@
-import { messageModelHint } from '../../models/chat-model-choice.ts';
+import { latestPersonLine, messageModelHint } from '../../models/chat-model-choice.ts';
 import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
@@ -7,15 +8,20 @@ import type { Services } from '../../services.ts';
 const linesLookedAt = 200;
 
 /**
- * The person's yes to another model than the one they chose. For lines that a model was picked for it holds for these
- * alone; in a pinned model's place, until that one runs again.
+ * The person's yes to another model than the one they chose. For lines that a model was picked for it holds for these, and
+ * for what goes on from the newest; in a pinned model's place, until that one runs again.
  */
 export function letOtherModel(services: Services, agentId: string, conversationId?: string): void {
   const { db, kv, clock, chats, org, wakes, dispatcher } = services;
   const agent = org.require(agentId);
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const answered = lines.findLast(({ authorId, state }) => authorId === agentId && state === 'final')?.seq ?? 0;
-  const waiting = lines.filter((line) => line.seq > answered && messageModelHint(services, line, agentId)?.pin);
+  // A reminder may have come in between.
+  const dealtWith = conversationId ? Math.min(answered, readSeqOf(services, agentId, conversationId)) : 0;
+  const newest = conversationId && latestPersonLine(services, conversationId)?.seq;
+  const waiting = lines.filter(
+    (line) => (line.seq > dealtWith || line.seq === newest) && messageModelHint(services, line, agentId)?.pin,
+  );
   const bond = ownBond(services, agent);
   db.tx(() => {
     for (const line of waiting) {

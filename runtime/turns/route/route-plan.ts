@@ -6,6 +6,7 @@ import { threadOf } from '../../../common/threads.ts';
 import type { PickedModel } from '../../models/chat-model-choice.ts';
 import type { NextChoice } from '../../models/next-model.ts';
 import { clearNextModelIf, takeNextRoute, wishesFor } from '../../models/next-model.ts';
+import { worksApart } from '../../models/routing/policy/bond.ts';
 import type { RouteRequest } from '../../models/routing/route-request.ts';
 import type { Services } from '../../services.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -57,9 +58,10 @@ function wishesOf(services: Services, work: TurnWork): Wishes {
 function withWishes(services: Services, work: TurnWork, plan: Pick<RoutePlan, 'request'>, wishes: Wishes): RoutePlan {
   const { agent } = work;
   const { pin: picked, free } = wishes.pick ?? {};
-  const thread = threadOf({ ...work, colleagues: colleaguesOfTurn(services, work) });
+  const apart = picked !== undefined && worksApart(services, agent, picked);
+  const thread = threadOf({ ...work, colleagues: colleaguesOfTurn(services, work), apart });
   const { previous, boundary } = agentStanding(services, agent.id, { thread, picked, choice: wishes.choice });
-  return { ...wishes, request: { ...plan.request, previous, boundary, picked, free } };
+  return { ...wishes, request: { ...plan.request, previous, boundary, picked, apart, free } };
 }
 
 /** The same plan, unless a wish has come or gone since it was made. */

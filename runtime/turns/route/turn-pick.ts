@@ -17,8 +17,8 @@ const follows: readonly WakeReason[] = ['answer', 'message', 'manual', 'child', 
  * keeps the words nearby goes first.
  */
 export function turnPick(services: Services, work: TurnWork): PickedModel {
-  const { agent, conversationId, reason, split } = work;
-  if (!conversationId || split) return {};
+  const { agent, conversationId, reason, split, linesWait } = work;
+  if (!conversationId || split || linesWait) return {};
   const unread = unreadLines(services, work, linesLookedAt).flatMap(
     (line) => messageModelHint(services, line, agent.id) ?? [],
   );

@@ -24,7 +24,8 @@ export function turnRouteOf({ catalog, accounts }: Services, route: Route): Turn
 
 /** What the run's record keeps of it. The agent's next route starts from there. */
 export function runRouteFields(route: TurnRoute): Partial<Run> {
-  const { engine, modelId, effort, accountId, category, by, effortBy, standIn, bound, reason, alternatives } = route;
-  const why = dropUndefined({ category, by, effortBy, standIn, bound, reason, alternatives });
+  const { engine, modelId, effort, accountId, category, by, effortBy, standIn, bound, apart, reason, alternatives } =
+    route;
+  const why = dropUndefined({ category, by, effortBy, standIn, bound, apart, reason, alternatives });
   return { engine, model: modelId, effort, accountId, route: why };
 }

@@ -3,9 +3,13 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 
-/** What others wrote among the newest lines of the turn's chat, and the agent has not read. */
-export function unreadLines(services: Services, { agent, conversationId }: TurnWork, limit: number): Message[] {
-  if (!conversationId) return [];
+/** What the turn will read: what others wrote among the newest lines of its chat, and the agent has not read. */
+export function unreadLines(
+  services: Services,
+  { agent, conversationId, linesWait }: TurnWork,
+  limit: number,
+): Message[] {
+  if (!conversationId || linesWait) return [];
   const readSeq = readSeqOf(services, agent.id, conversationId);
   return services.chats
     .messages(conversationId, { limit })

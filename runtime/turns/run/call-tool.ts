@@ -1,5 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { learnTool } from '../../tools/offer/learned-tools.ts';
 import { callKey } from '../../tools/pipeline/call-journal.ts';
 import { stoppedBeforeCall } from '../../tools/pipeline/run-pipeline.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
@@ -27,14 +29,26 @@ export function toolCallerOf(services: Services, turn: Turn, signal: AbortSignal
   };
 }
 
+interface EngineCall {
+  name: string;
+  args: JsonObject;
+  callId: string;
+  /** The model was shown the tool whole. One that was only named to it is learned by its use. */
+  isOffered: boolean;
+}
+
 /** It never throws: the model reads every failure as the call's result. */
 export async function callTool(
-  { tools }: Services,
+  services: Services,
   caller: ToolCaller,
-  { name, args, callId }: { name: string; args: JsonObject; callId: string },
+  { name: spelled, args, callId, isOffered }: EngineCall,
 ): Promise<ToolCallResult> {
   if (caller.signal.aborted) return errorResult(stoppedBeforeCall);
-  return tools.call(toolNameOf(tools, name), args, caller, callId);
+  const name = toolNameOf(services.tools, spelled);
+  const result = await services.tools.call(name, args, caller, callId);
+  if (!isOffered && !result.isError)
+    guarded(services.log, 'tool not learned', () => learnTool(services, caller.agent.id, name));
+  return result;
 }
 
 /**

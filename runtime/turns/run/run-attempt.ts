@@ -93,6 +93,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
           name,
           args,
           callId: engine.caps.sessions ? id : unusedCallId(services, runId, id),
+          isOffered: request.tools.some((tool) => tool.name === name),
         }),
       beforeDispatch: () => {
         assertMayDispatch(services, turn.route);

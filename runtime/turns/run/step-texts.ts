@@ -27,6 +27,7 @@ export class StepTexts {
   /** Some engines give all that a turn wrote as its result, others only what came after the last call. */
   closing(text: string): string {
     let rest = text.trim();
+    if (rest === this.#latest.trim()) return rest;
     for (const before of this.#before) {
       if (!rest.startsWith(before)) return text;
       rest = rest.slice(before.length).trimStart();

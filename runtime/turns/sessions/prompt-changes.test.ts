@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { stableChanges, volatileChanges } from './prompt-changes.ts';
 
-test('only changed volatile sections are sent; a failed one is neither new nor gone', () => {
+test('only changed volatile sections are sent; a failed one is neither new nor gone, and pointers go on to hold', () => {
   const section = (name: string, text: string) => ({ name, text });
-  const first = volatileChanges([section('a', '## A'), section('b', '## B (2)\nx'), section('c', '## C')]);
+  const pointers = section('memory', '## From my memory');
+  const first = volatileChanges([section('a', '## A'), section('b', '## B (2)\nx'), section('c', '## C'), pointers]);
   const second = volatileChanges(
     [section('a', '## A'), { ...section('c', ''), failed: true }, section('d', '## D')],
     first.sections,

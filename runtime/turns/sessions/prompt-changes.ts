@@ -11,6 +11,8 @@ import { sha256Hex } from '../../storage/devices/encodings.ts';
 export type SentSections = Record<string, { hash: string; title: string }>;
 
 const maxChangeChars = 6000;
+/** What the companion pointed at for one turn goes on to hold, though later prompts don't repeat it. */
+const lastingSection = 'memory';
 const opening =
   "Parts of my standing text changed since this session began. Under each part's name stand its lines as they were (was) and as they read now (now), or, where more changed than reads as lines, the part itself; the new text holds.";
 
@@ -29,7 +31,9 @@ export function volatileChanges(
     if (entry) sent[name] = entry;
   }
   const changed = sections.filter(({ name }) => sent[name]?.hash !== previous[name]?.hash);
-  const gone = Object.entries(previous).flatMap(([name, { title }]) => (sent[name] ? [] : title));
+  const gone = Object.entries(previous).flatMap(([name, { title }]) =>
+    sent[name] || name === lastingSection ? [] : title,
+  );
   const goneLine = { name: 'gone', text: gone.length > 0 ? `No longer current: ${gone.join(', ')}.` : '' };
   return { text: joinSections([...changed, goneLine]), sections: sent };
 }

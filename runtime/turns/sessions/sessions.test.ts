@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
@@ -162,10 +163,13 @@ test('after an overflow in mid-turn, what the person said last still stands last
   expect(read.lastIndexOf('No, the plane')).toBeGreaterThan(read.lastIndexOf('Book the train'));
 });
 
-test('a tool that was used is offered once the context is made anew, and not while the cache holds', async () => {
+test.each<[string, JsonObject]>([
+  ['tools.call', { name: 'calendar.list', args: {} }],
+  ['calendar.list', {}],
+])('a tool used by %s is offered once the context is made anew, and not while the cache holds', async (name, args) => {
   const { services, mara, ask, opening } = await inSession({ caps: { dynamicTools: true } });
   const using = await ask('Am I free?');
-  await using.callTool('tools.call', { name: 'calendar.list', args: {} }, 'c1');
+  await using.callTool(name, args, 'c1');
   await using.end('Free. <idle/>');
   const next = await ask('And then?');
   expect([next.tools, next.system.stable]).toEqual([opening.tools, opening.system.stable]);

@@ -1,7 +1,7 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { idbKv, type KeyValueStore } from '../../foundation/storage/idb-kv.ts';
+import { forgetUnwritten, noteUnwritten, unwrittenValues } from '../../foundation/storage/write-ahead.ts';
 import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
-import { forgetUnwritten, noteUnwritten, unwrittenValues } from './write-ahead.ts';
 
 interface OutboxKind<Item> {
   prefix: string;

@@ -1,18 +1,26 @@
+import { followMoves } from '../storage/follow-moves.ts';
 import { wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
 import { localKeys, writeLocal } from '../storage/local-store.ts';
-import { claimStorage } from '../storage/storage-owner.ts';
+import { claimStorage, followedKey } from '../storage/storage-owner.ts';
+import { strandedKey } from '../storage/stranded.ts';
+import { unwrittenPrefix } from '../storage/write-ahead.ts';
+import type { Link, RpcClient } from './rpc-client.ts';
+import { failedWith } from './rpc-error.ts';
 
-/** What local storage holds of a company, by the beginnings of its keys. */
-const companyKeys: LocalKey[] = [
-  'ot.unwritten.',
+/** By the beginnings of their keys: what local storage keeps about chats, tasks and agents. */
+const keysWithIds: LocalKey[] = [
   'ot.draft.',
   'ot.appGrants',
   'ot.presses',
   'ot.lastChat',
   'ot.startNotice',
   'ot.workspace',
+  'ot.chatTree',
+  'ot.teamExpanded',
 ];
+/** All that it holds of a company. */
+const companyKeys: LocalKey[] = [unwrittenPrefix, followedKey, strandedKey, ...keysWithIds];
 
 /**
  * Tokens change with every start, so a company is known by what its runtime calls itself. False for another than
@@ -25,4 +33,18 @@ export async function enterCompany(company: string): Promise<boolean> {
   });
   if (!same) location.replace(location.pathname);
   return same;
+}
+
+/**
+ * Asked on every new link before it carries anything else: ids may have changed while the page was away. One that
+ * still holds former ids starts afresh, with what was typed in it.
+ */
+export async function followIds(client: RpcClient, link: Link): Promise<void> {
+  const moves = await client.callOver(link, 'system.idMoves').catch((error) => {
+    if (!failedWith(error, 'not_found')) throw error;
+    // A runtime that is older than the page keeps none.
+  });
+  if (!moves || (await followMoves(moves, keysWithIds))) return;
+  location.reload();
+  throw new Error('ids have changed');
 }

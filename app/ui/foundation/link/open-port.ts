@@ -1,10 +1,11 @@
 // The desktop window's link: a message port that the desktop process hands over.
 import type { desktopBridge } from '../hosts.ts';
+import { followIds } from './company.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
 
 // Taken as the page loads, so that a script which replaces them later can neither read the port nor take it over.
 const { apply, getOwnPropertyDescriptor } = Reflect;
-const { postMessage, start } = MessagePort.prototype;
+const { close, postMessage, start } = MessagePort.prototype;
 const { addEventListener } = EventTarget.prototype;
 const readData = getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get;
 
@@ -17,8 +18,8 @@ export function portOpener(bridge: Bridge): (client: RpcClient) => Promise<Link>
   } catch (error) {
     console.error('[ui] runtime connector already claimed', error);
   }
-  return (client) =>
-    new Promise((resolve, reject) => {
+  const open = (client: RpcClient) =>
+    new Promise<ReturnType<typeof wrapPort>>((resolve, reject) => {
       if (!connector) throw new Error('The runtime is not running.');
       connector((port, error) => {
         try {
@@ -29,9 +30,20 @@ export function portOpener(bridge: Bridge): (client: RpcClient) => Promise<Link>
         }
       });
     });
+  return async (client) => {
+    const link = await open(client);
+    const ended = link.closed.then(() => Promise.reject(new Error('port closed')));
+    try {
+      await Promise.race([followIds(client, link), ended]);
+      return link;
+    } catch (error) {
+      link.close();
+      throw error;
+    }
+  };
 }
 
-function wrapPort(port: unknown, receive: (frame: unknown) => void): Link {
+function wrapPort(port: unknown, receive: (frame: unknown) => void): Link & { close(): void } {
   try {
     // Refuses whatever is not a real port. Its messages come in a later task, when the listener stands.
     apply(start, port, []);
@@ -42,5 +54,6 @@ function wrapPort(port: unknown, receive: (frame: unknown) => void): Link {
   return {
     send: (request) => apply(postMessage, port, [request]),
     closed: new Promise((resolve) => apply(addEventListener, port, ['close', () => resolve()])),
+    close: () => apply(close, port, []),
   };
 }

@@ -2,7 +2,7 @@ import { shownPcName } from '../../../../common/records/system-info.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
 import { appVersion } from '../../../../common/version.ts';
 import { AccessMark } from './access-mark.ts';
-import { enterCompany } from './company.ts';
+import { enterCompany, followIds } from './company.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
 import { fallBackFrom, tokenAccepted, tokenToTry } from './token.ts';
 
@@ -47,6 +47,7 @@ async function handshake(client: RpcClient, link: SocketLink, companyIfUntold: s
   client.outdated.value = tooOld ? shownPcName(info) || 'your PC' : null;
   if (tooOld) throw new Error('PC too old');
   if (!(await enterCompany(info.deviceId ?? companyIfUntold))) throw new Error('another company');
+  await followIds(client, link);
 }
 
 function connect(client: RpcClient, usedToken: string): SocketLink {

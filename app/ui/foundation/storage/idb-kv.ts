@@ -49,8 +49,31 @@ export async function wipeKv(): Promise<void> {
   await transact('readwrite', (store) => store.clear());
 }
 
+/** Replaces all records by what `change` makes of them, or leaves them when it gives nothing. No other write comes between. */
+export async function kvReplaceAll(change: (entries: [string, unknown][]) => [string, unknown][] | undefined) {
+  const database = await openedDatabase();
+  await new Promise<void>((resolve, reject) => {
+    const transaction = database.transaction(storeName, 'readwrite');
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+    const store = transaction.objectStore(storeName);
+    const keys = store.getAllKeys();
+    const values = store.getAll();
+    values.onsuccess = () => {
+      const changed = change(keys.result.map((key, index) => [String(key), values.result[index]]));
+      if (!changed) return;
+      store.clear();
+      for (const [key, value] of changed) store.put(value, key);
+    };
+  });
+}
+
+/** Fails for a page whose data is no longer what the storage holds, so that nobody takes the record for written. */
 async function kvWrite(work: (store: IDBObjectStore) => unknown): Promise<void> {
-  await transact('readwrite', (store) => ownsStorage() && work(store));
+  await transact('readwrite', (store) => {
+    if (!ownsStorage()) throw new Error('The storage is not this page’s any more.');
+    work(store);
+  });
 }
 
 function keysWith(prefix: string): IDBKeyRange {
@@ -59,7 +82,7 @@ function keysWith(prefix: string): IDBKeyRange {
 
 /** Gives what `work` gave, once its transaction has completed. */
 async function transact<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => T): Promise<T> {
-  const database = connection ?? (await (opening ??= openKvDatabase().finally(() => (opening = undefined))));
+  const database = await openedDatabase();
   return new Promise((resolve, reject) => {
     const transaction = database.transaction(storeName, mode);
     const requests = work(transaction.objectStore(storeName));
@@ -67,6 +90,10 @@ async function transact<T>(mode: IDBTransactionMode, work: (store: IDBObjectStor
     transaction.onabort = () => reject(transaction.error);
     transaction.commit();
   });
+}
+
+async function openedDatabase(): Promise<IDBDatabase> {
+  return connection ?? (opening ??= openKvDatabase().finally(() => (opening = undefined)));
 }
 
 function openKvDatabase(): Promise<IDBDatabase> {

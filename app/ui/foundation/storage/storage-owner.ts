@@ -1,17 +1,38 @@
-import { readLocal, writeLocal } from './local-store.ts';
+import { type LocalKey, readLocal, writeLocal } from './local-store.ts';
 
 // One origin can serve another company tomorrow, and some chat ids are the same in all of them. So the browser's
-// storage is marked with its company, and a page that holds another's lines never writes to it.
+// storage is marked with its company, and a page that holds another's lines never writes to it. Ids can change within
+// a company too: a second mark names the move of ids up to which the storage has followed.
 
 const key = 'ot.company';
+export const followedKey: LocalKey = 'ot.followed';
 
 /** Whose lines and drafts this page holds. Another tab may have moved on since. */
 let pageCompany = readLocal(key);
 let hasLeft = false;
+/** The last move of ids that this page's data knows. */
+let pageMove = readLocal(followedKey);
 
 export function ownsStorage(): boolean {
+  return isOfPagesCompany() && (readLocal(followedKey) ?? pageMove) === pageMove;
+}
+
+export function isOfPagesCompany(): boolean {
   pageCompany ??= readLocal(key);
   return !hasLeft && (readLocal(key) ?? pageCompany) === pageCompany;
+}
+
+/** Empty before the first move. */
+export function lastMoveOfPage(): string {
+  return pageMove ?? '';
+}
+
+/** Marks the storage with the last move of ids. False when the page holds ids from before it. */
+export function claimIds(lastMove: string): boolean {
+  // A page that was never told of any has met no runtime either.
+  pageMove ??= lastMove;
+  writeLocal(followedKey, lastMove);
+  return pageMove === lastMove;
 }
 
 /** False when the page holds another company's data. The storage is then emptied, unless another tab has done it. */

@@ -7,6 +7,7 @@ import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
 import { missingOverlayNotice } from '../overlays/overlays.ts';
+import { strandedNotice } from './stranded-notice.ts';
 import { workStopNotice } from './work-stop-notice.ts';
 
 /** The rules of accounts are not needed to draw the first screen. */
@@ -19,6 +20,7 @@ export function startStatusNotices(): () => void {
     linkDownTimer(),
     addNoticeProvider(() => connectionNotice(connectionFacts())),
     addNoticeProvider(workStopNotice),
+    addNoticeProvider(strandedNotice),
     addNoticeProvider(toastNotices),
     addNoticeProvider(missingOverlayNotice),
     effect(() => {

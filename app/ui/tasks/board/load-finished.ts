@@ -1,16 +1,20 @@
 import { useEffect } from 'preact/hooks';
 import { closedStatuses } from '../../../../common/tasks/task-state.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { putTasks, setFinishedSince } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { todayRange } from './page-clock.ts';
 
-/** The store keeps what was finished today from then on, also over a new load. */
-export function useFinishedToday(): void {
-  const { from } = todayRange.value;
-  useEffect(() => void setFinishedSince(from), [from]);
-  useFinishedSince(from);
+/** A result that came in the night, or over the weekend, has not been seen yet. */
+const unseenMs = 3 * dayMs;
+
+/** The store keeps what was finished lately from then on, also over a new load. */
+export function useLatelyFinished(): void {
+  const since = todayRange.value.from - unseenMs;
+  useEffect(() => void setFinishedSince(since), [since]);
+  useFinishedSince(since);
 }
 
 /** Reads what was finished since then. A failure leaves what is shown. */

@@ -50,6 +50,7 @@ const cases: [string, Fields[], string][] = [
     [given, { ...given, ...done }, { ...given, ...done, completedAt: 1 }],
     'asked asked -',
   ],
+  ['a result from the night that I have not seen', [{ ...given, ...done, completedAt: 1, title: 'Unseen' }], 'asked'],
   [
     'what I gave inside what I gave',
     [
@@ -133,6 +134,7 @@ test.each(cases)('each task stands in one place: %s', (_, fields, expected) => {
     partsOf: (id) => tasks.filter(({ parentId }) => parentId === id),
     isOnCard: (id) => onCards.includes(id),
     isRunning: ({ running }) => running,
+    hasNews: (id) => tasks.some((task) => task.id === id && task.title === 'Unseen'),
     otherOnly: () => false,
     now: () => now,
     today: () => today,

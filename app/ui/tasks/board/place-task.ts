@@ -16,6 +16,8 @@ export interface BoardFacts {
   partsOf(id: string): TaskRecord[];
   isOnCard(id: string): boolean;
   isRunning(task: TaskRecord): boolean;
+  /** Its room holds lines that the person has not read. */
+  hasNews(id: string): boolean;
   otherOnly(): boolean;
   now(): number;
   today(): TimeRange;
@@ -59,8 +61,10 @@ function todoSection(task: TaskRecord, facts: BoardFacts): 'needs' | 'now' | 'la
   return needsAttentionNow(task, now, endOfDay) ? 'needs' : isLater(task, now, endOfDay) ? 'later' : 'now';
 }
 
+/** Its result stays for today, and until the person has seen it. */
 function isGiven(task: TaskRecord, facts: BoardFacts): boolean {
-  return assignerOf(task) === humanId && !isPersonTask(task) && (isOpenTask(task) || isDoneToday(task, facts));
+  if (assignerOf(task) !== humanId || isPersonTask(task)) return false;
+  return isOpenTask(task) || isDoneToday(task, facts) || (task.status === 'done' && facts.hasNews(task.id));
 }
 
 function isDoneToday(task: TaskRecord, facts: BoardFacts): boolean {

@@ -2,6 +2,7 @@ import { computed, effect, signal } from '@preact/signals';
 import { humanId } from '../../../../common/ids.ts';
 import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
 import { waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { liveRuns } from '../../data/organisation.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { isHumanTodo } from '../../data/tasks/attention.ts';
@@ -39,6 +40,7 @@ const facts: BoardFacts = {
   partsOf,
   isOnCard: (id) => onCard.has(id),
   isRunning,
+  hasNews: threadNews,
   otherOnly: () => otherOnly.value,
   now: pageNow,
   today: () => todayRange.value,

@@ -7,7 +7,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
-import { useFinishedToday } from '../board/load-finished.ts';
+import { useLatelyFinished } from '../board/load-finished.ts';
 import { today } from '../board/page-clock.ts';
 import { DayList, NextUp } from '../calendar/agenda.tsx';
 import { CalendarSection } from '../calendar/calendar-section.tsx';
@@ -34,7 +34,7 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   const showsList = wide || query !== '' || narrowView.value === 'list';
   const strip = <DayStrip scope={scope} wide={wide} />;
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
-  useFinishedToday();
+  useLatelyFinished();
   // Anywhere on the page: a file that missed the field would replace the app.
   const drop = useFileDrop((files) => uploadFiles(taskLines[scope], files));
   const takesFiles = canCall('tasks.addLine') && canCall('files.upload') && date >= today.value;

@@ -26,7 +26,7 @@ test('after four refused logins no more are sent, until one is granted', async (
   expect([await attempt(), await attempt()]).toMatchObject([{ name: 'ReconnectNeeded', message: `${told}.` }, {}]);
   expect(logins()).toEqual(['AUTHENTICATE', 'LOGIN', 'AUTHENTICATE']);
 
-  const stop = `${told}. Tamsel stopped after 4 refused logins so the provider does not lock the mailbox; apps.reconnect tries once more`;
+  const stop = `${told}. Tamsel stopped after 4 refused logins so the provider does not lock the mailbox; connecting again tries once more`;
   expect([await attempt(), await attempt()]).toMatchObject(Array(2).fill({ name: 'LoginsSpent', message: `${stop}.` }));
   expect([logins().length, guard.refused]).toEqual([4, 4]);
 

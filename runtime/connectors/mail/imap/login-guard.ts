@@ -77,7 +77,7 @@ export class ImapLoginGuard {
     const next = this.#granted + grantEveryMs;
     const from = next > this.clock.now() ? ` from ${clockTime(next, undefined)}` : '';
     return new LoginsSpent(
-      `${reason}. Tamsel stopped after ${maxRefused} refused logins so the provider does not lock the mailbox; apps.reconnect tries once more${from}.`,
+      `${reason}. Tamsel stopped after ${maxRefused} refused logins so the provider does not lock the mailbox; connecting again tries once more${from}.`,
     );
   }
 }

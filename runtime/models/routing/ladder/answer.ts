@@ -47,6 +47,7 @@ export function answerWith(weighing: Weighing, choice: Choice): Route {
     effortBy,
     ...(standIn && { standIn }),
     ...(bound && { bound }),
+    ...(request.apart && { apart: true }),
     alternatives: ranked.slice(0, alternativeCount).map((other) => other.model.id),
   };
 }

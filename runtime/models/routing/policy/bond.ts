@@ -1,3 +1,4 @@
+import { runnableAccounts } from '../../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, staysNearby } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
@@ -56,6 +57,12 @@ export function ownBond(services: Services, agent: Pick<Agent, 'modelPolicy'>): 
 /** What this model is told stays on this PC or in its network. */
 export function staysNearbyOn({ accounts, catalog }: Services, modelId: string): boolean {
   return isNearbyModel(modelId, catalog.index().findModel(modelId), accounts.list());
+}
+
+/** Whether a picked model keeps words nearby that would go further in the agent's other turns. */
+export function worksApart(services: Services, agent: Pick<Agent, 'modelPolicy'>, picked: string): boolean {
+  const mayGoFurther = () => runnableAccounts(services.accounts.list()).some((account) => !staysNearby(account));
+  return staysNearbyOn(services, picked) && !ownBond(services, agent) && mayGoFurther();
 }
 
 function nearbyOnly(bond: Bond): Bond | undefined {

@@ -1,6 +1,6 @@
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { oneLine } from '../../../../common/text/cut-text.ts';
+import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
@@ -10,6 +10,7 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { keepWhole, textResult } from '../../../tools/tool-result.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { goesFurther, isNearbyLine } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -20,6 +21,7 @@ import { firstAtOrAfter, messageAt } from './find-message.ts';
 
 const windowDays = 2;
 const budgetChars = 12_000;
+const nearbyOnly = 'said to a model on this PC or in its network alone, and I run on another now';
 
 export const readChatTool = defineTool({
   name: 'chat.read',
@@ -47,9 +49,10 @@ export const readChatTool = defineTool({
     const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
     if (typeof start === 'string') return start;
     const view = colleagueView(services, context.runId);
-    const page = services.chats
+    const found = services.chats
       .messages(chatId, start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit })
       .filter((line) => !view || view.reads(line));
+    const page = found.filter((line) => !isClosedTo(context, line));
     const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
     const forward = start !== undefined && beforeSeq === undefined;
     const reader = lineContext(services, context.agent.id);
@@ -62,6 +65,7 @@ export const readChatTool = defineTool({
       noteProgress(context, chatId, page, afterSeq ?? (page.length < limit ? 0 : (page[0]?.seq ?? 1) - 1));
     }
     const text = asLines([
+      page.length < found.length && `(${countOf(found.length - page.length, 'line')} left out: ${nearbyOnly})`,
       recent.length < page.length &&
         `(older lines before #${recent[0]?.seq} are past ${windowDays} days: chat.read with from (a date) or beforeSeq)`,
       left > 0 && !forward && `(${left} older lines left out for space: chat.read with beforeSeq or from)`,
@@ -72,11 +76,17 @@ export const readChatTool = defineTool({
   },
 });
 
-function wholeMessage({ services, agent, runId }: ToolContext, chatId: string, seq: number): ToolCallResult {
+function isClosedTo({ services, agent, runId }: ToolContext, line: Message): boolean {
+  return goesFurther(services, runId) && isNearbyLine(services, agent.id, line);
+}
+
+function wholeMessage(context: ToolContext, chatId: string, seq: number): ToolCallResult {
+  const { services, agent, runId } = context;
   const message = messageAt(services, chatId, seq);
   const view = colleagueView(services, runId);
-  const text =
-    message && (!view || view.reads(message)) && lineWithFiles(lineContext(services, agent.id), message, true);
+  const isOpen = message && (!view || view.reads(message));
+  if (isOpen && isClosedTo(context, message)) return textResult(`Message #${seq} is left out: ${nearbyOnly}.`);
+  const text = isOpen && lineWithFiles(lineContext(services, agent.id), message, true);
   return text ? keepWhole(textResult(text)) : textResult(`No message #${seq} in this chat.`);
 }
 

@@ -6,13 +6,14 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { goesFurther, isNearbyLine } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
 import { asLines } from '../../agent-texts/wording.ts';
 
 const maxSnippetChars = 400;
-/** Of these, some may be closed to the colleague whom the turn is for. */
+/** Of these, some may be closed to the colleague whom the turn is for, or to a hosted model. */
 const maxSearched = 200;
 
 export const searchChatsTool = defineTool({
@@ -31,12 +32,15 @@ export const searchChatsTool = defineTool({
     const view = colleagueView(services, runId);
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
     const reader = lineContext(services, agent.id);
+    const isHosted = goesFurther(services, runId);
+    const mayRead = (line: Message) =>
+      (!view || view.reads(line)) && !(isHosted && isNearbyLine(services, agent.id, line));
     const found = services.chats.search(query, {
       conversationId,
       memberId: agent.id,
-      limit: view ? maxSearched : limit,
+      limit: view || isHosted ? maxSearched : limit,
     });
-    const hits = found.filter(({ message }) => !view || view.reads(message)).slice(0, limit);
+    const hits = found.filter(({ message }) => mayRead(message)).slice(0, limit);
     return asLines(hits.map(({ message, snippet }) => hitLine(reader, message, snippet))) || 'No matches.';
   },
 });

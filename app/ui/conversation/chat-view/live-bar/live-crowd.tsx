@@ -2,7 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useId, useState } from 'preact/hooks';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { toastError } from '../../../controls/notices/toasts.ts';
-import { authorName, chatRunAgents } from '../../../data/organisation.ts';
+import { authorName, chatRunAgents, runsInChat } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { anyLiveRunOpen, toggleLiveRuns } from './open-live-runs.ts';
@@ -18,6 +18,7 @@ export function isCrowd({ length }: readonly unknown[]): boolean {
 /** Many turns in one line, which opens to theirs. */
 export function LiveCrowd({ chatId, children }: { chatId: string; children: ComponentChildren }) {
   const [names, listId] = [chatRunAgents(chatId).map(authorName), useId()];
+  const parts = runsInChat(chatId).filter(({ split }) => split).length;
   const open = anyLiveRunOpen([chatId]);
   return (
     <>
@@ -34,7 +35,15 @@ export function LiveCrowd({ chatId, children }: { chatId: string; children: Comp
         <span class="doing" title={names.join(', ')}>
           <span class="pulse" />
           <span class="ellipsis">
-            <b>{names.length} at work</b> · {names.join(', ')}
+            {names.length > 1 ? (
+              <>
+                <b>{names.length} at work</b> · {names.join(', ')}
+              </>
+            ) : (
+              <>
+                <b>{names[0]}</b> · Works on {parts} parts at once
+              </>
+            )}
           </span>
         </span>
         {canCall('messages.stop') && <StopAllButton chatId={chatId} />}

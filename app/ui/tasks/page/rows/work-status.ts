@@ -1,4 +1,5 @@
 import { cutText } from '../../../../../common/text/cut-text.ts';
+import { threadNews } from '../../../conversation/chat-list/thread-news.ts';
 import { isTaskHeld } from '../../../data/agent-status.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
@@ -31,5 +32,6 @@ export function workStatusText(task: TaskRecord, focus: TaskRecord, now: number,
   if (before) return `after ${before.title}${suffix}`;
   if (isTaskHeld(focus)) return `waits for an AI model${suffix}`;
   if (focus.assigneeKind === 'team') return 'Tamsel picks its owner';
+  if (threadNews(task.id)) return `new message for you${suffix}`;
   return focus === task ? 'open' : `${owner} has ${title}`;
 }

@@ -11,6 +11,7 @@ import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
 import { colleagueView } from '../../../../visibility/colleague-turn.ts';
+import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
 
@@ -41,9 +42,10 @@ export const agentLogTool = defineTool({
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
     const isOthers = id !== context.agent.id;
     const view = colleagueView(services, context.runId);
+    const isHosted = goesFurther(services, context.runId);
     const log = page.runs
       .flatMap((run) =>
-        (isOthers && isAlone(services, run)) || (view && !view.seesRun(run))
+        (isOthers && isAlone(services, run)) || (view && !view.seesRun(run)) || (isHosted && isNearbyTurn(run))
           ? 'A turn of which I see nothing here.'
           : logLines(services, run, itemsOf(run)),
       )

@@ -6,16 +6,19 @@ import { FileBlock } from '../../../blocks/display/file-block.tsx';
 
 /**
  * What came of a finished task: its files, and its summary, unless the agent wrote in its room as it finished it: then
- * those words say it.
+ * those words say it. Shorter ones only point at it.
  */
 export function TaskOutcome({ line: { authorId, conversationId } }: { line: Line }) {
-  const { summary, evidence = [], runId } = useTask(conversationId)?.result ?? {};
-  const isClosingText = (line: Line) =>
-    line.authorId === authorId && line.kind === 'text' && (!runId || line.runId === runId);
+  const { summary = '', evidence = [], runId } = useTask(conversationId)?.result ?? {};
+  const saysIt = (line: Line) =>
+    line.authorId === authorId &&
+    line.kind === 'text' &&
+    (!runId || line.runId === runId) &&
+    line.body.length >= summary.length;
   const files = evidence.filter(({ kind, ref = '' }) => kind === 'file' && parsePath(ref));
   return (
     <div class="outcome stack" data-author={authorId}>
-      {summary && !linesOf(conversationId).some(isClosingText) && <p>{summary}</p>}
+      {summary && !linesOf(conversationId).some(saysIt) && <p>{summary}</p>}
       {files.map(({ label, ref }) => (
         <FileBlock key={ref} type="file" path={ref} label={label} />
       ))}

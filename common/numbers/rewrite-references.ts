@@ -1,6 +1,7 @@
-import { asObject, isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { asObject, isPlainObject, tryParseJson } from '../json.ts';
 
-type Moves = ReadonlyMap<string, string>;
+/** The new id of an old one; nothing for an id that stays. */
+type Moves = Pick<ReadonlyMap<string, string>, 'get'>;
 
 const stamp = String.raw`\d+\.\d+\.\d+`;
 // An id stands alone, as a string in JSON, or as a piece of a compound key: "chat:<id>", "<id>:<id>", "<id>|main",

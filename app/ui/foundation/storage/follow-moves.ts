@@ -1,0 +1,85 @@
+// Chats, tasks and agents can get other ids while a browser is away. What it keeps by id follows here, before any of
+// it is sent: else a line would reach another chat. Each place has its own mark of the last move that it knows, so
+// that a page which dies in between leaves nothing half followed.
+
+import { attempt } from '../../../../common/attempt.ts';
+import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { type IdMove, movedSince } from '../../../../common/numbers/id-moves.ts';
+import { idbKv, kvReplaceAll } from './idb-kv.ts';
+import { type LocalKey, localKeys, readLocal, writeLocal } from './local-store.ts';
+import { movedRecord, type NewId, namesId, withNewIds } from './moved-records.ts';
+import { claimIds, followedKey } from './storage-owner.ts';
+import { strand } from './stranded.ts';
+import { takeBehind, unwrittenKey } from './write-ahead.ts';
+
+type Entry = [key: string, value: unknown];
+
+/** The data of the last visit is read anew. */
+const readAnew = /^(offline$|chat-lines:)/;
+const ofNoChat = /^feedback/;
+const unsent = /^(chat|draft):/;
+
+/** `local` are the keys of local storage that may hold ids. False when the page itself still knows the former ids. */
+export async function followMoves(moves: readonly IdMove[], local: readonly LocalKey[]): Promise<boolean> {
+  const last = moves.at(-1)?.id ?? '';
+  // A browser that has never been told of any keeps nothing yet.
+  const known = readLocal(followedKey) ?? last;
+  if (known !== last) followInLocalStorage(local, movedSince(moves, known));
+  const isCurrent = claimIds(last);
+  // What was typed in the page and not saved yet joins the rest, as before any reload.
+  if (!isCurrent) dispatchEvent(new Event('pagehide'));
+  for (const { key, after, record } of takeBehind(last)) {
+    const moved = followed([key, record], movedSince(moves, after));
+    if (moved) writeLocal(unwrittenKey(moved[0], last), JSON.stringify(moved[1]));
+  }
+  await followInDatabase(moves, last, known);
+  return !followInAddress(moves, last) && isCurrent;
+}
+
+function followInLocalStorage(local: readonly LocalKey[], newId: NewId | undefined): void {
+  const entries = local.flatMap(localKeys).map((key) => [key, readLocal(key) ?? ''] as const);
+  for (const [key] of entries) writeLocal(key, undefined);
+  for (const [key, text] of entries) {
+    const json = tryParseJson(text);
+    const isRecord = isPlainObject(json) || Array.isArray(json);
+    if (newId) {
+      const moved = movedRecord(isRecord ? json : text, newId);
+      writeLocal(withNewIds(key, newId) as LocalKey, isRecord ? JSON.stringify(moved) : String(moved));
+    } else if (!namesId(key)) writeLocal(key, text);
+  }
+}
+
+async function followInDatabase(moves: readonly IdMove[], last: string, knownOutside: string): Promise<void> {
+  // What cannot be read is not sent either.
+  if (!idbKv || (await idbKv.get(followedKey).catch(() => last)) === last) return;
+  await kvReplaceAll((entries) => {
+    const after = entries.find(([key]) => key === followedKey)?.[1];
+    if (after === last) return undefined;
+    const newId = movedSince(moves, typeof after === 'string' ? after : knownOutside);
+    const kept = entries.filter(([key]) => key !== followedKey && !readAnew.test(key));
+    return [
+      ...kept.flatMap((entry) => [followed(entry, newId)].filter((moved) => moved !== undefined)),
+      [followedKey, last],
+    ];
+  });
+}
+
+/** Nothing for an unsent text whose chat nobody can tell any more: it is left to the person. */
+function followed([key, record]: Entry, newId: NewId | undefined): Entry | undefined {
+  if (ofNoChat.test(key)) return [key, record];
+  if (newId) return [withNewIds(key, newId), movedRecord(record, newId)];
+  if (!unsent.test(key)) return [key, record];
+  strand(record);
+  return undefined;
+}
+
+/** A tab that was open before may show a former id; a link that was opened since does not. True when it did. */
+function followInAddress(moves: readonly IdMove[], last: string): boolean {
+  const known = attempt(() => sessionStorage.getItem(followedKey)) ?? last;
+  attempt(() => sessionStorage.setItem(followedKey, last));
+  const newId = movedSince(moves, known);
+  const address = newId ? withNewIds(location.hash, newId) : '#/';
+  if (known === last || address === location.hash) return false;
+  history.replaceState(null, '', address);
+  return true;
+}

@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { PeerHandler } from '../link/peer-method-roles.ts';
+import { FileReceiver } from './receive-file.ts';
+import { FileCopy } from './send-file.ts';
+
+/** A copy to a PC whose link drops before or after the calls of these numbers reach it. */
+async function copying(name: string, total: number, drops: Record<number, 'before' | 'after'> = {}) {
+  let put: PeerHandler = () => undefined;
+  const services = await testServices({ devices: { register: (_, handler) => void (put = handler) } });
+  new FileReceiver(services);
+  const signal = new AbortController().signal;
+  let calls = 0;
+  const dropped = new OstrelError('unavailable', 'The link dropped');
+  const call = async (_: string, __: string, params: unknown) => {
+    const drop = drops[++calls];
+    if (drop === 'before') throw dropped;
+    const answer = await put(JSON.parse(JSON.stringify(params)), 'dev_home0000000', signal);
+    if (drop === 'after') throw dropped;
+    return answer;
+  };
+  const copy = new FileCopy({ devices: { call } } as never, { id: 'dev_b', name: 'Laptop' }, { name, total, signal });
+  return { services, copy, inbox: join(services.paths.workspace, 'inbox', 'linked PC') };
+}
+
+test('a file arrives whole although the link drops, and beside one of the same name', async () => {
+  const path = join(tempFolder(), 'film.mp4');
+  const bytes = Buffer.from(Array.from({ length: 3 * mebibyte + 5 }, (_, index) => (index * 7) % 251));
+  writeFileSync(path, bytes);
+  const { copy, inbox } = await copying('film.mp4', bytes.length, { 3: 'before', 5: 'after', 7: 'after' });
+  mkdirSync(inbox, { recursive: true });
+  writeFileSync(join(inbox, 'film.mp4'), 'older');
+  await copy.begin({});
+  expect(await copy.sendFile(path)).toMatchObject({ path: join(inbox, 'film (2).mp4') });
+  expect(readFileSync(join(inbox, 'film (2).mp4')).equals(bytes)).toBe(true);
+  expect(copy.resumed).toBe(3);
+  expect(readdirSync(inbox)).toEqual(['film (2).mp4', 'film.mp4']);
+});
+
+test('a folder comes in at once when it is whole, and never outside its place', async () => {
+  const root = tempFolder();
+  writeFileSync(join(root, 'a.txt'), 'A');
+  const { services, copy, inbox } = await copying('../../Plans', 1);
+  await copy.begin({ folder: true, at: '/nowhere/at/all' });
+  await copy.send({ rel: 'empty', dir: true });
+  await copy.sendFile(join(root, 'a.txt'), '../../../sub/a.txt');
+  expect(existsSync(join(inbox, 'Plans'))).toBe(false);
+  expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'Plans'), files: 1 });
+  expect(readdirSync(join(inbox, 'Plans'), { recursive: true }).sort()).toContain('empty');
+  expect(readdirSync(services.paths.workspace)).toEqual(['inbox']);
+});
+
+test('a copy that is given up leaves nothing behind', async () => {
+  const path = join(tempFolder(), 'a.bin');
+  writeFileSync(path, Buffer.alloc(2 * mebibyte));
+  const { copy, inbox } = await copying('a.bin', 1);
+  await copy.begin({});
+  const piece = { offset: 0, dataBase64: 'AAAA', last: true, sha256: 'ff' };
+  await expect(copy.send(piece)).rejects.toThrow('arrived with other bytes');
+  expect(readdirSync(inbox)).toEqual([]);
+});

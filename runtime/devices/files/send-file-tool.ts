@@ -1,0 +1,92 @@
+import { readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { existingPath, pathField } from '../../tools/files/existing-path.ts';
+import { pcByNumber } from '../../tools/remote/pc-by-number.ts';
+import { FileCopy } from './send-file.ts';
+
+const maxFiles = 200_000;
+
+interface Walk {
+  files: { rel: string; size: number }[];
+  emptyFolders: string[];
+  /** They lead to folders, and are not followed. */
+  links: number;
+}
+
+export const sendFileTool = defineTool({
+  name: 'devices.send_file',
+  description:
+    'Sends my file or folder (with everything in it) to a linked PC: into at there, else into the same folder when that PC has it, else its inbox; a taken name gets " (2)". Run on that PC (device) with to: this PC, it fetches one instead.',
+  fields: {
+    to: is.integer(1).about("A PC's number (legend, devices.list)."),
+    path: pathField,
+    at: is.text(1024).maybe().about('An absolute folder on that PC.'),
+  },
+  category: 'write_local',
+  remote: true,
+  needs: { files: ['path'] },
+  describe({ to, path, at }, { services }) {
+    const pc = pcByNumber(services, to);
+    const name = 'error' in pc ? `PC ${to}` : pc.name;
+    const summary = `Send ${cutText(path, 80)} to ${name}${at ? ` (${cutText(at, 60)})` : ''}`;
+    return { summary, resource: path, reversible: false, external: true };
+  },
+  async run({ to, path: written, at }, context) {
+    const { services, agent, conversationId: chatId, taskId, signal } = context;
+    const pc = pcByNumber(services, to);
+    if ('error' in pc) throwBadRequest(pc.error);
+    if (pc.self) throwBadRequest(`${pc.name} is the PC the file already lies on.`);
+    const { path, stats } = await existingPath(context, written);
+    const isFolder = stats.isDirectory();
+    if (!isFolder && !stats.isFile()) throwBadRequest(`There is no file or folder at ${written}.`);
+    const walk = isFolder ? await walkFolder(path) : undefined;
+    const total = walk ? walk.files.reduce((sum, { size }) => sum + size, 0) : stats.size;
+    const copy = new FileCopy(services, pc, { name: basename(path), total, signal });
+    const from = { from: dirname(path), at, agentId: agent.id, agentName: agent.name, chatId, taskId };
+    try {
+      const { note, landing } = await copy.begin({ folder: isFolder, ...from });
+      for (const rel of walk?.emptyFolders ?? []) await copy.send({ rel, dir: true });
+      for (const { rel } of walk?.files ?? []) await copy.sendFile(join(path, rel), rel);
+      const placed = walk ? await copy.send({ done: true }) : await copy.sendFile(path);
+      return dropUndefined({
+        ok: true,
+        sentTo: pc.name,
+        path: placed.path ?? landing,
+        files: placed.files,
+        bytes: total,
+        linksNotFollowed: walk?.links || undefined,
+        resumed: copy.resumed || undefined,
+        note,
+      });
+    } catch (error) {
+      await copy.abort();
+      throw error;
+    }
+  },
+});
+
+async function walkFolder(root: string): Promise<Walk> {
+  const walk: Walk = { files: [], emptyFolders: [], links: 0 };
+  const visit = async (folder: string): Promise<void> => {
+    const entries = await readdir(join(root, folder), { withFileTypes: true });
+    if (entries.length === 0 && folder) walk.emptyFolders.push(folder);
+    for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
+      const rel = folder ? `${folder}/${entry.name}` : entry.name;
+      const target = await stat(join(root, rel)).catch(() => undefined);
+      if (entry.isDirectory()) await visit(rel);
+      else if (target?.isFile()) walk.files.push({ rel, size: target.size });
+      else walk.links++;
+      if (walk.files.length > maxFiles) {
+        const text = `${basename(root)} holds more than 200,000 files – send a smaller folder, or pack it first.`;
+        throw new OstrelError('conflict', text);
+      }
+    }
+  };
+  await visit('');
+  return walk;
+}

@@ -1,0 +1,146 @@
+import { createHash, type Hash, randomUUID } from 'node:crypto';
+import { type FileHandle, open } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { asNumber, asObject, type JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { sizeText } from './size-text.ts';
+
+const pieceBytes = mebibyte;
+const beginMs = 2.5 * minuteMs;
+const awayMs = 4 * minuteMs;
+const maxResumes = 30;
+const againMs = 5 * secondMs;
+
+export interface Target {
+  id: string;
+  name: string;
+}
+
+interface Copy {
+  name: string;
+  /** Bytes in all. */
+  total: number;
+  signal: AbortSignal;
+}
+
+/** One copy to another PC. It outlasts a cut of some minutes, and goes on where it stopped. */
+export class FileCopy {
+  readonly id = randomUUID();
+  resumed = 0;
+  #sent = 0;
+
+  constructor(
+    private readonly services: Pick<Services, 'devices'>,
+    private readonly target: Target,
+    private readonly copy: Copy,
+  ) {}
+
+  begin(facts: JsonObject): Promise<JsonObject> {
+    const { name, total: size } = this.copy;
+    return this.#call({ begin: { name, size, ...facts } }, beginMs);
+  }
+
+  /** A request that may simply be sent again. */
+  async send(request: JsonObject): Promise<JsonObject> {
+    for (;;) {
+      try {
+        return await this.#call(request);
+      } catch (error) {
+        await this.#back(error, request.rel);
+      }
+    }
+  }
+
+  /** Gives the path over there. */
+  async sendFile(path: string, rel?: string): Promise<JsonObject> {
+    const file = await open(path);
+    try {
+      const { size } = await file.stat();
+      let [offset, hash, hashed] = [0, createHash('sha256'), 0];
+      for (;;) {
+        const data = await readAt(file, offset, Math.min(pieceBytes, size - offset));
+        const last = offset + data.length >= size;
+        if (data.length === 0 && !last)
+          throw new OstrelError('conflict', 'The file got shorter while it was being sent.');
+        if (hashed === offset) [hash, hashed] = [hash.update(data), offset + data.length];
+        const sha256 = last ? (hash.copy() as Hash).digest('hex') : undefined;
+        const piece = { rel, offset, dataBase64: data.toString('base64'), last, sha256 };
+        try {
+          const answer = await this.#call(piece);
+          this.#sent += data.length;
+          offset += data.length;
+          if (last) return answer;
+        } catch (error) {
+          const held = await this.#back(error, rel);
+          if (held.path) return held;
+          const have = asNumber(held.have);
+          if (have === undefined)
+            throw new OstrelError('conflict', 'That PC did not say how much of the file it holds.');
+          if (have < hashed) [hash, hashed] = await hashUpTo(file, have);
+          offset = have;
+        }
+      }
+    } finally {
+      await file.close();
+    }
+  }
+
+  async abort(): Promise<void> {
+    await this.services.devices.call(this.target.id, 'files.put', { id: this.id, abort: true }).catch(() => {});
+  }
+
+  async #call(request: JsonObject, timeoutMs?: number): Promise<JsonObject> {
+    const { signal } = this.copy;
+    signal.throwIfAborted();
+    return asObject(
+      await this.services.devices.call(this.target.id, 'files.put', { id: this.id, ...request }, { signal, timeoutMs }),
+    );
+  }
+
+  /** Waits until the PC is back, and gives how far it got. Whatever is no cut of the link is thrown on. */
+  async #back(failure: unknown, rel: unknown): Promise<JsonObject> {
+    if (!isDrop(failure)) throw failure;
+    if (++this.resumed > maxResumes) throw this.#gaveUp('unavailable', `it dropped ${maxResumes} times`);
+    for (
+      const until = Date.now() + awayMs;
+      Date.now() < until;
+      await sleep(againMs, undefined, { signal: this.copy.signal })
+    ) {
+      try {
+        return await this.#call({ resume: true, rel });
+      } catch (error) {
+        if (!isDrop(error)) throw this.#gaveUp('conflict', `it could not go on there (${errorText(error)})`);
+      }
+    }
+    throw this.#gaveUp('unavailable', `${this.target.name} did not come back within 4 minutes`);
+  }
+
+  #gaveUp(code: 'unavailable' | 'conflict', reason: string): OstrelError {
+    const { name, total } = this.copy;
+    const text = `The link to ${this.target.name} dropped after ${sizeText(this.#sent)} of ${sizeText(total)} of ${name}, and ${reason}; ${this.target.name} keeps nothing of it – send it again.`;
+    return new OstrelError(code, text, { details: { deviceId: this.target.id, reachable: false } });
+  }
+}
+
+function isDrop(error: unknown): boolean {
+  return error instanceof OstrelError && ['unavailable', 'timeout'].includes(error.code) && !error.details?.refused;
+}
+
+async function readAt(file: FileHandle, offset: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset);
+  return buffer.subarray(0, bytesRead);
+}
+
+async function hashUpTo(file: FileHandle, end: number): Promise<[Hash, number]> {
+  const hash = createHash('sha256');
+  for (let at = 0; at < end; ) {
+    const data = await readAt(file, at, Math.min(pieceBytes, end - at));
+    if (data.length === 0) break;
+    hash.update(data);
+    at += data.length;
+  }
+  return [hash, end];
+}

@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { systemClock } from '../../../common/time/clock.ts';
+import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { companyIdOf } from '../company/nine-digit-code.ts';
+import { certText } from '../company/signed-formats.ts';
+import { newEphemeral } from '../link/agreement.ts';
+import { testDevice } from '../link/link.test-support.ts';
+import type { CompanyAnswer } from './company-answer.ts';
+import { PairingJoiner } from './pairing-joiner.ts';
+import { PairingTarget } from './pairing-target.ts';
+
+const ignore = () => {};
+
+/** A laptop that asks a home PC to join. `between` may change what either hears. */
+function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject) {
+  const [home, laptop, company] = [testDevice('dev_home000000'), testDevice('dev_laptop0000'), testDevice('')];
+  const key = toBase64Url(company.publicKey);
+  const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(home.publicKey) };
+  const cert = { ...unsigned, sig: toBase64Url(company.sign(Buffer.from(certText(unsigned)))) };
+  const code = companyIdOf(key);
+  const infoOf = ({ deviceId, publicKey }: typeof home, name: string) => {
+    return { id: deviceId, name, kind: 'pc', pub: toBase64Url(publicKey), addresses: [] };
+  };
+  const shared = {
+    clock: systemClock,
+    log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
+    changed: ignore,
+  };
+  const joined = vi.fn(async () => {});
+  const target = new PairingTarget({
+    ...{ ...shared, identity: home, cert: () => cert, companyName: () => 'Acme', personName: () => undefined },
+    isFindable: () => true,
+    self: () => infoOf(home, 'Home'),
+    meaningOf: async (typed) => (typed === code ? { kind: 'company' } : undefined),
+    refusal: () => undefined,
+    link: async () => ({ v: 1 }) as CompanyAnswer,
+    shown: ignore,
+  });
+  const joiner = new PairingJoiner({
+    ...{ ...shared, identity: laptop, joined, refusal: () => undefined, holdListener: async () => () => {} },
+    self: () => infoOf(laptop, 'Laptop'),
+    find: async () => [{ deviceId: home.deviceId, pub: unsigned.key, addresses: ['http://home'], proof: cert }],
+    post: async (_, message) => between(await target.handle(between(message, message), {}), message),
+  });
+  return { target, joiner, joined, code };
+}
+
+const other = { eph: toBase64Url(newEphemeral().publicKey), nonce: toBase64Url(new Uint8Array(16)) };
+
+test('two people see the same digits, and the answer reaches who asked', async () => {
+  const { target, joiner, joined, code } = meeting((heard) => heard);
+  const asked = await joiner.connect(code);
+  const [request] = target.incoming();
+  expect(request?.code).toBe(asked.code);
+  target.decide(request?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
+  await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('accepted'));
+  expect(joined).toHaveBeenCalledWith({ v: 1 }, expect.objectContaining({ id: 'dev_home000000' }), undefined);
+});
+
+test.each<[string, string, JsonObject]>([
+  ['a key of its own to the one who asks', 'remote1', { eph: other.eph }],
+  ['another number than it was bound to', 'remote2', { na: other.nonce }],
+  ['another device', 'remote1', { device: { ...testInfo(), id: 'dev_other00000' } }],
+])('whoever stands between them and gives %s is found out', async (_, kind, change) => {
+  const { joiner, code } = meeting((heard, message) => (message.kind === kind ? { ...heard, ...change } : heard));
+  await expect(joiner.connect(code)).rejects.toThrow(/could not prove its identity|different device answered/);
+});
+
+test('an answer that was changed on its way is not taken', async () => {
+  const { target, joiner, joined, code } = meeting((heard) => (heard.grant ? { ...heard, grant: other.eph } : heard));
+  await joiner.connect(code);
+  target.decide(target.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
+  await vi.waitFor(() => expect(joiner.outgoing()).toMatchObject({ status: 'failed' }));
+  expect(joined).not.toHaveBeenCalled();
+});
+
+function testInfo() {
+  return { name: 'Home', kind: 'pc', pub: toBase64Url(testDevice('').publicKey), addresses: [] };
+}

@@ -1,0 +1,36 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { otherPcsPermission } from '../../../common/security/effective-security.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { Services } from '../../services.ts';
+import { cleanDeviceName } from '../mesh/device-info.ts';
+
+interface Asked {
+  agentId: string;
+  agentName?: string;
+  /** What it wants to do here. */
+  summary: string;
+  step: { name: string; args: object };
+  signal?: AbortSignal;
+}
+
+/** Whether agents of other PCs may work on this one is its person's to say. */
+export async function gateOtherPc(
+  { security, pcs }: Services,
+  { agentId, agentName, summary, step, signal }: Asked,
+  pcName: string,
+): Promise<void> {
+  const permission = otherPcsPermission(security.current());
+  if (permission === 'yes') return;
+  if (permission === 'no') {
+    const own = cleanDeviceName(pcs.self()?.name) || 'This PC';
+    const text = `${own} takes no calls from agents on other PCs (Settings › Security there).`;
+    throw new OstrelError('forbidden', text);
+  }
+  const answer = await security.gate({
+    capability: 'otherPcs',
+    ...{ agentId, agentName, signal },
+    summary: `From ${pcName}: ${summary}`,
+    fingerprint: stepFingerprint(step.name, step.args),
+  });
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+}

@@ -1,0 +1,46 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
+import type { GuestRequest } from '../../tools/guest-call.ts';
+import { gateOtherPc } from './gate-other-pc.ts';
+
+const maxChars = 200;
+const maxNameChars = 60;
+
+/** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
+export function serveToolCalls(services: Services): void {
+  const { devices, pcs, tools } = services;
+  devices.register('tools.call', async (params, deviceId, signal) => {
+    const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
+    const request = readRequest(params);
+    const { agentId, agentName, args } = request;
+    const step = { name: request.name, args };
+    await gateOtherPc(
+      services,
+      { agentId: `${deviceId}:${agentId}`, agentName, summary: `Run ${request.name}`, step, signal },
+      name,
+    );
+    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal);
+  });
+}
+
+function readRequest(value: unknown): GuestRequest {
+  const params: JsonObject = isPlainObject(value) ? value : {};
+  const { args = {} } = params;
+  if (!isPlainObject(args)) throwBadRequest('args must be an object.');
+  const { device: _, ...own } = args;
+  const text = (field: string): string | undefined => {
+    const given = params[field];
+    const isShort = given === undefined || (typeof given === 'string' && given.length <= maxChars);
+    return isShort ? (given as string | undefined) : throwBadRequest(`${field} must be a short string.`);
+  };
+  const required = (field: string) => text(field) || throwBadRequest(`${field} is required.`);
+  return {
+    name: required('name'),
+    args: own,
+    agentId: required('agentId'),
+    agentName: text('agentName')?.slice(0, maxNameChars),
+    callId: text('callId'),
+    mode: text('mode'),
+  };
+}

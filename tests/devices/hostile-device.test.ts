@@ -1,0 +1,121 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { launchRuntime } from '../support/runtime.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { ScriptedDevice } from './scripted-device.ts';
+
+/** Dana's PC, and where other devices reach it. */
+async function company() {
+  const home = await launchRuntime({ peer: 'lan' });
+  await home.call('settings.update', {
+    profile: { name: 'Dana', company: 'Acme' },
+    devices: { peerPort: 0 },
+    onboarding: { completed: true, step: 'done' },
+  });
+  const ownAddress = async () => (await home.call('devices.list'))[0]?.addresses[0];
+  await expect.poll(ownAddress).toBeTruthy();
+  await expect.poll(async () => (await home.call('remote.state')).self.companyId).toBeTruthy();
+  const url = (await ownAddress()) ?? '';
+  return { home, url, pc: (id?: string) => new ScriptedDevice(url, id) };
+}
+
+async function ask(home: RuntimeProcess, device: ScriptedDevice) {
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  const asked = await device.ask(companyId);
+  const request = (await home.call('remote.state')).incoming.find(({ code }) => code === asked.code);
+  return { asked, id: request?.id };
+}
+
+async function join(home: RuntimeProcess, device: ScriptedDevice, newPerson: object) {
+  const { asked, id } = await ask(home, device);
+  await home.call('remote.decide', { id, accept: true, newPerson });
+  return device.collect(asked);
+}
+
+const roles = async (home: RuntimeProcess) =>
+  Object.fromEntries((await home.call('people.list')).map(({ name, role }) => [name, role]));
+
+test('a PC makes nobody a CEO for whom its person may not, and keeps no right that its person has lost', async () => {
+  const { home, pc } = await company();
+  const [ann, bob, eve] = [pc(), pc(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  const { asked, id } = await ask(home, eve);
+  const link = await ann.dial();
+  const decision = { id, accept: true, newPerson: { name: 'Eve', role: 'ceo' } };
+  expect(await link.call('remote.decide', decision)).toEqual({ ok: true });
+  expect(await eve.collect(asked)).toMatchObject({ status: 'accepted' });
+
+  await join(home, bob, { name: 'Bob', role: 'ceo' });
+  expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member', Eve: 'member', Bob: 'ceo' });
+  // Only a CEO's PC hears how busy the other is.
+  const bobs = await bob.dial();
+  expect(await bobs.call('ping')).toHaveProperty('load');
+  const { id: person } = (await home.call('people.list')).find(({ name }) => name === 'Bob') ?? {};
+  await home.call('people.save', { id: person, role: 'member' });
+  expect(await bobs.call('ping')).not.toHaveProperty('load');
+});
+
+test('a removed device does not come back', async () => {
+  const { home, pc } = await company();
+  const [ann, bob] = [pc(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  await join(home, bob, { name: 'Bob' });
+  const link = await ann.dial();
+  await link.call('ping');
+  await home.call('devices.revoke', { id: ann.id });
+  await expect(link.call('ping')).rejects.toThrow('closed 1000');
+
+  const symbols = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
+  const sameKey = ann.pub.slice(0, -1) + symbols[symbols.indexOf(ann.pub.at(-1) ?? '') + 1];
+  for (const hello of [{}, { pub: sameKey }, { id: bob.id }, { id: 'dev_0123456789' }])
+    await expect(ann.dial(hello).then((again) => again.call('ping'))).rejects.toThrow(/closed 400[03]/);
+  for (const id of [ann.id, 'dev_0123456789']) {
+    const renamed = Object.assign(pc(id), { keys: ann.keys, pub: ann.pub });
+    expect(await join(home, renamed, { name: 'Zoe' })).toMatchObject({
+      reason: expect.stringContaining('was removed'),
+    });
+  }
+  const reason = expect.stringContaining('already belongs to a linked device');
+  expect(await join(home, pc(bob.id), { name: 'Zoe' })).toMatchObject({ status: 'declined', reason });
+  expect(await roles(home)).not.toHaveProperty('Zoe');
+});
+
+test('a PC that went down before it had its answer asks again and is in', async () => {
+  const { home, pc } = await company();
+  const ann = pc();
+  const { asked, id } = await ask(home, ann);
+  await home.call('remote.decide', { id, accept: true, newPerson: { name: 'Ann' } });
+  const both = await Promise.all([ann.collect(asked), ann.cancel(asked), ann.collect(asked)]);
+  expect(both[2]).toEqual(both[0]);
+
+  expect(await join(home, ann, { name: 'Ann' })).toMatchObject({ status: 'accepted' });
+  expect(await (await ann.dial()).call('ping')).toMatchObject({ ok: true });
+  expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member' });
+  expect(await join(home, ann, { name: 'Bob' })).toMatchObject({ reason: expect.stringContaining("as Ann's device") });
+});
+
+test('neither strangers nor a member’s PC keep another PC out, or end the runtime', async () => {
+  const { home, url, pc } = await company();
+  const [ann, bob] = [pc(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  await join(home, bob, { name: 'Bob' });
+
+  const strangers = [2, 2, 2, 2, 3, 3, 3, 3].map(
+    (n) => new WebSocket(`${url.replace('http', 'ws')}/peer`, { localAddress: `127.0.1.${n}` }),
+  );
+  onTestFinished(() => strangers.forEach((socket) => void socket.on('error', () => {}).terminate()));
+  await Promise.all(strangers.map((socket) => new Promise((resolve) => socket.once('open', resolve))));
+  expect(await (await ann.dial()).call('ping')).toMatchObject({ ok: true });
+
+  // It opens one link after another, and lets none of them close.
+  for (let count = 0; count < 33; count++) {
+    const link = await ann.dial();
+    await link.call('ping');
+    link.socket.pause();
+    onTestFinished(() => link.socket.terminate());
+  }
+  const link = await bob.dial();
+  const deep = `{"a":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;
+  for (let count = 0; count < 3; count++) expect(await link.call('ping', null, deep)).toMatchObject({ ok: true });
+  expect(home.problems()).toEqual([]);
+});
