@@ -3,7 +3,6 @@ import { colour, reason } from '../../tests/support/asking-company.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
@@ -293,19 +292,14 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
 });
 
-test('words around a block answer the owner who would hear nothing else, and no chat that a colleague reads', async () => {
-  const { services, chat, say, next, answers, ben, ida, theo, ann } = await testTurns();
-  services.org.update(theo, { status: 'paused' });
-  const [room, shared, theos] = [chat([ben]), chat([ida], { people: [ann] }), openDirectChat(services, ben, theo)];
-  for (const [place, to] of [
-    [room, '9.9.9'],
-    [room, theos],
-    [shared, '9.9.9'],
-  ] as const) {
+test('words around a block that went nowhere answer the owner, and no chat that a colleague reads', async () => {
+  const { chat, say, next, answers, ben, ida, ann } = await testTurns();
+  const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
+  for (const place of [room, shared]) {
     say(place, 'Hello');
-    await (await next()).end(`<chat to="${to}">Hello</chat> I tell Ann nothing of ${to}.`);
+    await (await next()).end('<chat to="9.9.9">Lost</chat> I tell Ann nothing of it.');
   }
-  expect(answers(room).map(({ body }) => body)).toEqual(['9.9.9', theos].map((to) => `I tell Ann nothing of ${to}.`));
+  expect(answers(room)).toMatchObject([{ body: 'I tell Ann nothing of it.' }]);
   expect(answers(shared)).toEqual([]);
 });
 

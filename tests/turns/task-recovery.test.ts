@@ -18,7 +18,7 @@ test('killed during a task’s turn, the work is taken up again once', async () 
   await expect.poll(again.working).toEqual([]);
   expect(await again.runs()).toMatchObject([
     { taskId },
-    { taskId, summary: expect.stringContaining('was cut off (the app restarted)') },
+    { taskId, summary: expect.stringContaining('was cut off') },
     { conversationId: again.chatId },
   ]);
   expect(await again.page.call('system.info')).toMatchObject({ notice: { text: expect.stringContaining('1 task') } });

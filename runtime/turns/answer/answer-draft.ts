@@ -10,6 +10,7 @@ import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, hasColleagues } from './answer-rule.ts';
+import { saidBefore } from './said-before.ts';
 import type { Stays } from './stays-beside.ts';
 
 const writeGapMs = 80;
@@ -36,7 +37,9 @@ export class AnswerDraft {
   constructor(
     private readonly services: Services,
     private readonly turn: Turn,
-  ) {}
+  ) {
+    for (const { text, stays } of saidBefore(services, turn)) this.#keep(text, stays);
+  }
 
   /** All that was written so far, as the chat shows it. */
   get shown(): string {
@@ -53,12 +56,7 @@ export class AnswerDraft {
 
   /** What was written last stood beside a call, or was a remark. */
   setAside(text: string, stays: Stays): void {
-    const { blocks, rest } = parseChatBlocks(text, { final: true });
-    this.#aside = undefined;
-    if (rest && blocks.length === 0) {
-      if (stays === 'always') this.#said.push(rest);
-      else this.#aside = { text: rest, stays };
-    }
+    this.#keep(text, stays);
     this.#text = '';
     this.#behind = false;
     guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
@@ -113,6 +111,14 @@ export class AnswerDraft {
     const close = () => this.finish(draft.conversationId, { body, state: 'final', meta: { model, effort } });
     const line = guarded(services.log, 'finished words not posted', close, { runId: turn.runId });
     if (line) ingestBlockTodos(services, line);
+  }
+
+  #keep(text: string, stays: Stays): void {
+    const { blocks, rest } = parseChatBlocks(text, { final: true });
+    this.#aside = undefined;
+    if (!rest || blocks.length > 0) return;
+    if (stays === 'always') this.#said.push(rest);
+    else this.#aside = { text: rest, stays };
   }
 
   /** The first words show at once; those that follow wait for the end of a gap. */

@@ -10,7 +10,7 @@ import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, hasColleagues, hasSpoken } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';
 import { mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
 /**
@@ -41,23 +41,21 @@ export function postTurnAnswer(
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
   const journalled = blocks.length > 0 && !line ? stripIdleTags(text).text : words;
   journalAnswer(services, turn.runId, journalled, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
-  if (!words || line || isRepeated || turn.work.split) return [];
+  if (!words) return closing.rest && leftUnanswered(services, turn) ? [unheardText] : [];
+  if (line || isRepeated || turn.work.split) return [];
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
 }
 
-/**
- * All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out or
- * the person who waits would hear nothing.
- */
+/** All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out. */
 function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): string {
   const { conversationId, split } = turn.work;
-  const waiting = awaitingChat(services, turn);
-  const isOwed = waiting !== undefined && !hasSpoken(services, turn, waiting);
-  const isForOthers = turn.blocks.wentOut(blocks) && !(isOwed && blocks.every(({ to }) => !to.includes(waiting)));
   const isAside =
-    isForOthers || (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
+    turn.blocks.wentOut(blocks) ||
+    (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
   const words = turn.draft.words(isAside ? '' : rest);
-  return words || (blocks.length === 0 && (split || isOwed) ? turn.draft.remark : '');
+  const waiting = awaitingChat(services, turn);
+  const isDue = blocks.length === 0 && (split || (waiting && !hasSpoken(services, turn, waiting)));
+  return words || (isDue ? turn.draft.remark : '');
 }
 
 interface Hearers extends Omit<WordsPlace, 'to'> {

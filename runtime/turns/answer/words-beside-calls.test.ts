@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 
@@ -77,4 +78,26 @@ test('a line that comes in while the turn goes on stands between what was said b
   turn.onEvent(says('555 0134.'));
   await turn.end('555 0134.');
   expect(answers(room)).toMatchObject([{ body: 'Three months.', meta: { begunAt: createdAt } }, { body: '555 0134.' }]);
+});
+
+test('what was said beside a note is heard though a reminder cuts the turn off', async () => {
+  const { services, chat, say, next, pass, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const cut = await next();
+  const at = services.clock.now() + minuteMs;
+  services.scheduler.create({
+    ownerId: ben,
+    kind: 'reminder',
+    title: 'Medicine',
+    conversationId: chat([ben]),
+    spec: { at },
+  });
+  await pass(minuteMs);
+  for (const event of [says('Three months.'), calls('memory.write')]) cut.onEvent(event);
+  cut.onEvent({ type: 'tool_end', callId: 'memory.write', ok: true });
+  await (await next()).end('Medicine! <idle/>');
+  expect(answers(room)).toEqual([]);
+  await (await next()).end('I noted it. <idle/>');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Three months.\n\nI noted it.']);
 });

@@ -118,3 +118,12 @@ test('words that may answer a private line reach no group, and the agent writes 
   await again.end(`<chat to="${group}">On Friday.</chat>`);
   expect([answers(group), answers(own)]).toMatchObject([[{ body: 'On Friday.' }], []]);
 });
+
+test('who answers beside a block for somebody else learns that the person heard nothing', async () => {
+  const { chats, say, next, pass, answers } = await bensChats();
+  say(chats.own, 'What is the notice period?');
+  await (await next()).end(`<chat to="${chats.pair}">Prepare the letter!</chat> Three months.`);
+  expect(answers(chats.own)).toEqual([]);
+  await pass(minuteMs);
+  expect((await next()).text).toContain('reached nobody');
+});

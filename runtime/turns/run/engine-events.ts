@@ -74,7 +74,8 @@ export class EngineEvents {
 
   #commentary(text: string, stays: Stays): void {
     const { turn } = this;
-    const item = turn.note({ text: this.#scrub(text, maxNoteChars), commentary: true }, updateNote);
+    const data = { text: this.#scrub(text, stays ? maxOutputChars : maxNoteChars), commentary: true, stays };
+    const item = turn.note(dropUndefined(data), updateNote);
     turn.blocks.segment(text, false, item.id);
     turn.draft.setAside(text, stays);
     this.#status(text);

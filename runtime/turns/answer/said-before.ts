@@ -1,0 +1,29 @@
+import { asText } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
+import { isResumed } from '../input/earlier-attempts.ts';
+import type { Turn } from '../run/turn.ts';
+import type { Stays } from './stays-beside.ts';
+
+interface Said {
+  text: string;
+  stays: Stays;
+}
+
+/**
+ * What the runs that were cut off said beside their calls. It left the chat with them, while the agent, who goes on from
+ * there, takes it for heard.
+ */
+export function saidBefore({ runs, chats }: Services, { work, earlier }: Turn): Said[] {
+  if (!isResumed(work) || earlier.length === 0) return [];
+  const lines = work.conversationId ? chats.messages(work.conversationId, { limit: 50 }) : [];
+  // What the person stopped has left its words there.
+  const isHeard = (id: string) =>
+    lines.some(({ runId, state, body }) => runId === id && body && (state === 'stopped' || state === 'failed'));
+  return earlier
+    .toReversed()
+    .filter(({ id, status }) => status !== 'done' && !isHeard(id))
+    .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))
+    .flatMap(({ data: { text, stays } }) =>
+      stays === 'always' || stays === 'last' ? { text: asText(text), stays } : [],
+    );
+}
