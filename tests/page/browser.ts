@@ -75,6 +75,13 @@ export async function openPage(
   return page;
 }
 
+/** What the browser proves itself with, once it has its own in place of the one that the runtime printed. */
+export async function ownToken(page: Page, runtime: RuntimeProcess): Promise<string | null> {
+  const token = () => page.evaluate(() => localStorage.getItem('ot.token'));
+  await expect.poll(token).not.toBe(runtime.token);
+  return token();
+}
+
 /** One key after the other, each when the page has drawn the one before. */
 export async function pressKeys(page: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) {

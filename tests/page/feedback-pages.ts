@@ -10,7 +10,7 @@ import { newProfile, openPage } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 
 /** The pages of a build that sends its feedback to this receiver. */
-function pagesFor({ publicKey, project, apiKey }: Record<string, string>): string {
+export function pagesFor({ publicKey, project, apiKey }: Record<string, string>): string {
   const folder = tempFolder();
   cpSync(join(distDir, 'ui'), folder, { recursive: true });
   const page = join(folder, 'index.html');

@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { focusedName, newProfile, openPage, phoneScreen, pressKeys, screens, signInAddress } from './browser.ts';
+import {
+  focusedName,
+  newProfile,
+  openPage,
+  ownToken,
+  phoneScreen,
+  pressKeys,
+  screens,
+  signInAddress,
+} from './browser.ts';
 import { openFirstChat } from './chat-page.ts';
 
 test.each(screens)('chat, list and palette can be read and hit: $name', async ({ screen }) => {
@@ -73,6 +82,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   const profile = await newProfile();
   const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
+  const own = await ownToken(page, runtime);
 
   const popUp = await profile.newPage();
   await popUp.routeWebSocket(/\/ws$/, () => {});
@@ -80,7 +90,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   await popUp.waitForURL((url) => !url.hash.includes('token'));
   await popUp.close();
   await page.goto(signInAddress({ url: runtime.url, token: 'wrong too' }, '/chats'));
-  expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
+  expect(await ownToken(page, runtime)).toBe(own);
   await page.reload();
   await page.locator('.chat-row').first().waitFor();
 });

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { newProfile, phoneScreen } from './browser.ts';
 import { ChatPage, firstChat } from './chat-page.ts';
+import { pagesFor } from './feedback-pages.ts';
 
 /** Plays the Android app: it carries the page's frames to the runtime. */
 function phoneHost(token: string) {
@@ -24,7 +25,8 @@ function phoneHost(token: string) {
 }
 
 test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
-  const runtime = await launchRuntime();
+  const mailbox = { publicKey: 'A'.repeat(43), project: 'tamsel-tests', apiKey: 'A'.repeat(39) };
+  const runtime = await launchRuntime({ ui: pagesFor(mailbox) });
   const { chatId } = await firstChat(runtime);
   await runtime.call('ui.saveDraft', { conversationId: chatId, text: 'Look:  ' });
   const page = await (await newProfile(phoneScreen)).newPage();

@@ -5,7 +5,9 @@ import { openFeedbackPages } from './feedback-pages.ts';
 
 test.each(screens)('the film plays, seeks and ends: $name', async ({ screen }) => {
   const { page } = await openFeedbackPages({ screen });
-  await pressKeys(page, 'Control+k', ...'watch', 'Enter');
+  await pressKeys(page, 'Control+k');
+  await expect.poll(() => focusedName(page)).toBe('Search commands');
+  await pressKeys(page, ...'watch', 'Enter');
   const phase = () => page.locator('.tour-player').getAttribute('data-phase');
   await expect.poll(() => focusedName(page)).toBe('Play');
   await pressKeys(page, 'Enter');

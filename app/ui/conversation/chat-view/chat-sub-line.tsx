@@ -22,8 +22,7 @@ import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
-import { isCrowd } from './live-bar/live-crowd.tsx';
-import { anyLiveRunOpen, toggleLiveRuns } from './live-bar/open-live-runs.ts';
+import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
@@ -70,8 +69,10 @@ function liveLine(chat: Chat): string | undefined {
   const names = chatRunAgents(chat.id).map(authorName);
   const [name, ...others] = names;
   if (!name || !rpc.isOpen) return undefined;
-  if (chatPartner(chat)) return runsInChat(chat.id).every(({ waitsOn }) => waitsOn) ? 'waits for you' : 'working';
-  return others.length === 0 ? `${name} is working` : `${names.length} at work`;
+  if (others.length > 0) return `${names.length} at work`;
+  const waits = runsInChat(chat.id).every(({ waitsOn }) => waitsOn);
+  if (chatPartner(chat)) return waits ? 'waits for you' : 'working';
+  return `${name} ${waits ? 'waits for you' : 'is working'}`;
 }
 
 function restingLine(chat: Chat): string | undefined {

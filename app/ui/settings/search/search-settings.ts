@@ -1,11 +1,13 @@
 import { useEffect } from 'preact/hooks';
 import { together } from '../../controls/listen.ts';
 import { allowedPages, type SettingsPage } from '../settings-pages.ts';
+import { searchedWords } from './searched-words.ts';
 
 /** The pages that hold every word of the query, in their title, their keywords or what they list. */
 export function searchSettings(query: string, pages = allowedPages()): SettingsPage[] {
   const words = query.toLowerCase().split(/\s+/);
-  return pages.filter(({ title, keywords, holdings }) => {
+  return pages.filter(({ id, title }) => {
+    const { keywords = [], holdings } = searchedWords[id] ?? {};
     const text = [title, ...keywords, ...(holdings?.() ?? [])].join('\n').toLowerCase();
     return words.every((word) => text.includes(word));
   });
@@ -18,5 +20,5 @@ export function useSearchData(query: string): void {
 }
 
 function holdSearchData(): () => void {
-  return together(...allowedPages().flatMap(({ lists = [] }) => lists.map((list) => list.hold())));
+  return together(...allowedPages().flatMap(({ id }) => searchedWords[id]?.lists?.map((list) => list.hold()) ?? []));
 }

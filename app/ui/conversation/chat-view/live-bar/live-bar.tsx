@@ -5,8 +5,7 @@ import { IconButton } from '../../../controls/button.tsx';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { offeredAreas } from '../../../foundation/page-signals.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
-import { isCrowd, LiveCrowd } from './live-crowd.tsx';
-import { anyLiveRunOpen, toggleLiveRuns } from './open-live-runs.ts';
+import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './open-live-runs.ts';
 import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
@@ -19,6 +18,7 @@ import { liveRunText } from '../../live-run-text.ts';
 
 const clockMs = 30_000;
 
+const LazyCrowd = lazyView(async () => (await import('./live-crowd.tsx')).LiveCrowd);
 const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).LiveRunMore);
 
 /** Who works in this chat right now. Without a link nobody can tell, or stop them. */
@@ -28,7 +28,7 @@ export function LiveBar({ chatId }: { chatId: string }) {
   const lines = runs.map((run) => <LiveLine key={run.runId} run={run} chatId={chatId} />);
   return (
     <div role="status" aria-label="Working now">
-      {isCrowd(runs) ? <LiveCrowd chatId={chatId}>{lines}</LiveCrowd> : lines}
+      {isCrowd(runs) ? <LazyCrowd chatId={chatId}>{lines}</LazyCrowd> : lines}
     </div>
   );
 }

@@ -8,13 +8,6 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { anyLiveRunOpen, toggleLiveRuns } from './open-live-runs.ts';
 import './live-crowd.css';
 
-/** More lines than these would push the messages away. */
-const maxLines = 3;
-
-export function isCrowd({ length }: readonly unknown[]): boolean {
-  return length > maxLines;
-}
-
 /** Many turns in one line, which opens to theirs. */
 export function LiveCrowd({ chatId, children }: { chatId: string; children: ComponentChildren }) {
   const [names, listId] = [chatRunAgents(chatId).map(authorName), useId()];

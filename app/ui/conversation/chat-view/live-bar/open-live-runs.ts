@@ -12,3 +12,10 @@ export function toggleLiveRuns(runIds: readonly string[]): void {
   const others = [...openLiveRuns.value].filter((id) => !runIds.includes(id));
   openLiveRuns.value = new Set(anyLiveRunOpen(runIds) ? others : [...others, ...runIds]);
 }
+
+/** More lines than these would push the messages away. */
+const maxLines = 3;
+
+export function isCrowd({ length }: readonly unknown[]): boolean {
+  return length > maxLines;
+}
