@@ -20,7 +20,7 @@ export const sessionMethods = {
   }),
   'session.stay': method<{ token: string }>().takesOnly('Keeps this browser signed in after a restart.', {
     name: is.text(60),
-    former: is.text(200).maybe().about('The token it had, which ends.'),
+    former: is.text(200).maybe().about('The token it had.'),
   }),
   'session.info': method<SessionInfo>().takes('Who the caller is, and which methods are open to it.'),
 };

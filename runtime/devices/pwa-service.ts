@@ -26,11 +26,11 @@ export class PwaService {
   /** Gives the browser in which the person is signed in now a token of its own, which outlasts this runtime. */
   keepSignedIn(name: string, former?: string): string {
     const { pcs, clock, db } = this.services;
+    // One that still signs in is kept: were it ended here, a lost answer would leave the browser with none.
+    if (former && this.authenticate(former, true)) return former;
     const now = clock.now();
     const id = newId('dev', now);
-    const before = former && this.#tokens.authenticate(former);
     return db.tx(() => {
-      if (before) this.revoke(before.deviceId);
       pcs.store.upsert({
         ...{ id, name, kind: 'browser', role: 'client', fingerprint: sha256Hex(id), addresses: [], caps: {} },
         ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },

@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
@@ -5,6 +7,7 @@ import { minuteMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../engines/contract/engine-request.ts';
+import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/turns/random-deletions
 const [count, first] = [Number(process.env.RUNS ?? 12), Number(process.env.FIRST_RUN ?? 1)];
@@ -72,6 +75,12 @@ async function playDeletions(seed: number): Promise<void> {
       const text = [past, system.stable, system.volatile, JSON.stringify(history), JSON.stringify(input)].join('\n');
       read(`by ${services.org.get(attempt.agentId)?.name} in a new turn`, text);
       sessions.set(attempt.runId, text);
+    }
+    for (const { id } of services.org.list()) {
+      for (const name of [agentFiles.lastPrompt, agentFiles.lastRun]) {
+        const file = join(agentFolderPath(services.paths.data, id), name);
+        if (existsSync(file)) read(`in ${name}`, readFileSync(file, 'utf8'));
+      }
     }
   };
   const end = async (text: string) => {

@@ -38,6 +38,13 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await button('New tab').click();
   await button('Media').click();
   await says('intro v2.webm');
+  const chooser = page.waitForEvent('filechooser');
+  await button('Add files').click();
+  await (await chooser).setFiles(chat.pathOf('photo.png'));
+  await says('photo.png');
+  const kept = () =>
+    chat.runtime.withData((db) => db.all("SELECT 1 FROM kv WHERE ns = 'media.kept' AND length(key) = 64"));
+  await expect.poll(() => kept().length).toBe(1);
   await isAccessible();
   await pane.getByRole('searchbox').fill('nothing');
   await says('No media found.');

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -324,8 +324,13 @@ test("a task's room and its details ask a question once", async () => {
 
 test('what came of a task stands in its room, though the agent only asked something there and said that it is done', async () => {
   const { page, runtime, model, agentId } = await openScriptedChat();
-  model.reply('Which invoice?\n\n<idle/>', { tool: 'tasks.update', args: { status: 'done', result: 'It is 900 €.' } });
+  const evidence = [{ kind: 'file', label: 'The bill', ref: 'bill.txt' }];
+  model.reply('Which invoice?\n\n<idle/>', {
+    tool: 'tasks.update',
+    args: { status: 'done', result: 'It is 900 €.', evidence },
+  });
   model.reply('Done. <idle/>');
+  writeFileSync(join(runtime.data, 'workspace', 'bill.txt'), '900 €');
   const { id } = await runtime.call('tasks.create', { title: 'What do we owe?', to: agentId });
   await page.evaluate(() => location.assign('#/tasks'));
   await page.getByText('new message for you').waitFor();
@@ -333,6 +338,8 @@ test('what came of a task stands in its room, though the agent only asked someth
   await page.getByRole('log').getByText('Which invoice?').waitFor();
   await runtime.call('messages.send', { conversationId: id, body: 'The newest' });
   await page.getByRole('log').getByText('It is 900 €.').waitFor();
+  await page.getByRole('log').getByRole('button', { name: 'Open', exact: true }).click();
+  await page.getByRole('button', { name: 'Close bill.txt' }).waitFor();
 });
 
 test('a to-do that is shown as a review takes a verdict', async () => {

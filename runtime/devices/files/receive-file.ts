@@ -8,6 +8,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { safeFileName } from '../../media/safe-file-name.ts';
 import type { Services } from '../../services.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
@@ -156,7 +157,7 @@ export class FileReceiver {
     clearTimeout(transfer.timer);
     transfer.timer = setTimeout(() => {
       if (transfer.result) this.#transfers.delete(key);
-      else void this.#drop(key, id, transfer);
+      else void guardedAsync(this.services.log, 'a broken transfer stays', () => this.#drop(key, id, transfer));
     }, keptMs).unref();
   }
 

@@ -95,16 +95,8 @@ export class LinkChannel {
   }
 
   #deliver(message: unknown): void {
-    for (const listener of [...this.#onMessage]) {
-      try {
-        listener(message);
-      } catch (error) {
-        // One listener's fault is the runtime's to report, and no reason to end the link.
-        queueMicrotask(() => {
-          throw error;
-        });
-      }
-    }
+    // What a peer sends must never end the runtime, whatever a listener makes of it.
+    for (const listener of [...this.#onMessage]) attempt(() => listener(message));
   }
 
   #end(code: number, reason: unknown): void {

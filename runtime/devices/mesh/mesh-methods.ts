@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { awayRecord } from '../../../common/records/device.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
@@ -13,7 +14,7 @@ const everyRole: LinkRole[] = ['ceo', 'employee', 'employer'];
 
 /** What any linked PC may ask of this one, an older one too. */
 export function registerMeshMethods(services: Services, mesh: DeviceMesh): void {
-  const { pcs, clock } = services;
+  const { pcs, clock, log } = services;
   const methods: Record<string, PeerHandler> = {
     ping(_, caller) {
       const device = pcs.store.get(caller);
@@ -33,7 +34,8 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     },
     'device.bye'(params, caller) {
       // Its answer goes out first.
-      if (isPlainObject(params) && params.reason === 'left') setImmediate(() => mesh.revoke(caller));
+      if (isPlainObject(params) && params.reason === 'left')
+        setImmediate(() => guarded(log, 'a PC that left was not removed', () => mesh.revoke(caller)));
       const away = awayRecord(params, clock.now());
       if (away) {
         pcs.store.patch(caller, { away });

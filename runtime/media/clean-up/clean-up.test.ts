@@ -138,7 +138,7 @@ test('a file that was in use once goes within a day after nothing names it any m
 });
 
 test('what was added to the library stays, though a draft and a chat with the same file go', async () => {
-  const { services, file, room, say, survives } = await withFile();
+  const { services, file, room, chat, ida, say, survives } = await withFile();
   const { chats, media } = services;
   await callMethod(services, 'media.keep', { fileId: file.id });
   chats.saveDraft(room, '', [attachmentOf(file)]);
@@ -148,7 +148,11 @@ test('what was added to the library stays, though a draft and a chat with the sa
   say(room, '', { attachments: [attachmentOf(file)] });
   chats.remove(room);
   expect(await survives(dayMs)).toEqual([true, true]);
-  media.delete(file.id);
+  const next = chat([ida]);
+  const line = say(next, '', { attachments: [attachmentOf(file)] });
+  await survives();
+  expect(media.library.get(file.id)?.conversationId).toBe(next);
+  media.delete(file.id, { messageIds: [line.id] });
   expect(existsSync(services.files.path(file.id))).toBe(false);
 
   // The same content, attached anew, is like any other file.

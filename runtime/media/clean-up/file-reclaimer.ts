@@ -167,17 +167,18 @@ export class FileReclaimer {
     const rows = new MediaRepo(db);
     const media = rows.get(id);
     const isLibraryMedia = media && !media.conversationId && (media.description || media.tags);
-    if (isLibraryMedia || rows.isKept(id)) return 'used';
+    if (isLibraryMedia) return 'used';
     if (busyWithFile(db, id)) return 'busy';
     const use = whereUsed(db, id, folders);
-    if (use && rows.isOrphaned(id)) {
+    const isKept = rows.isKept(id);
+    if (use && rows.isOrphaned(id) && (use.shown || !isKept)) {
       db.tx(() => {
         // What was said of the file in the deleted chat goes with it, unless the agents of its next chat read it already.
         if (!use.shown) rows.describe(id, {}, clock.now());
         rows.relink(id, use.conversationId, clock.now());
       });
     }
-    return use ? 'used' : 'unused';
+    return use || isKept ? 'used' : 'unused';
   }
 
   #backOff(id: string): void {

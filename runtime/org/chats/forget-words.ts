@@ -48,17 +48,22 @@ async function forget(services: Services, id: string, { line, actor = '', chat, 
   if (line) {
     ledger.forgetLine(line, actor);
     const start = firstChars(firstLine(line.body.trim()), tellingChars);
-    forgetBeside(services, (text) => start !== '' && text.includes(start));
+    forgetBeside(services, (text) => start !== '' && text.includes(start), {
+      mayBeQuoted: line.editedAt !== undefined,
+    });
   }
   if (chat) {
     ledger.forgetChat(chat, readers);
-    forgetBeside(services, (text) => text.includes(`[${chat.id} `));
+    forgetBeside(services, (text) => text.includes(`[${chat.id} `), { mayBeQuoted: true });
   }
   await ledger.forgotten();
   if (db.isOpen) kv.delete(forgettingNamespace, id);
 }
 
-function forgetBeside(services: Services, isCopy: (text: string) => boolean): void {
+/** `mayBeQuoted`: in words that nobody knows any more. The last turns' files then all go; the next turns write new ones. */
+function forgetBeside(services: Services, isCopy: (text: string) => boolean, { mayBeQuoted = false }): void {
   services.subconscious.forget(isCopy);
-  guarded(services.log, "the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
+  guarded(services.log, "the last turns' files were not removed", () =>
+    removeLastTurnFiles(services, (text) => mayBeQuoted || isCopy(text)),
+  );
 }

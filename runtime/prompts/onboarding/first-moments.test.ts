@@ -30,7 +30,11 @@ test('the cards follow the first answer to the person that asks nothing back, an
   await answer('Welcome, Nora.', openDirectChat(services, manager.id, hired.id));
   await answer('Is it in another folder? You can also drop it here.');
   await answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
+  const ask = { title: 'How many are you?', createdBy: manager.id, assigneeKind: 'human' } as const;
+  const { id } = services.tasks.create({ ...ask, widget: { type: 'form', fields: [{ name: 'n', label: 'People' }] } });
+  await answer('A question waits under Tasks.');
   expect([cards(), onDone.mock.calls.length]).toEqual([1, 0]);
+  services.tasks.finish(id, { status: 'done', summary: '6' }, humanId);
 
   await answer('First');
   watchFirstAnswer(services, onDone);

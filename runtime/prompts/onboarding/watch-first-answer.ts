@@ -12,7 +12,7 @@ import { firstAnswerCards } from './onboarding-greeting.ts';
 
 /** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */
 export function watchFirstAnswer(services: Services, onDone: () => void): () => void {
-  const { kv, db, bus, log, clock, settings, chats } = services;
+  const { kv, db, bus, log, clock, settings, chats, tasks } = services;
   const firstRunDone = () => attempt(() => settings.get().onboarding.completed) === true;
   if (readFirstAnswer(kv)) return () => {};
   if (firstRunDone() && guarded(log, 'first answer: past replies not read', () => hasPastAnswer(db))) {
@@ -23,7 +23,7 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
 
   const onLine = (line: Message) => {
     if (!isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
-    if (!chats.isMember(line.conversationId, humanId)) return;
+    if (!chats.isMember(line.conversationId, humanId) || tasks.repo.todos(20).some(({ widget }) => widget)) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });
     stop();

@@ -1,9 +1,12 @@
-import type { Task, TaskView } from '../../../common/records/task.ts';
+import { existsSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { Evidence, Task, TaskView } from '../../../common/records/task.ts';
 import { assigneeOf, isQuest, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 import { memberDisplayName } from '../../org/member-names.ts';
 import { rateReminder } from '../../prompts/library/library-uses.ts';
+import { workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { FinishInput } from '../work/changes/finish-task.ts';
 import type { UpdateArgs } from './update-fields.ts';
@@ -16,7 +19,7 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
   const input: FinishInput = {
     status,
     summary: args.result?.trim() ?? '',
-    evidence: args.evidence,
+    evidence: args.evidence?.map((item) => withWholePath(context, item)),
     alsoHandled: args.alsoHandled?.flatMap((line) => line.trim() || []),
     quiet: args.quiet,
     followUps: followUpsOf(context, task),
@@ -24,6 +27,13 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
   };
   const askBack = askBackLine(context, services.tasks.finish(task.id, input, agent.id));
   return { askBack, rate: rateReminder(services, agent.id) || undefined };
+}
+
+/** A file of the workspace may be named from there, but the person opens it by its whole path. */
+function withWholePath(context: ToolContext, item: Evidence): Evidence {
+  if (item.kind !== 'file' || !item.ref || isAbsolute(item.ref)) return item;
+  const path = workspacePath(context, item.ref);
+  return existsSync(path) ? { ...item, ref: path } : item;
 }
 
 /** The open tasks and the reminders that this run leaves behind. */

@@ -46,6 +46,9 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   const afterSeq = lastAddressedSeq(services, turn);
   if (!chatId || afterSeq === 0) return false;
   const runIds = [turn.runId, ...turn.earlier.map(({ id }) => id)];
+  // A task's room shows the result with which the turn finished it.
+  const { runId: finishedBy, quiet } = services.tasks.repo.get(chatId)?.result ?? {};
+  if (finishedBy && !quiet && runIds.includes(finishedBy)) return false;
   return !services.chats
     .messages(chatId, { afterSeq, limit: 200 })
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));

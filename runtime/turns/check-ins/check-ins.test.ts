@@ -40,6 +40,18 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
   expect([services.wakes.list(ben), checkInCounts(services)]).toEqual([[], { open: [], stuck: [] }]);
 });
 
+test('the result with which a turn finishes a task answers a line in its room', async () => {
+  const { services, say, next, ben } = await testTurns();
+  const task = { title: 'What do we owe?', createdBy: humanId, assigneeKind: 'agent', assigneeId: ben } as const;
+  const { id } = services.tasks.create(task);
+  await (await next()).end('Which invoice? <idle/>');
+  say(id, 'The newest');
+  const turn = await next();
+  services.tasks.finish(id, { status: 'done', summary: '900 €', runId: turn.runId }, ben);
+  await turn.end('<idle/>');
+  expect(services.wakes.list(ben)).toEqual([]);
+});
+
 test('open work is what nothing is set to bring back, and the manager sees who has some', async () => {
   const { services, mara, ben, ida } = await testCompany();
   const now = services.clock.now();

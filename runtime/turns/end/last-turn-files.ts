@@ -21,6 +21,11 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
   const folder = agentFolderPath(services.paths.data, work.agent.id);
   const run = services.runs.get(runId);
   if (!sent || !run || work.split || isNearbyTurn(run) || !existsSync(folder)) return;
+  // The turn may have read what was deleted meanwhile.
+  if (services.ledger.deletedSince(run.startedAt ?? 0)) {
+    removeFiles(folder, () => true);
+    return;
+  }
   const when = new Date(run.startedAt ?? 0).toISOString();
   const about = `${runId} · ${when} · ${route.modelName} (${route.effort}). The app writes this file after every turn; editing it changes nothing.`;
   const texts = (items: InputItem[]) =>
@@ -51,12 +56,14 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
 
 /** Removes those whose text passes the test; the agent's next turn writes them anew. */
 export function removeLastTurnFiles({ org, paths }: Services, test: (text: string) => boolean): void {
-  for (const { id } of org.list({ includeArchived: true })) {
-    for (const name of [agentFiles.lastPrompt, agentFiles.lastRun]) {
-      const file = join(agentFolderPath(paths.data, id), name);
-      const text = attempt(() => readFileSync(file, 'utf8'));
-      if (text && test(text)) rmSync(file, { force: true });
-    }
+  for (const { id } of org.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
+}
+
+function removeFiles(folder: string, test: (text: string) => boolean): void {
+  for (const name of [agentFiles.lastPrompt, agentFiles.lastRun]) {
+    const file = join(folder, name);
+    const text = attempt(() => readFileSync(file, 'utf8'));
+    if (text && test(text)) rmSync(file, { force: true });
   }
 }
 

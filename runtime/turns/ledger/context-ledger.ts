@@ -170,6 +170,11 @@ export class ContextLedger {
   /** Grows with each. */
   deletions = 0;
 
+  /** Whether anything was deleted in a chat since then. */
+  deletedSince(time: number): boolean {
+    return this.#deletions.some(({ at }) => at >= time);
+  }
+
   /** For what a run was handed, and read only after it was deleted. */
   forgetAgain(runId: string): void {
     const since = this.services.runs.get(runId)?.startedAt ?? 0;

@@ -2,7 +2,7 @@ import { effect, untracked } from '@preact/signals';
 import { readLocal, writeLocal } from '../storage/local-store.ts';
 import { rpc } from './rpc.ts';
 import { canCall } from './session.ts';
-import { keepToken, token } from './token.ts';
+import { keepToken, storedToken, token } from './token.ts';
 
 const key = 'ot.staying';
 
@@ -17,7 +17,8 @@ export function staySignedIn(): void {
 
 async function exchange(used: string): Promise<void> {
   const former = readLocal(key);
-  if (former === used || token.peek() !== used) return;
+  // Another tab may have been quicker.
+  if (former === used || token.peek() !== used || storedToken() !== used) return;
   const name = `${browserName()} on this PC`;
   const kept = await rpc.call('session.stay', { name, former }).catch(() => undefined);
   if (!kept) return;

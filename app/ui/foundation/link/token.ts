@@ -5,6 +5,8 @@ import { rpc } from './rpc.ts';
 
 const key = 'ot.token';
 
+export const storedToken = () => readLocal(key);
+
 /** What this browser proves itself with. */
 export const token = signal(readLocal(key));
 
