@@ -51,7 +51,7 @@ export const keys: Hand = {
 /** The page takes no press on a row that came or moved there in less time than a person needs to read it. */
 async function rowRests(element: Element): Promise<void> {
   const row = element.closest('[data-answers]');
-  let [top, since] = [Number.NaN, 0];
+  let [top, since] = [Number.NaN, performance.now()];
   while (row?.isConnected && !(performance.now() - since > 400)) {
     await new Promise(requestAnimationFrame);
     const now = row.getBoundingClientRect().top;
