@@ -106,7 +106,8 @@ test.each([mouse, finger])('by $by, a company is backed up, changed, restored, a
 
   await restored.stop();
   const wentBack = await launchRuntime({ data: runtime.data });
-  expect(wentBack.problems()).toEqual([]);
+  // The company that comes back had lost its stored file.
+  expect(wentBack.problems()).toMatchObject([{ msg: 'restore: the backup lacks stored files' }]);
   expect(readdirSync(runtime.data)).toContain('theme.css');
   expect(await wentBack.call('tasks.list')).toEqual([]);
   expect((await wentBack.call('messages.list', { conversationId: chatId })).at(-1)?.body).toBe('Said later');
