@@ -16,11 +16,10 @@ test('killed during a task’s turn, the work is taken up again once', async () 
   await again.say('Ping');
   await expect.poll(again.answers).toHaveLength(1);
   await expect.poll(again.working).toEqual([]);
-  expect(await again.runs()).toMatchObject([
-    { taskId },
-    { taskId, summary: expect.stringContaining('was cut off') },
-    { conversationId: again.chatId },
-  ]);
+  const runs = await again.runs();
+  expect(runs).toMatchObject([{ taskId }, { taskId }, { conversationId: again.chatId }]);
+  const items = await again.page.call('runs.items', { runId: runs[1]!.id });
+  expect(JSON.stringify(items)).toContain('was cut off');
   expect(await again.page.call('system.info')).toMatchObject({ notice: { text: expect.stringContaining('1 task') } });
   expect(again.runtime.problems()).toEqual([]);
 });
