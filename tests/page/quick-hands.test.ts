@@ -95,6 +95,8 @@ test.each([{ reload: false }, { reload: true }])(
       if (reload) await page.reload();
       await chat.loaded();
       await expect.poll(() => field.inputValue()).not.toBe('');
+      // A button that has only just come back takes no press.
+      await page.waitForTimeout(500);
       await press();
       await expect.poll(() => field.inputValue()).toBe('');
       expect(await made()).toHaveLength(1);

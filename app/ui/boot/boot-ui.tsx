@@ -1,5 +1,4 @@
 import { render } from 'preact';
-import { guardPresses } from '../controls/presses/guard-presses.ts';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
@@ -31,11 +30,17 @@ export function bootUi(): void {
   watchPageVisible();
   restoreTextSizes();
   refuseStrayFiles();
-  guardPresses();
   if (clientKind === 'pwa') startWebApp();
 
   const root = document.getElementById('app');
   if (root) render(<AppRoot />, root);
+
+  // Nothing can be pressed by mistake before the lists have come, so the first screen need not hold the guard.
+  void import('../controls/presses/guard-presses.ts').then(
+    ({ guardPresses }) => guardPresses(),
+    // The runtime went away before the code came.
+    () => undefined,
+  );
 
   wireLiveStore();
   watchRepairState();

@@ -1,8 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { appendFile, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
@@ -10,6 +7,7 @@ import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { safeFileName } from '../../media/safe-file-name.ts';
+import { sha256OfFile } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import { gateOtherPc } from '../tools/gate-other-pc.ts';
@@ -166,12 +164,6 @@ export class FileReceiver {
     this.#transfers.delete(key);
     await rm(work ?? join(dir, `.${id}.part`), { recursive: true, force: true });
   }
-}
-
-export async function sha256OfFile(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
 }
 
 /** Never over what is there: "a.txt" becomes "a (2).txt". */

@@ -1,8 +1,10 @@
 import { parsePath } from '../../../../../../common/paths/pc-path.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
 import type { Line } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { useTask } from '../../../../data/tasks/use-task.ts';
-import { FileBlock } from '../../../blocks/display/file-block.tsx';
+
+const FileBlock = lazyView(async () => (await import('../../../blocks/display/file-block.tsx')).FileBlock);
 
 /**
  * What came of a finished task: its files, and its summary, unless the agent wrote in its room as it finished it: then
