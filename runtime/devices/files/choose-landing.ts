@@ -4,6 +4,8 @@ import { safeFileName } from '../../media/safe-file-name.ts';
 import type { Services } from '../../services.ts';
 
 interface Wish {
+  /** Of the file or folder: a hidden one may be closed where others are not. */
+  name: string;
   sender: string;
   /** The folder that it lies in over there. */
   from?: string;
@@ -15,7 +17,7 @@ interface Wish {
 /** A folder that both PCs have, or the one that was asked for, as far as this PC's person lets agents write there. */
 export async function chooseLanding(
   { paths, pcs, security }: Services,
-  { sender, from, at, agentId }: Wish,
+  { name, sender, from, at, agentId }: Wish,
 ): Promise<{ dir: string; note?: string }> {
   const place = safeFileName(sender);
   const inbox = join(paths.workspace, 'inbox', place);
@@ -25,7 +27,7 @@ export async function chooseLanding(
     const note = `${at} is no folder on ${here}, so it went into inbox/${place}/ there.`;
     return at ? { dir: inbox, note } : { dir: inbox };
   }
-  if (security.check({ agentId, capability: 'write', path: wished }) === 'open') return { dir: wished };
+  if (security.check({ agentId, capability: 'write', path: join(wished, name) }) === 'open') return { dir: wished };
   return {
     dir: inbox,
     note: `Changing files in ${wished} is closed to me on ${here}, so it went into inbox/${place}/ there.`,

@@ -49,9 +49,10 @@ test('a folder comes in at once when it is whole, and never outside its place', 
   await copy.begin({ folder: true, at: '/nowhere/at/all' });
   await copy.send({ rel: 'empty', dir: true });
   await copy.sendFile(join(root, 'a.txt'), '../../../sub/a.txt');
+  await copy.sendFile(join(root, 'a.txt'), '.gitignore');
   expect(existsSync(join(inbox, 'Plans'))).toBe(false);
-  expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'Plans'), files: 1 });
-  expect(readdirSync(join(inbox, 'Plans'), { recursive: true }).sort()).toContain('empty');
+  expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'Plans'), files: 2 });
+  expect(readdirSync(join(inbox, 'Plans'))).toEqual(expect.arrayContaining(['.gitignore', 'empty']));
   expect(readdirSync(services.paths.workspace)).toEqual(['inbox']);
 });
 

@@ -1,12 +1,12 @@
 import { appendFile, mkdir, rename, rm, stat } from 'node:fs/promises';
-import { dirname, extname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { safeFileName } from '../../media/safe-file-name.ts';
+import { safePathPart } from '../../media/safe-file-name.ts';
 import { sha256OfFile } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
@@ -80,7 +80,8 @@ export class FileReceiver {
     };
     await gateOtherPc(this.services, { agentId, agentName: text('agentName', 80), summary, step, signal }, sender);
 
-    const { dir, note } = await chooseLanding(this.services, { sender, from, at, agentId });
+    const safeName = safePathPart(basename(name));
+    const { dir, note } = await chooseLanding(this.services, { name: safeName, sender, from, at, agentId });
     await mkdir(dir, { recursive: true });
     const size = typeof begin.size === 'number' && begin.size >= 0 ? begin.size : 0;
     const free = freeDiskBytes(dir);
@@ -89,11 +90,14 @@ export class FileReceiver {
       const text = `${name} is ${sizeText(size)}, and ${own} has only ${sizeText(free)} free where it would land (${dir}).`;
       throw new OstrelError('conflict', text);
     }
+    // A device that begins again under the same id has given up what it sent before.
+    const former = this.#transfers.get(key);
+    if (former) await this.#drop(key, id, former);
     const work = begin.folder === true ? join(dir, `.${id}.partdir`) : undefined;
     if (work) await mkdir(work, { recursive: true });
     const transfer = {
       dir,
-      name: safeFileName(name),
+      name: safeName,
       work,
       placed: new Map<string, string>(),
       queue: new SerialQueue(),
@@ -185,5 +189,5 @@ async function sizeOf(path: string): Promise<number> {
 function safeRelative(rel: unknown): string {
   if (typeof rel !== 'string' || !rel || rel.length > 2048)
     throwBadRequest('A piece of a folder names its place in it (rel).');
-  return join(...rel.split('/').map(safeFileName));
+  return join(...rel.split('/').map(safePathPart));
 }
