@@ -62,6 +62,8 @@ test.each([mouse, finger, keys])(
     await field('CalDAV address').fill('anna@icloud.com');
     for (const typed of ['wrong', password]) {
       await field('App password').fill(typed);
+      // Nobody types so fast that two taps at one place could pass for a double tap.
+      await page.waitForTimeout(500);
       await add(/^Add CalDAV account/);
       await expect.poll(() => field('App password').inputValue()).toBe('');
       if (typed === 'wrong') await page.getByRole('alert').waitFor();

@@ -20,18 +20,12 @@ export const mouse: Hand = {
   enter: (field) => field.click(),
 };
 
-/** Two taps at one place in less time are a double tap. */
-const betweenTapsMs = 500;
-let tappedAt = Number.NEGATIVE_INFINITY;
-
 export const finger: Hand = {
   by: 'touch',
   screen: phoneScreen,
   async press(target) {
     await target.evaluate(rowRests);
-    await target.page().waitForTimeout(Math.max(0, tappedAt + betweenTapsMs - performance.now()));
     await target.tap();
-    tappedAt = performance.now();
   },
   async hold(target) {
     const page = target.page();
