@@ -18,7 +18,13 @@ export interface SystemInfo {
   deviceName?: string;
   packaged: boolean;
   startedAt: number;
-  peer: { status: 'closed' | 'open' | 'error'; mode: string; port?: number; error?: string; addresses: string[] };
+  peer: {
+    status: 'closed' | 'off' | 'open' | 'error';
+    mode: string;
+    port?: number;
+    error?: string;
+    addresses: string[];
+  };
   notice?: StartNotice;
   posixShell?: { kind: string; gitBash: string; distro?: string };
   /** The PC's browser runs without its sandbox; `fix` is a command that mends it. */

@@ -49,8 +49,8 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     log,
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
-  const system = systemExtras({ core, restartPause, startedAt, peerMode });
   const network = new DeviceNetwork(services, peerMode);
+  const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
   const extras: RpcExtras = {

@@ -1,6 +1,5 @@
 import { availableParallelism, freemem, totalmem } from 'node:os';
 import type { SystemInfo } from '../../common/records/system-info.ts';
-import type { PeerMode } from '../../common/settings/choices.ts';
 import { countOf } from '../../common/text/cut-text.ts';
 import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
@@ -16,7 +15,8 @@ interface SystemParts {
   core: RuntimeCore;
   restartPause: RestartPause;
   startedAt: number;
-  peerMode(): PeerMode;
+  /** The door for other devices. */
+  peer(): SystemInfo['peer'];
 }
 
 /** What the `system` methods tell of this process, and how they make it ready for a restart. */
@@ -30,7 +30,7 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   };
 }
 
-function systemInfo({ core: { services }, startedAt, peerMode }: SystemParts): SystemInfo {
+function systemInfo({ core: { services }, startedAt, peer }: SystemParts): SystemInfo {
   const { version, packaged, sandboxOff } = services.host.app;
   return {
     version,
@@ -41,8 +41,7 @@ function systemInfo({ core: { services }, startedAt, peerMode }: SystemParts): S
     deviceName: services.pcs.self()?.name,
     packaged,
     startedAt,
-    // The listener for other PCs is not built yet, so it is closed in every mode.
-    peer: { status: 'closed', mode: peerMode(), addresses: [] },
+    peer: peer(),
     notice: readStartNotice(services),
     posixShell: services.posixShell.last(),
     sandboxOff,

@@ -20,6 +20,7 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
   expect(await otherPc(home)).toMatchObject({ userName: 'Ann', personId: expect.stringMatching(/^per_/) });
   expect(await otherPc(laptop)).toMatchObject({ status: 'online', joinedAs: 'employee' });
+  expect((await home.call('system.info')).peer).toMatchObject({ status: 'open', addresses: [expect.any(String)] });
   expect((await laptop.call('remote.state')).self).toMatchObject({ companyId, device: 2 });
 
   const { id: agentId } = await home.call('agents.create', { name: 'Mara' });

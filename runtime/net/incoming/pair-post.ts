@@ -6,7 +6,7 @@ import type { RateLimiter } from './rate-limiter.ts';
 import { readJsonBody } from './read-json-body.ts';
 import type { RequestFacts } from './request-facts.ts';
 
-/** Where another PC asks to be paired. The endpoint itself is not built yet. */
+/** Where another device asks to be paired. */
 export interface PairingEndpoint {
   wellKnown(): unknown;
   handle(body: unknown, from: { address: string }): Promise<{ status: number; body: unknown }>;
