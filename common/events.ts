@@ -23,6 +23,7 @@ import type { Space } from './records/space.ts';
 import type { SplitGroupView } from './records/split.ts';
 import type { TaskView } from './records/task.ts';
 import type { UpdateState } from './records/update-state.ts';
+import type { WebAppState } from './records/web-app.ts';
 import type { WorkState } from './records/work-state.ts';
 import type { Settings } from './settings/settings.ts';
 
@@ -123,7 +124,7 @@ export interface RuntimeEvents {
   // System
   'update.state': Omit<UpdateState, 'ok'>;
   'relay.updated': RelayState;
-  'pwa.updated': { urls: string[] };
+  'pwa.updated': WebAppState;
   notify: Notice & { toast: boolean };
 }
 

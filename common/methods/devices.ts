@@ -12,5 +12,8 @@ export const deviceMethods = {
     id,
     on: is.boolean,
   }),
+  'devices.bye': method<Ok & { sleeper: boolean }>().takesOnly('Tells the other PCs that this one goes for a while.', {
+    reason: is.oneOf(['quit', 'update', 'session-end']),
+  }),
   'devices.wake': method<Ok>().takesOnly('Wakes a sleeping PC.', { id }),
 };

@@ -38,6 +38,7 @@ import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
 import type { voiceMethods } from './voice.ts';
+import type { webAppMethods } from './web-app.ts';
 import type { workMethods } from './work.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
@@ -50,6 +51,7 @@ type Methods =
   & typeof workMethods
   & typeof deviceMethods
   & typeof remoteMethods
+  & typeof webAppMethods
   & typeof tabMethods
   & typeof paneMethods
   & typeof orgMethods

@@ -1,3 +1,4 @@
+import type { RelayState } from '../devices/relay-state.ts';
 import { is } from '../fields/is.ts';
 import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing.ts';
 import { method, type Ok } from './method.ts';
@@ -31,5 +32,6 @@ export const remoteMethods = {
     replace: is.boolean.maybe(),
   }),
   'remote.qr': method<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
+  'remote.relay': method<RelayState>().takes('How this PC stands with the meeting server.'),
   'remote.newCompanyId': method<{ companyId: string }>().takes('Gives the company a new ID.'),
 };

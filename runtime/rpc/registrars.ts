@@ -15,6 +15,7 @@ import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerDevicesRpc } from './devices/register-devices-rpc.ts';
 import { registerRemoteRpc } from './devices/register-remote-rpc.ts';
+import { registerWebAppRpc } from './devices/register-web-app-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
@@ -56,6 +57,7 @@ const rpcRegistrars = [
   registerWorkRpc,
   registerDevicesRpc,
   registerRemoteRpc,
+  registerWebAppRpc,
   registerPaneRpc,
   registerTabsRpc,
   registerSecretsRpc,

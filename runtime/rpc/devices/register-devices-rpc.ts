@@ -1,4 +1,5 @@
 import { deviceMethods } from '../../../common/methods/devices.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
 import { listDevices, renameDevice, revokeDevice, setCommOnly, wakeDevice } from './devices.ts';
 
@@ -7,5 +8,6 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.rename': { agent: 'setup', secure: true, run: renameDevice },
   'devices.revoke': { agent: 'setup', secure: true, run: revokeDevice },
   'devices.commOnly': { agent: 'setup', secure: true, run: setCommOnly },
+  'devices.bye': { agent: 'setup', secure: true, run: () => refuseNotBuilt('devices.bye') },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
 });

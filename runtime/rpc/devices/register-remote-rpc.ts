@@ -1,4 +1,5 @@
 import { remoteMethods } from '../../../common/methods/remote.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
 import { decide, pairCodes } from './remote.ts';
 
@@ -28,6 +29,7 @@ export const registerRemoteRpc = registrar(remoteMethods, {
   },
   'remote.decide': { ...byPerson, run: decide },
   'remote.qr': { agent: 'open', secure: true, run: pairCodes },
+  'remote.relay': { agent: 'setup', secure: true, run: () => refuseNotBuilt('remote.relay') },
   'remote.newCompanyId': {
     ...byPerson,
     run: async (_, { extras }) => ({ companyId: await extras.network.island.newCompanyId() }),

@@ -162,7 +162,8 @@ test('every kind of caller hears only its own events, over streams and WebSocket
 describe('tokens', () => {
   test('count only from where they may be used', async () => {
     const { services, callers, port, lan, tailnet, connect } = await everybody();
-    services.bus.emit('pwa.updated', { urls: ['https://pc.example.org', 'http://plain.example.org'] });
+    const urls = ['https://pc.example.org', 'http://plain.example.org'];
+    services.bus.emit('pwa.updated', { enabled: true, urls, secure: true, devices: [], pushReady: false });
     const body = '{"method":"events.unsubscribe","params":{"topics":[]}}';
     const proxies = [
       { 'x-forwarded-for': '1.2.3.4' },

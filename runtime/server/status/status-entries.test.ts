@@ -6,6 +6,7 @@ import { statusFileText, statusSummary } from './status-text.ts';
 const boot = { version: '1', at: 0, attempts: 1, phase: 'up' } as const;
 const memory = { waiting: 1, waitedMs: 400_000, freeMiB: 300, short: 'ram' } as const;
 const app = { id: 'a', transport: 'mail', address: '', tools: 0, toolNames: [] } as const;
+const phone = { deviceId: 'dev_1', name: 'Pix', direct: 0, since: 0 };
 
 test.for<[string, StatusFacts, (string | RegExp)[]]>([
   ['a good start', { boot }, ['ok – Start: up']],
@@ -55,7 +56,7 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
   [
     'a tunnel that is used up',
     {
-      meeting: { status: 'connected', held: 'quota', phones: [{ name: 'Pix', relay: 70 * 2 ** 20, overShare: true }] },
+      meeting: { status: 'connected', held: 'quota', phones: [{ ...phone, relay: 70 * 2 ** 20, overShare: true }] },
     },
     [/^fallback – .*used up for today/, /^fallback – Meeting server: Pix \(70 MB\) through its tunnel/],
   ],

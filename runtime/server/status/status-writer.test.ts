@@ -25,9 +25,9 @@ test('what can change a line asks for one write; a finished run and its own fail
   const runEnds = (status: Run['status']) => () => services.bus.emit('run.upserted', { status } as Run);
 
   expect(writesAfter(() => writer.start())).toBe(1);
-  expect(writesAfter(() => ['off', 'connecting'].map((status) => services.bus.emit('relay.updated', { status })))).toBe(
-    1,
-  );
+  expect(
+    writesAfter(() => (['off', 'connecting'] as const).map((status) => services.bus.emit('relay.updated', { status }))),
+  ).toBe(1);
   expect(readFileSync(join(services.paths.data, 'STATUS.md'), 'utf8')).toContain('waits – Meeting server: connecting');
   expect(writer.write()).toBe(false);
   expect([writesAfter(runEnds('done')), writesAfter(runEnds('failed'))]).toEqual([0, 1]);
