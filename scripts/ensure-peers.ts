@@ -12,7 +12,7 @@ if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
   writeFileSync(stamp, wanted);
 }
 
-/** Servers that the tests start for themselves. Only a system's package manager has them. */
+/** What the tests start for themselves. Only a system's package manager has them. */
 const servers = [
   { program: '/usr/sbin/dovecot', name: 'dovecot-imapd' },
   { program: '/usr/bin/radicale', name: 'radicale' },

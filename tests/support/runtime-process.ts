@@ -29,7 +29,15 @@ export class RuntimeProcess {
   readonly #clients: RpcClient[] = [];
 
   /** Resolves with the runtime's first output line; rejects with its error output when it ends before. */
-  static async start({ data, port = 0, fake = true, ui, env, peer = 'off', on }: RuntimeOptions): Promise<RuntimeProcess> {
+  static async start({
+    data,
+    port = 0,
+    fake = true,
+    ui,
+    env,
+    peer = 'off',
+    on,
+  }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', peer];
     if (ui) args.push('--ui', ui);
     const [program = '', ...before] = [...(on?.command ?? []), process.execPath];

@@ -4,11 +4,14 @@ import { createServer, connect as dial } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, test } from 'vitest';
 import { RuntimeProcess } from '../../support/runtime-process.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 
 export type Host = 'home' | 'laptop' | 'away' | 'server';
+
+/** Only root may make hosts. */
+export const onHosts = test.runIf(process.getuid?.() === 0);
 
 const script = fileURLToPath(new URL('lab.sh', import.meta.url));
 const switchOf = { home: 'router1', laptop: 'router1', away: 'router2', server: 'internet' };

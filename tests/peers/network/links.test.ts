@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join as joined } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect } from 'vitest';
 import type { RuntimeProcess } from '../../support/runtime-process.ts';
-import { Lab } from './lab.ts';
+import { Lab, onHosts } from './lab.ts';
 import { joinCompany, otherPc, setUp } from './two-homes.ts';
 
 /** An agent at home writes a file on the other PC, which takes a link. */
@@ -17,7 +17,7 @@ async function writeThere(home: RuntimeProcess, path: string): Promise<void> {
 const written = (pc: RuntimeProcess, path: string) =>
   expect.poll(() => readFileSync(joined(pc.data, 'workspace', path), 'utf8'), { timeout: 30_000 }).toBe('From home');
 
-test('PCs of one network link without any server, and a pulled cable costs no work', async () => {
+onHosts('PCs of one network link without any server, and a pulled cable costs no work', async () => {
   const lab = new Lab();
   const [home, laptop] = await Promise.all([lab.launch('home'), lab.launch('laptop')]);
   await setUp(home, 'Dana');
@@ -39,7 +39,7 @@ test('PCs of one network link without any server, and a pulled cable costs no wo
   await written(laptop, 'after-the-cut.md');
 });
 
-test('a PC that leaves the network stays linked over the tailnet', async () => {
+onHosts('a PC that leaves the network stays linked over the tailnet', async () => {
   const lab = new Lab();
   lab.tailnet('home', 'laptop');
   const [home, laptop] = await Promise.all([lab.launch('home'), lab.launch('laptop')]);
