@@ -10,14 +10,14 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
-import { FileReceiver } from './files/receive-file.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
-import { serveToolCalls } from './tools/serve-tool-calls.ts';
+import { connectTool } from './tools/connect-tool.ts';
+import { registerPeerMethods } from './tools/peer-methods.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -35,8 +35,7 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    serveToolCalls(services);
-    new FileReceiver(services);
+    registerPeerMethods(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -55,6 +54,7 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    services.tools.register(connectTool(this.pairing.joiner));
     this.listener = new PeerListener({
       services,
       router: new PeerRouter({ services, pairing: this.pairing }),
