@@ -38,7 +38,7 @@ export const listDevicesTool = defineTool({
 });
 
 async function describePc(services: Services, view: DeviceView) {
-  const { id, n, name, self, status, caps, commOnly, personId, user, link, outdated, lastSeenAt } = view;
+  const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;
   const load = self ? ownLoad(services) : outdated ? undefined : await loadOf(services, id);
   const isOnline = load !== undefined;
   const { appPhones: _, ...shownCaps } = publicCaps(caps);
@@ -57,7 +57,7 @@ async function describePc(services: Services, view: DeviceView) {
     otherPcs: load?.otherPcs,
     user: personId ? user : undefined,
     outdated: outdated && pcOutdated(view).message,
-    link: self || !isOnline ? undefined : link,
+    link: self || !isOnline ? undefined : services.devices.samples.read(id, services.clock.now()),
     lastSeen: self || lastSeenAt === undefined ? undefined : new Date(lastSeenAt).toISOString(),
   });
 }
