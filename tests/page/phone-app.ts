@@ -24,6 +24,7 @@ function hostPage(token: string) {
       const message = JSON.parse(json);
       posted.push(message);
       if (message.t === 'link') socket?.send(JSON.stringify(message.f));
+      if (message.t === 'frame') port.tell({ t: 'frame', key: message.key, ok: true });
       if (message.t === 'ready') port.link(!sessionStorage.getItem('phone.offline'));
     },
     link(up: boolean, code?: number) {
@@ -131,3 +132,7 @@ export function unitsOf(runtime: RuntimeProcess, counter = 1): WireUnit[] {
     });
   });
 }
+
+export const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};

@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
-import { PhoneApp, unitsOf, type WireUnit } from './phone-app.ts';
-
-const shots = process.env.SHOTS;
-const shoot = (phone: PhoneApp, name: string) =>
-  shots ? phone.page.screenshot({ path: `${shots}/${name}.png` }) : undefined;
+import { PhoneApp, shoot, unitsOf, type WireUnit } from './phone-app.ts';
 
 const claim = (units: WireUnit[]) => ({ '1.1': units.length });
 
@@ -26,12 +22,52 @@ async function syncedPhone() {
   return { runtime, chatId, agentId, phone, units, chat: new ChatPage(phone.page) };
 }
 
-test('a phone opens without a link, and catches up', async () => {
-  const { phone, chat, chatId } = await syncedPhone();
-  await phone.page.locator('.chat-row').first().waitFor();
-  await shoot(phone, 'offline-list');
+const change = (unit: WireUnit | undefined, counter: number, s: object | null): WireUnit => ({
+  ...unit!,
+  v: `1.1.${counter}`,
+  at: Date.now() + counter,
+  s: s && { ...unit!.s, ...s },
+});
+
+test('a phone opens without a link, is read there, and catches up; each line stands there once', async () => {
+  const { runtime, phone, chat, chatId, agentId, units } = await syncedPhone();
+  const row = phone.page.locator('.chat-row').first();
+  await row.getByText('line 70').waitFor();
+  await shoot(phone.page, 'offline-list');
   await phone.page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
   await chat.loaded();
   await expect.poll(async () => (await chat.settled()).at(-1)).toBe('line 70');
-  await shoot(phone, 'offline-chat');
+  await shoot(phone.page, 'offline-chat');
+  await phone.page.getByRole('button', { name: 'Back' }).tap();
+
+  await phone.link(true);
+  await expect.poll(() => phone.sent('settings.get')).toHaveLength(1);
+  await runtime.call('messages.send', { conversationId: chatId, body: 'by the PC alone' });
+  const last = units.findLast(({ k, s }) => k === 'messages' && s?.body === 'line 70');
+  const byAgent = { author_id: agentId, author_kind: 'agent', created_at: Date.now() };
+  const news = ['first', 'second'].map((id, n) => ({
+    ...change(last, 1000 + n, { ...byAgent, id, body: `${id} news` }),
+    id,
+  }));
+  await phone.ask('sync.units', { units: news, seen: { '1.1': 1001 } });
+  await row.getByText('second news').waitFor();
+  await row.getByText('2', { exact: true }).waitFor();
+  await shoot(phone.page, 'unread');
+  await row.tap();
+  await chat.loaded();
+  await expect
+    .poll(() => phone.sent('chats.markRead'))
+    .toMatchObject([{ params: { id: chatId, messageId: 'second' } }]);
+  await chat.field.fill('answered');
+  await phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
+  await expect.poll(async () => (await chat.settled()).at(-1)).toBe('answered');
+  const synced = unitsOf(runtime, 2000).filter(({ k }) => k === 'messages');
+  await phone.ask('sync.units', { units: synced });
+  await expect.poll(async () => (await chat.settled()).slice(-3)).toEqual(['line 70', 'by the PC alone', 'answered']);
+  await shoot(phone.page, 'caught-up');
+  expect(await phone.sent('chats.list')).toEqual([]);
+  expect(await phone.sent('messages.list')).toEqual([]);
+  await phone.page.getByRole('button', { name: 'Back' }).tap();
+  await row.getByText('answered').waitFor();
+  expect(await row.getByText('2', { exact: true }).count()).toBe(0);
 });

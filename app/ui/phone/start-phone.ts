@@ -6,10 +6,12 @@ import { openNativeLink } from '../foundation/link/native/open-native-link.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { pastePicture } from './paste-picture.ts';
 import { wireShares } from './shares.ts';
+import { wirePhoneHost } from './wire-phone-host.ts';
 
 /** All that only the Android app needs. */
 export async function startPhone(): Promise<void> {
   startNativePort();
+  wirePhoneHost();
   wireShares();
   onNative('paste', pastePicture);
   const hasReplica = await startReplica().catch((error) => console.error('[local] the store could not be read', error));

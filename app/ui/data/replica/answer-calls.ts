@@ -4,7 +4,6 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { StandIn } from '../../foundation/link/rpc-client.ts';
-import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { isHumanTodo } from '../tasks/attention.ts';
 import { finishedAt } from '../tasks/task-records.ts';
 import type { HistoryPages } from './history-pages.ts';
@@ -29,15 +28,9 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       store.markRead(id, read);
       chatChanged(id);
     }
-    // What is read without a link is told to the PC when there is one.
-    if (!messageId || !isOnline()) return { ok: true };
-    return ask({ id, messageId }).catch((error) => {
-      if (read && !isPassingFailure(error)) {
-        store.unmarkRead(id, read);
-        chatChanged(id);
-      }
-      throw error;
-    });
+    // What is read without a link is told to the PC when there is one. A failure takes nothing back: the chat on screen
+    // would be unread again, and marked again, without end.
+    return messageId && isOnline() ? ask({ id, messageId }) : { ok: true };
   }
 
   const numbered = (chat: ChatSummary) => store.chat(chat.id) ?? inReplicaNumbers(chat);

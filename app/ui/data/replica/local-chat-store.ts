@@ -66,10 +66,6 @@ export class LocalChatStore {
     this.#readHere.set(chatId, lineId);
   }
 
-  unmarkRead(chatId: string, lineId: string): void {
-    if (this.#readHere.get(chatId) === lineId) this.#readHere.delete(chatId);
-  }
-
   /** Gives the events by which the runtime would have told the page of the same changes. */
   apply(changes: readonly Change[]): Told[] {
     const touched = new Set<string>();
