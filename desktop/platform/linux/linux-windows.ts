@@ -41,7 +41,7 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
   const tab = await firstTab(browser);
   const page = await AppPage.prepare(tab, { bridge: wanted.bridge, scripts: options.scripts, origin: appOrigin });
   const background = colorNumber(wanted.background);
-  const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => false });
+  const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
   const view = await frame.adopt(await caught.next(), { x: 0, y: 0, width: place.width, height: place.height });
   page.onLoad((what) => {
     if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));
