@@ -56,9 +56,8 @@ export class AppPage implements ShellPage {
     tab.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === binding && executionContextId === this.#context) this.#receive(tryParseJson(String(payload)));
     });
-    tab.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === tab.targetId) this.#begin();
-    });
+    // A page that was refused has begun to load as well, but leaves the one that is there.
+    tab.on('Runtime.executionContextsCleared', () => this.#begin());
     tab.on('Page.loadEventFired', () => this.#tellLoad('done'));
     tab.on('Inspector.targetCrashed', () => {
       this.#begin();

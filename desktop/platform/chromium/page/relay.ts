@@ -1,6 +1,7 @@
 // Runs beside the app's page in a world of its own, where the browser's tools reach it and the page's scripts don't.
 // Passes messages between the desktop process and the page's bridge.
 
+import { dropBrowserKeys } from './browser-keys.ts';
 import { type ButtonsLook, drawButtons, watchHandle } from './window-header.ts';
 
 /** Given by the lines that the desktop process puts before this script. */
@@ -20,6 +21,7 @@ const say = (message: object) => tell(JSON.stringify(message));
 
 bridge.onmessage = ({ data: { channel, args } }) => say({ channel, args });
 watchHandle((handle) => say({ handle }));
+dropBrowserKeys();
 
 function hear(message: ToPage): void {
   if ('buttons' in message) drawButtons(message.buttons, (button) => say({ button }));
