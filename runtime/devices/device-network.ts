@@ -10,7 +10,6 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
-import { FileReceiver } from './files/receive-file.ts';
 import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
@@ -20,7 +19,8 @@ import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
-import { serveToolCalls } from './tools/serve-tool-calls.ts';
+import { connectTool } from './tools/connect-tool.ts';
+import { registerPeerMethods } from './tools/peer-methods.ts';
 import { PcWaker } from './waking/pc-waker.ts';
 import { WakeFile } from './waking/wake-file.ts';
 import { wakeKeyOf } from './waking/wake-key.ts';
@@ -43,8 +43,7 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    serveToolCalls(services);
-    new FileReceiver(services);
+    registerPeerMethods(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -65,6 +64,7 @@ export class DeviceNetwork {
     });
     this.wakeFile = new WakeFile(services);
     services.devices.hooks.waker = new PcWaker(services, () => undefined);
+    services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
       this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {
