@@ -79,6 +79,11 @@ export class MeetingServer {
       ?.socket.send(typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message));
   }
 
+  /** Reads nothing more of what devices say. */
+  goDeaf(): void {
+    for (const socket of this.#sockets.clients) socket.pause();
+  }
+
   /** All at once, as when it dies. */
   async close(): Promise<void> {
     if (!this.#http.listening) return;

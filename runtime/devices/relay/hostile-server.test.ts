@@ -60,6 +60,21 @@ test('a box that has seen too many keys to remember gives way to another', async
   expect(server.boxOf(device.fingerprint)).not.toBe(box);
 });
 
+test('only so many requests wait for an answer at once', async () => {
+  const { device, say, settled, box } = await atServer();
+  device.events.pair.mockReturnValue(new Promise(() => {}));
+  say(...Array.from({ length: 65 }, (_, ref) => request(new SealedTo(box, 'ot-relay-pair-v1'), { ref })));
+  expect(await settled()).toEqual([{ t: 'pairReply', ref: 64, error: 'failed' }]);
+});
+
+test('a server that asks on and on, and takes no answer, is left', async () => {
+  const { server, device, say, box } = await atServer();
+  device.events.pair.mockResolvedValue('x'.repeat(16_000));
+  server.goDeaf();
+  say(...Array.from({ length: 2500 }, () => request(new SealedTo(box, 'ot-relay-pair-v1'))));
+  await expect.poll(() => device.client.state().status).toBe('error');
+});
+
 test('only a known device opens a tunnel, once for each key, and two at a time', async () => {
   const { device, peer, say, settled, box } = await atServer();
   const [stranger, [first, second, third]] = [
@@ -162,6 +177,16 @@ test('only known devices and those that prove their company are seen', async () 
     [peer.fingerprint, false],
     [mate!.fingerprint, false],
   ]);
+});
+
+test('a company without end does not fill the memory', async () => {
+  const { device, say, settled } = await atServer();
+  const company = new ScriptedPeer();
+  device.client.setPeers([], true, undefined, { cert: company.certify(device.publicKey), users: [], removed: [] });
+  const mates = Array.from({ length: 1030 }, () => new ScriptedPeer());
+  say(...mates.map((mate) => mate.presence({ cert: company.certify(mate.publicKey) })));
+  await settled();
+  expect(device.client.state().online).toHaveLength(1024);
 });
 
 test('nonsense changes nothing, and too large a message ends only the connection', async () => {

@@ -22,7 +22,7 @@ test('two devices meet, and link through a tunnel that the server cannot read', 
   const heard: unknown[] = [];
   dialled.onMessage((message) => heard.push(message));
   accepted.onMessage((message) => accepted.send(message));
-  const large = 'the secret'.repeat(800_000);
+  const large = 'the secret'.repeat(100_000);
   for (const message of ['first', large, 'last']) dialled.send(message);
   await expect.poll(() => heard.length).toBe(3);
   expect(heard.map(String)).toEqual(['first', large, 'last']);
@@ -75,6 +75,15 @@ test('the daily limit ends a tunnel and shows until the day ends', async () => {
   await expect(a.client.open(b.fingerprint)).rejects.toThrow('The meeting server refused this (quota).');
   a.clock.advance(24 * 60 * 60 * 1000);
   expect(a.client.state().held).toBeUndefined();
+});
+
+test('a tunnel that the server cannot drain is closed, and nothing else', async () => {
+  const { a, b } = await met();
+  const tunnel = await a.client.open(b.fingerprint);
+  for (let n = 0; n < 4; n++) tunnel.send(Buffer.alloc(8 * 1024 * 1024));
+  expect(tunnel.closed).toBe(true);
+  expect(a.log.problems()).toEqual(['relay send buffer full; tunnel closed']);
+  expect(a.client.isOnline(b.fingerprint)).toBe(true);
 });
 
 test.each([1, 2])('version %i of the server hears of the company as it can', async (max) => {

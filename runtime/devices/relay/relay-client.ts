@@ -141,7 +141,8 @@ export class RelayClient {
   }
 
   /** Which devices may see this one. `port` is where this PC listens to others. */
-  setPeers(pins: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+  setPeers(known: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+    const pins = known.map(({ fingerprint, publicKey }) => ({ fingerprint, publicKey }));
     const peers = { pins, findable, port };
     const company = summary?.cert && summary;
     if (JSON.stringify([peers, company]) === JSON.stringify([this.#peers, this.#company])) return;
