@@ -11,6 +11,7 @@ import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
 import { FileReceiver } from './files/receive-file.ts';
+import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
@@ -18,6 +19,8 @@ import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
+import { PortMapKeeper } from './router/port-map-keeper.ts';
+import { PortMapper } from './router/port-mapper.ts';
 import { serveToolCalls } from './tools/serve-tool-calls.ts';
 
 const networkCheckMs = 15 * secondMs;
@@ -28,6 +31,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
   constructor(
@@ -56,8 +60,16 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    // No test asks the router of the network it runs in.
+    if (!env.OSTREL_TEST_DATA) {
+      this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {
+        services.log.info('peer port mapping', { mapped: url !== undefined });
+        this.listener.announce();
+      });
+    }
     this.listener = new PeerListener({
       services,
+      portMap: this.#portMap,
       router: new PeerRouter({ services, pairing: this.pairing }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
       isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
@@ -76,8 +88,9 @@ export class DeviceNetwork {
         this.pairing.refresh();
       }),
       watchNetwork(() => {
-        log.info('network addresses changed');
+        log.info('network addresses changed', { cut: cutLostSockets() });
         mesh.start();
+        this.#portMap?.renew();
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
