@@ -10,17 +10,18 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
-import { FileReceiver } from './files/receive-file.ts';
 import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
-import { PwaService } from './pwa-service.ts';
+import { clearReadNotices } from './push/clear-read-notices.ts';
+import { forwardNotices } from './push/forward-notices.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
-import { serveToolCalls } from './tools/serve-tool-calls.ts';
+import { connectTool } from './tools/connect-tool.ts';
+import { registerPeerMethods } from './tools/peer-methods.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -39,9 +40,8 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    serveToolCalls(services);
-    new FileReceiver(services);
-    this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
+    registerPeerMethods(services);
+    this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
       island: this.island,
@@ -59,6 +59,7 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
       this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {
@@ -80,6 +81,8 @@ export class DeviceNetwork {
   async start(): Promise<void> {
     const { devices: mesh, log } = this.services;
     this.#stops.push(
+      forwardNotices(this.services),
+      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
