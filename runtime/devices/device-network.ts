@@ -85,7 +85,11 @@ export class DeviceNetwork {
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, log } = this.services;
+    const { devices: mesh, host, log } = this.services;
+    const reconnect = () => {
+      mesh.start();
+      void this.listener.update(true).then(() => this.listener.announce());
+    };
     this.#stops.push(
       forwardNotices(this.services),
       clearReadNotices(this.services),
@@ -95,9 +99,11 @@ export class DeviceNetwork {
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
-        mesh.start();
         this.#portMap?.renew();
-        void this.listener.update(true).then(() => this.listener.announce());
+        reconnect();
+      }),
+      host.onPower((event) => {
+        if (event === 'resume' || event === 'unlock') reconnect();
       }),
     );
     mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
