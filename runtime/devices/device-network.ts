@@ -18,6 +18,8 @@ import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
+import { RelayManager } from './relay/relay-manager.ts';
+import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { serveToolCalls } from './tools/serve-tool-calls.ts';
@@ -30,6 +32,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly meeting: RelayManager;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
@@ -46,9 +49,12 @@ export class DeviceNetwork {
       services,
       island: this.island,
       mayBeFound: () => this.#mayBeFound(),
-      post: (address, message, options) => postPairing(address, message, options),
+      post: (address, message, options) =>
+        address.startsWith(relayScheme)
+          ? this.meeting.post(address, message, options)
+          : postPairing(address, message, options),
       discoveryTargets: discoveryTargets(env),
-      meeting: () => Promise.reject(new OstrelError('unavailable', 'Meeting server off (devices.relay)')),
+      meeting: (code, signal) => this.meeting.find(code, signal),
       createPerson: (person) => {
         const { id, name, title } = services.people.save({ ...person });
         guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
@@ -74,6 +80,8 @@ export class DeviceNetwork {
       isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
+    const { island, pairing, listener } = this;
+    this.meeting = new RelayManager({ services, island, pairing, port: () => listener.port });
   }
 
   /** Once the pages' own server listens. */
@@ -83,16 +91,19 @@ export class DeviceNetwork {
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
+        this.meeting.update();
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
         mesh.start();
+        this.meeting.client.networkChanged();
         this.#portMap?.renew();
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
     mesh.updateSelf({ caps: { version: this.services.host.app.version } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
+    this.meeting.start();
     this.pairing.refresh();
     await this.listener.start();
     mesh.start();
@@ -100,6 +111,7 @@ export class DeviceNetwork {
 
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
+    this.meeting.stop();
     this.pairing.stop();
     this.island.stop();
     await this.listener.close();
