@@ -24,8 +24,8 @@ const loopbackRelay = /^wss?:\/\/(\[::1\]|127(\.\d+){3})([:/]|$)/;
 
 interface Parts {
   services: Services;
-  island: CompanyIsland;
-  pairing: PairingService;
+  island: Pick<CompanyIsland, 'relay' | 'isRemoved' | 'onChange'>;
+  pairing: Pick<PairingService, 'findable' | 'wellKnown' | 'handle'>;
   phones?: PhoneDoor;
   /** Where this PC listens to other devices. */
   port(): number | undefined;
