@@ -16,13 +16,17 @@ import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
-import { PwaService } from './pwa-service.ts';
+import { clearReadNotices } from './push/clear-read-notices.ts';
+import { forwardNotices } from './push/forward-notices.ts';
 import { RelayManager } from './relay/relay-manager.ts';
 import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
 import { registerPeerMethods } from './tools/peer-methods.ts';
+import { PcWaker } from './waking/pc-waker.ts';
+import { WakeFile } from './waking/wake-file.ts';
+import { wakeKeyOf } from './waking/wake-key.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -33,6 +37,7 @@ export class DeviceNetwork {
   readonly pairing: PairingService;
   readonly listener: PeerListener;
   readonly meeting: RelayManager;
+  readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
@@ -43,7 +48,7 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
-    this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
+    this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
       island: this.island,
@@ -64,6 +69,8 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    this.wakeFile = new WakeFile(services);
+    services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
@@ -88,6 +95,8 @@ export class DeviceNetwork {
   async start(): Promise<void> {
     const { devices: mesh, log } = this.services;
     this.#stops.push(
+      forwardNotices(this.services),
+      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
@@ -101,10 +110,11 @@ export class DeviceNetwork {
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
-    mesh.updateSelf({ caps: { version: this.services.host.app.version } });
+    mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();
     this.pairing.refresh();
+    this.wakeFile.start();
     await this.listener.start();
     mesh.start();
   }
@@ -112,6 +122,7 @@ export class DeviceNetwork {
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
     this.meeting.stop();
+    this.wakeFile.stop();
     this.pairing.stop();
     this.island.stop();
     await this.listener.close();

@@ -1,6 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
-import { normalizeRelayUrl } from '../../../common/devices/relay-url.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
@@ -12,6 +11,7 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { DirectPath } from '../direct/direct-path.ts';
 import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
 import type { PairingService } from '../pairing/pairing-service.ts';
+import { relayAddress } from '../relay-address.ts';
 import type { Pin } from './present-devices.ts';
 import { RelayClient } from './relay-client.ts';
 import { RelayRequests } from './relay-manager-requests.ts';
@@ -20,7 +20,6 @@ import type { PhoneDoor, Tunnel } from './relay-ways.ts';
 
 const maxPins = 64;
 const leavingMs = 2 * secondMs;
-const loopbackRelay = /^wss?:\/\/(\[::1\]|127(\.\d+){3})([:/]|$)/;
 
 interface Parts {
   services: Services;
@@ -116,6 +115,10 @@ export class RelayManager {
     });
   }
 
+  connectedClient(): RelayClient | undefined {
+    return this.client.state().status === 'connected' ? this.client : undefined;
+  }
+
   /** The devices that answer for a Company ID or a My ID. */
   async find(code: string, signal?: AbortSignal): Promise<DiscoveryHello[]> {
     if (!(await this.#connected(signal))) {
@@ -131,11 +134,7 @@ export class RelayManager {
   }
 
   #configure(): void {
-    const { settings, outside } = this.parts.services;
-    const url = normalizeRelayUrl(settings.get().devices.relay ?? outside.addresses.meetingServer ?? '');
-    // No test leaves its machine.
-    const isMeant = url && (!outside.env.OSTREL_TEST_DATA || loopbackRelay.test(url));
-    this.client.configure(isMeant ? url : undefined);
+    this.client.configure(relayAddress(this.parts.services));
     this.update();
   }
 
