@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { desktopWindow, newProfile, openPage } from '../../page/browser.ts';
 import { firstChat, launchSetUpRuntime } from '../../page/chat-page.ts';
+import { pushesInto } from '../../page/deliver-push.ts';
 import { startPushService } from './push-service.ts';
 
 test('a subscribed browser is told of an answer and of its reading, until its subscription has ended', async () => {
@@ -18,6 +20,19 @@ test('a subscribed browser is told of an answer and of its reading, until its su
   await runtime.call('messages.send', { conversationId: chatId, body: 'Grüße' });
   const target = { url: `/#/chat/${chatId}`, tag: `chat:${chatId}` };
   await expect.poll(told).toEqual([expect.objectContaining({ kind: 'reply', ...target })]);
+  const screen = { ...desktopWindow, serviceWorkers: 'allow' as const, permissions: ['notifications'] };
+  const page = await openPage(runtime, { route: '/tasks', profile: await newProfile(screen) });
+  const push = await pushesInto(page);
+  const [answer = ''] = await messages();
+  await push(answer);
+  const shown = () =>
+    page.evaluate(async () => {
+      const notices = await (await navigator.serviceWorker.ready).getNotifications();
+      return notices.map(({ title, body, tag }) => ({ title, body, tag }));
+    });
+  const { title, body, tag } = JSON.parse(answer);
+  await expect.poll(shown).toEqual([{ title, body, tag }]);
+
   const { lastSeq } = await runtime.call('chats.get', { id: chatId });
   await runtime.call('chats.markRead', { id: chatId, seq: lastSeq });
   await expect.poll(told).toContainEqual(expect.objectContaining({ clear: target.tag, silent: true }));
