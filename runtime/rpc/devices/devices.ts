@@ -1,12 +1,14 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { PwaService } from '../../devices/pwa-service.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
   if (scope.kind === 'owner' && scope.agentId)
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
-  return services.devices.list().map(withoutWakeKey);
+  const devices = services.devices.list();
+  return isOwnWindowOrDevice(scope) ? devices : devices.map(withoutWakeKey);
 };
 
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
