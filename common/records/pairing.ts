@@ -15,6 +15,15 @@ export interface IncomingRequest {
   /** What the newcomer calls its person. */
   proposedName?: string;
   user?: { n: number; name: string };
+  /** Rows that an earlier pairing of the same phone may have left. */
+  replaces?: FormerPhone[];
+}
+
+export interface FormerPhone {
+  id: string;
+  name: string;
+  lastSeenAt?: number;
+  personId?: string;
 }
 
 export type OutgoingStatus = 'confirm' | 'waiting' | 'accepted' | 'declined' | 'expired' | 'failed' | 'cancelled';

@@ -9,7 +9,7 @@ interface HostedShell {
   limit?(): unknown;
   frame?(key: string, content: string): unknown;
   frameUrl(address: string): string;
-  wake(pcId: string): unknown;
+  wake?(key: string, name: string): unknown;
   forget(): unknown;
 }
 
@@ -32,6 +32,12 @@ export const desktopBridge = typeof globalThis.ostrel?.connect === 'function' ? 
 export const hostedShell = globalThis.tamselHosted?.v === 1 ? globalThis.tamselHosted : undefined;
 export const phoneHostPort =
   typeof globalThis.tamselPhone?.postMessage === 'function' ? globalThis.tamselPhone : undefined;
+
+/** Signs the phone out of this company. Its app does that, and then asks for a code. */
+export function forgetPhone(): void {
+  if (hostedShell) void hostedShell.forget();
+  else phoneHostPort?.postMessage(JSON.stringify({ t: 'forget' }));
+}
 
 export function hostedLimit(now: number): number | undefined {
   const until = hostedShell?.limit?.();
