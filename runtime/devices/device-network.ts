@@ -10,14 +10,17 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
-import { FileReceiver } from './files/receive-file.ts';
+import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { PwaService } from './pwa-service.ts';
-import { serveToolCalls } from './tools/serve-tool-calls.ts';
+import { PortMapKeeper } from './router/port-map-keeper.ts';
+import { PortMapper } from './router/port-mapper.ts';
+import { connectTool } from './tools/connect-tool.ts';
+import { registerPeerMethods } from './tools/peer-methods.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -27,6 +30,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
   constructor(
@@ -35,8 +39,7 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    serveToolCalls(services);
-    new FileReceiver(services);
+    registerPeerMethods(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -55,8 +58,17 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    services.tools.register(connectTool(this.pairing.joiner));
+    // No test asks the router of the network it runs in.
+    if (!env.OSTREL_TEST_DATA) {
+      this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {
+        services.log.info('peer port mapping', { mapped: url !== undefined });
+        this.listener.announce();
+      });
+    }
     this.listener = new PeerListener({
       services,
+      portMap: this.#portMap,
       router: new PeerRouter({ services, pairing: this.pairing }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
       isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
@@ -73,8 +85,9 @@ export class DeviceNetwork {
         this.pairing.refresh();
       }),
       watchNetwork(() => {
-        log.info('network addresses changed');
+        log.info('network addresses changed', { cut: cutLostSockets() });
         mesh.start();
+        this.#portMap?.renew();
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
