@@ -15,11 +15,11 @@ export interface IncomingRequest {
   /** What the newcomer calls its person. */
   proposedName?: string;
   user?: { n: number; name: string };
-  /** Rows that an earlier pairing of the same phone may have left. */
-  replaces?: FormerPhone[];
+  /** The phones whose place this one may take, should it be the same one. */
+  replaces?: OlderPhone[];
 }
 
-export interface FormerPhone {
+export interface OlderPhone {
   id: string;
   name: string;
   lastSeenAt?: number;

@@ -11,7 +11,7 @@ import { Select } from '../../../controls/select/select.tsx';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
-import { formerPhones, replaceLabel } from './former-phones.ts';
+import { olderPhones, replaceLabel } from './older-phones.ts';
 
 /** Says what the device is called, and whose it becomes. */
 export function AcceptForm({ request, onClose }: { request: IncomingRequest; onClose(): void }) {
@@ -29,7 +29,7 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
   const [busy, run] = useBusyAction();
   const person = edited ?? { name: proposedName, title: '', managerId: humanId, role: 'member' as const };
   const isCompany = kind === 'company';
-  const former = formerPhones(request, whose === 'existing' ? personId : undefined);
+  const older = olderPhones(request, whose === 'existing' ? personId : undefined);
   const isReady = deviceName.trim() && (!isCompany || (whose === 'new' ? person.name.trim() : personId));
 
   async function accept(event: Event): Promise<void> {
@@ -42,7 +42,7 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
       role: person.role === 'ceo' ? ('ceo' as const) : undefined,
     };
     const owner = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
-    const replace = (replaces && former.length > 0) || undefined;
+    const replace = (replaces && older.length > 0) || undefined;
     const decision = { id, accept: true, name: deviceName.trim(), ...owner, replace };
     if (await run(() => rpc.call('remote.decide', decision), 'Could not accept')) onClose();
   }
@@ -87,9 +87,9 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
           )}
         </Field>
       )}
-      {former.length > 0 && (
+      {older.length > 0 && (
         <div class="whole" title="Removes the older rows from the company; such a phone joins again with a code">
-          <Checkbox label={replaceLabel(former)} checked={replaces} onChange={setReplaces} />
+          <Checkbox label={replaceLabel(older)} checked={replaces} onChange={setReplaces} />
         </div>
       )}
       <div class="actions">
