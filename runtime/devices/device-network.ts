@@ -22,6 +22,9 @@ import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
 import { registerPeerMethods } from './tools/peer-methods.ts';
+import { PcWaker } from './waking/pc-waker.ts';
+import { WakeFile } from './waking/wake-file.ts';
+import { wakeKeyOf } from './waking/wake-key.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -31,6 +34,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
@@ -60,6 +64,8 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    this.wakeFile = new WakeFile(services);
+    services.devices.hooks.waker = new PcWaker(services, () => undefined);
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
@@ -93,15 +99,17 @@ export class DeviceNetwork {
         void this.listener.update(true).then(() => this.listener.announce());
       }),
     );
-    mesh.updateSelf({ caps: { version: this.services.host.app.version } });
+    mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.pairing.refresh();
+    this.wakeFile.start();
     await this.listener.start();
     mesh.start();
   }
 
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
+    this.wakeFile.stop();
     this.pairing.stop();
     this.island.stop();
     await this.listener.close();
