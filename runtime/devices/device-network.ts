@@ -48,6 +48,7 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
+    this.#stops.push(forwardNotices(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -95,8 +96,6 @@ export class DeviceNetwork {
   async start(): Promise<void> {
     const { devices: mesh, log } = this.services;
     this.#stops.push(
-      forwardNotices(this.services),
-      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
