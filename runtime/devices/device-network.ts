@@ -18,6 +18,8 @@ import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
+import { RelayManager } from './relay/relay-manager.ts';
+import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
@@ -34,6 +36,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly meeting: RelayManager;
   readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
@@ -45,14 +48,18 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
+    this.#stops.push(forwardNotices(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
       island: this.island,
       mayBeFound: () => this.#mayBeFound(),
-      post: (address, message, options) => postPairing(address, message, options),
+      post: (address, message, options) =>
+        address.startsWith(relayScheme)
+          ? this.meeting.post(address, message, options)
+          : postPairing(address, message, options),
       discoveryTargets: discoveryTargets(env),
-      meeting: () => Promise.reject(new OstrelError('unavailable', 'Meeting server off (devices.relay)')),
+      meeting: (code, signal) => this.meeting.find(code, signal),
       createPerson: (person) => {
         const { id, name, title } = services.people.save({ ...person });
         guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
@@ -64,7 +71,7 @@ export class DeviceNetwork {
       peerPort: () => this.listener.port,
     });
     this.wakeFile = new WakeFile(services);
-    services.devices.hooks.waker = new PcWaker(services, () => undefined);
+    services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
@@ -81,6 +88,8 @@ export class DeviceNetwork {
       isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
+    const { island, pairing, listener } = this;
+    this.meeting = new RelayManager({ services, island, pairing, port: () => listener.port });
   }
 
   /** Once the pages' own server listens. */
@@ -91,14 +100,14 @@ export class DeviceNetwork {
       void this.listener.update(true).then(() => this.listener.announce());
     };
     this.#stops.push(
-      forwardNotices(this.services),
-      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
+        this.meeting.update();
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
+        this.meeting.client.networkChanged();
         this.#portMap?.renew();
         reconnect();
       }),
@@ -108,6 +117,7 @@ export class DeviceNetwork {
     );
     mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
+    this.meeting.start();
     this.pairing.refresh();
     this.wakeFile.start();
     await this.listener.start();
@@ -116,6 +126,7 @@ export class DeviceNetwork {
 
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
+    this.meeting.stop();
     this.wakeFile.stop();
     this.pairing.stop();
     this.island.stop();

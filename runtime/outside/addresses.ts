@@ -60,6 +60,9 @@ const knownAddresses = {
   documentStore: publicDocumentStore,
   // The maker's page that a phone opens from a pairing code.
   pairingPage: undefined,
+  // The maker's meeting server, and a public one that tells a PC its address outside.
+  meetingServer: undefined,
+  stunServer: 'stun:stun.cloudflare.com:3478',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
