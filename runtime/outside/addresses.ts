@@ -60,6 +60,8 @@ const knownAddresses = {
   documentStore: publicDocumentStore,
   // The maker's page that a phone opens from a pairing code.
   pairingPage: undefined,
+  // The maker's page of this program, where a phone gets the newest app.
+  productPage: undefined,
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
