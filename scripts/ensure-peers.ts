@@ -12,10 +12,13 @@ if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
   writeFileSync(stamp, wanted);
 }
 
-/** Servers that the tests start for themselves. Only a system's package manager has them. */
+/** What the tests start for themselves. Only a system's package manager has them. */
 const servers = [
   { program: '/usr/sbin/dovecot', name: 'dovecot-imapd' },
   { program: '/usr/bin/radicale', name: 'radicale' },
+  { program: '/usr/sbin/ip', name: 'iproute2' },
+  { program: '/usr/sbin/nft', name: 'nftables' },
+  { program: '/usr/bin/socat', name: 'socat' },
 ];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);

@@ -20,6 +20,8 @@ export interface RuntimeOptions {
   env?: Record<string, string>;
   /** Other devices may link with it. */
   peer?: 'lan' | 'off';
+  /** Another host to run on: the words before the command, and how its ports are reached from here. */
+  on?: { command: string[]; reach(port: number): Promise<number> };
 }
 
 /** The built runtime as a child process, spoken to as the person at this computer. */
@@ -27,10 +29,19 @@ export class RuntimeProcess {
   readonly #clients: RpcClient[] = [];
 
   /** Resolves with the runtime's first output line; rejects with its error output when it ends before. */
-  static async start({ data, port = 0, fake = true, ui, env, peer = 'off' }: RuntimeOptions): Promise<RuntimeProcess> {
+  static async start({
+    data,
+    port = 0,
+    fake = true,
+    ui,
+    env,
+    peer = 'off',
+    on,
+  }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', peer];
     if (ui) args.push('--ui', ui);
-    const child = spawn(process.execPath, [runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
+    const [program = '', ...before] = [...(on?.command ?? []), process.execPath];
+    const child = spawn(program, [...before, runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
       env: emptyEnvironment(join(data, '.home'), env),
     });
     let errors = '';
@@ -41,7 +52,8 @@ export class RuntimeProcess {
       void exited.then((code) => reject(new Error(`The runtime ended with ${code}: ${errors}`)));
     });
     const printed: { port: number; token: string } = JSON.parse(line);
-    return new RuntimeProcess(child, exited, data, printed.port, printed.token);
+    const reached = on ? await on.reach(printed.port) : printed.port;
+    return new RuntimeProcess(child, exited, data, reached, printed.token);
   }
 
   private constructor(

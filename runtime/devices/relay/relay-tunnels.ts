@@ -1,0 +1,86 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import type { LinkCipher } from './relay-box.ts';
+import type { RelayConnection } from './relay-connection.ts';
+import { RelayTunnel, tunnelIdBytes } from './relay-tunnel.ts';
+
+const maxBufferedBytes = 16 * 1024 * 1024;
+const maxInbound = 32;
+const maxInboundOfOne = 2;
+const maxCodeChars = 20;
+
+interface Parts {
+  connection: Pick<RelayConnection, 'send' | 'bufferedBytes'>;
+  log: Log;
+  clock: Clock;
+  changed(): void;
+}
+
+interface NewTunnel {
+  id: number;
+  fingerprint: string;
+  cipher: LinkCipher;
+}
+
+/** The tunnels that share one connection. */
+export class RelayTunnels {
+  readonly #tunnels = new Map<number, { tunnel: RelayTunnel; madeAt: number }>();
+  readonly #inbound = new Set<RelayTunnel>();
+
+  constructor(private readonly parts: Parts) {}
+
+  all(): RelayTunnel[] {
+    return Array.from(this.#tunnels.values(), ({ tunnel }) => tunnel);
+  }
+
+  /** Whether the device may open one more tunnel to this PC. */
+  hasRoomFor(fingerprint: string): boolean {
+    const ofOne = [...this.#inbound].filter((tunnel) => tunnel.fingerprint === fingerprint);
+    return this.#inbound.size < maxInbound && ofOne.length < maxInboundOfOne;
+  }
+
+  add({ id, fingerprint, cipher }: NewTunnel, isInbound = false): RelayTunnel {
+    const { connection, clock, changed } = this.parts;
+    const madeAt = clock.now();
+    const link = {
+      send: (frame: Uint8Array) => {
+        if (connection.bufferedBytes > maxBufferedBytes) this.#choked(tunnel, madeAt);
+        else connection.send(frame);
+      },
+      close: () => connection.send(JSON.stringify({ t: 'close', tid: id })),
+    };
+    const tunnel = new RelayTunnel({ id, fingerprint, cipher, link });
+    this.#tunnels.get(id)?.tunnel.ended();
+    this.#tunnels.set(id, { tunnel, madeAt });
+    if (isInbound) this.#inbound.add(tunnel);
+    tunnel.onClose(() => {
+      this.#inbound.delete(tunnel);
+      if (this.#tunnels.get(id)?.tunnel === tunnel) this.#tunnels.delete(id);
+      changed();
+    });
+    changed();
+    return tunnel;
+  }
+
+  receive(frame: Buffer): void {
+    if (frame.length >= tunnelIdBytes) this.#tunnels.get(frame.readUInt32BE())?.tunnel.receive(frame);
+  }
+
+  /** The server has ended one. */
+  closed({ tid, code }: JsonObject): void {
+    const { tunnel, madeAt } = this.#tunnels.get(Number(tid)) ?? {};
+    if (!tunnel || madeAt === undefined) return;
+    const { log, clock } = this.parts;
+    const ms = clock.now() - madeAt;
+    log.info('relay tunnel ended by the server side', { code: String(code).slice(0, maxCodeChars), ms });
+    tunnel.ended(code === 'quota' ? { error: 'relay daily limit' } : undefined);
+  }
+
+  #choked(tunnel: RelayTunnel, madeAt: number): void {
+    const { connection, log, clock } = this.parts;
+    const ms = clock.now() - madeAt;
+    log.warn('relay send buffer full; tunnel closed', { buffered: connection.bufferedBytes, ms });
+    tunnel.close();
+  }
+}

@@ -1,0 +1,23 @@
+import { expect } from 'vitest';
+import type { RuntimeProcess } from '../../support/runtime-process.ts';
+
+export const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
+
+/** Its company is set up, so others may ask to join. */
+export async function setUp(pc: RuntimeProcess, name: string): Promise<void> {
+  await pc.call('settings.update', {
+    profile: { name, company: `${name}'s firm` },
+    onboarding: { completed: true, step: 'done' },
+  });
+  await expect.poll(async () => (await pc.call('remote.state')).self.findable).toBe(true);
+}
+
+/** By "myId" the PC becomes one more of the owner's, by "companyId" that of a new member. */
+export async function joinCompany(pc: RuntimeProcess, home: RuntimeProcess, by: 'myId' | 'companyId'): Promise<void> {
+  const { [by]: code = '' } = (await home.call('remote.state')).self;
+  const asked = await pc.call('remote.connect', { code, name: 'Ann' });
+  const [request] = (await home.call('remote.state')).incoming;
+  expect(request?.code).toBe(asked.code);
+  await home.call('remote.decide', { id: request?.id, accept: true });
+  await expect.poll(async () => (await pc.call('remote.state')).outgoing?.status).toBe('accepted');
+}
