@@ -1,29 +1,27 @@
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
-import type { Device } from '../../common/records/device.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import type { Services } from '../services.ts';
-import { admitDevice } from './company/admit-device.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
 import { FileReceiver } from './files/receive-file.ts';
+import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
-import { buildCompanyAnswer, type CompanyAnswer } from './pairing/company-answer.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
-import { isLinkablePhone } from './phones/linkable-phone.ts';
-import { type AttachPhone, PhoneHub } from './phones/phone-hub.ts';
-import { PhoneLinks } from './phones/phone-links.ts';
-import { phoneScope } from './phones/phone-scope.ts';
+import type { AttachPhone } from './phones/phone-hub.ts';
+import { Phones } from './phones/phones.ts';
 import { PwaService } from './pwa-service.ts';
+import { PortMapKeeper } from './router/port-map-keeper.ts';
+import { PortMapper } from './router/port-mapper.ts';
 import { serveToolCalls } from './tools/serve-tool-calls.ts';
 
 const networkCheckMs = 15 * secondMs;
@@ -34,8 +32,8 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
-  readonly phones: PhoneLinks;
-  readonly #phoneHub: PhoneHub;
+  readonly phones: Phones;
+  readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
   constructor(
@@ -65,50 +63,40 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
-    this.#phoneHub = new PhoneHub({
-      services,
-      attach: attachPhone,
-      scopeOf: (deviceId) => phoneScope(services, deviceId),
-      onChange: (deviceId, online) => this.#phoneSeen(deviceId, online),
-    });
-    this.phones = new PhoneLinks({
-      services,
-      hub: this.#phoneHub,
-      admit: (rows, publicKey, deviceId) =>
-        admitDevice(services, rows, { publicKey, deviceId, kind: 'phone' }, (key) => this.island.isRemoved(key)),
-      enrol: (deviceId) => this.#enrolment(deviceId),
-    });
+    this.phones = new Phones(services, this.island, attachPhone);
+    // No test asks the router of the network it runs in.
+    if (!env.OSTREL_TEST_DATA) {
+      this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {
+        services.log.info('peer port mapping', { mapped: url !== undefined });
+        this.listener.announce();
+      });
+    }
     this.listener = new PeerListener({
       services,
-      router: new PeerRouter({ services, pairing: this.pairing, phones: this.phones }),
+      portMap: this.#portMap,
+      router: new PeerRouter({ services, pairing: this.pairing, phones: this.phones.links }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
-      isNeeded: () => pcs.linked().length > 0 || this.#linkablePhones().length > 0 || this.pairing.findable(),
+      isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.pairing.findable(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
   }
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, log, bus } = this.services;
-    const prune = () => this.phones.prune();
+    const { devices: mesh, log } = this.services;
     this.#stops.push(
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
       }),
       watchNetwork(() => {
-        log.info('network addresses changed');
+        log.info('network addresses changed', { cut: cutLostSockets() });
         mesh.start();
+        this.#portMap?.renew();
         void this.listener.update(true).then(() => this.listener.announce());
       }),
-      // A phone's rights may end in any of these.
-      bus.on('device.upserted', prune),
-      bus.on('numbers.changed', prune),
-      bus.on('person.upserted', prune),
-      bus.on('person.removed', prune),
     );
-    mesh.hooks.phones = this.#phoneHub;
-    for (const { id, status } of this.#linkablePhones()) if (status === 'online') this.#phoneSeen(id, false);
+    this.phones.start();
     mesh.updateSelf({ caps: { version: this.services.host.app.version } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.pairing.refresh();
@@ -118,29 +106,10 @@ export class DeviceNetwork {
 
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
-    this.phones.close();
-    this.#phoneHub.close();
-    this.services.devices.hooks.phones = undefined;
+    this.phones.stop();
     this.pairing.stop();
     this.island.stop();
     await this.listener.close();
-  }
-
-  #linkablePhones(): Device[] {
-    return this.services.pcs.store.list({ kinds: ['phone'] }).filter(isLinkablePhone);
-  }
-
-  #phoneSeen(deviceId: string, online: boolean): void {
-    const { pcs, clock, devices: mesh } = this.services;
-    const phone = pcs.store.seen(deviceId, online ? 'online' : 'offline', clock.now());
-    if (phone && phone.revokedAt === undefined) mesh.emit(deviceId);
-  }
-
-  #enrolment(deviceId: string): CompanyAnswer {
-    const { pcs } = this.services;
-    const { publicKey } = pcs.store.get(deviceId) ?? {};
-    if (!publicKey) throw new OstrelError('not_found', 'This phone is not in the devices list here.');
-    return buildCompanyAnswer(this.services, this.island, { publicKey, companyName: companyName(this.services) });
   }
 
   #mayBeFound(): boolean {

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { systemClock } from '../../common/time/clock.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
-import { KeepAlive } from './keep-alive.ts';
+import { cutLostSockets, KeepAlive } from './keep-alive.ts';
 
 test('a silent socket is cut after four intervals, but not right after the computer slept', () => {
   useFakeTimers();
@@ -27,4 +27,25 @@ test('a silent socket is cut after four intervals, but not right after the compu
   expect(page.terminate).not.toHaveBeenCalled();
   page.emit('close');
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a socket on an address that this PC has no more is cut at once, and a page tells how far away it is', () => {
+  useFakeTimers();
+  const keepAlive = new KeepAlive(systemClock);
+  const terminate = vi.fn();
+  const onTrip = vi.fn();
+  const on = (address?: string) => {
+    const socket = Object.assign(new EventEmitter() as WebSocket, { ping() {}, send() {}, terminate });
+    keepAlive.add(socket, address);
+    return socket;
+  };
+  const [page] = [on('127.0.0.7'), on(undefined), on('203.0.113.9')];
+  expect([cutLostSockets(), terminate.mock.calls.length]).toEqual([1, 1]);
+
+  keepAlive.page(page!, onTrip);
+  vi.advanceTimersByTime(15_040);
+  page!.emit('pong');
+  page!.emit('pong');
+  expect(onTrip.mock.calls).toEqual([[{ ms: 40, at: Date.now() }]]);
+  keepAlive.stop();
 });

@@ -1,12 +1,35 @@
 import type { WebSocket } from 'ws';
 import type { Clock } from '../../common/time/clock.ts';
+import { localAddressGone } from './listener/own-addresses.ts';
 
 const silentIntervals = 4;
 const lateIntervals = 1.5;
+const running = new Set<KeepAlive>();
+
+interface Trip {
+  /** There and back. */
+  ms: number;
+  at: number;
+}
+
+interface Watched {
+  lastLife: number;
+  /** Of this PC. */
+  localAddress?: string;
+  beat?: boolean;
+  /** Of the ping that waits for its pong. */
+  pingAt?: number;
+  onTrip?(trip: Trip): void;
+}
+
+/** Cuts what hangs on an address that this PC has no more, or it would wait for its silence. Says how many. */
+export function cutLostSockets(): number {
+  return [...running].reduce((count, keepAlive) => count + keepAlive.cutLost(), 0);
+}
 
 /** Pings its sockets from one timer, and cuts those that have gone silent without closing. */
 export class KeepAlive {
-  readonly #sockets = new Map<WebSocket, { lastLife: number; beat: boolean }>();
+  readonly #sockets = new Map<WebSocket, Watched>();
   #timer?: NodeJS.Timeout;
   #lastTick = 0;
 
@@ -16,31 +39,47 @@ export class KeepAlive {
     private readonly intervalMs = 15_000,
   ) {}
 
-  add(socket: WebSocket): void {
-    const entry = { lastLife: this.clock.now(), beat: false };
+  add(socket: WebSocket, localAddress?: string): void {
+    const entry: Watched = { lastLife: this.clock.now(), localAddress };
     const alive = () => {
       entry.lastLife = this.clock.now();
     };
     this.#sockets.set(socket, entry);
     socket
-      .on('pong', alive)
+      .on('pong', () => {
+        alive();
+        const { pingAt, lastLife: at } = entry;
+        entry.pingAt = undefined;
+        if (pingAt !== undefined) entry.onTrip?.({ ms: at - pingAt, at });
+      })
       .on('message', alive)
       .once('close', () => this.#remove(socket));
     if (this.#timer) return;
     this.#lastTick = entry.lastLife;
     this.#timer = setInterval(() => this.#tick(), this.intervalMs).unref();
+    running.add(this);
   }
 
   /** A browser hides pings from its page, so a page also gets "{}" with each. */
-  page(socket: WebSocket): void {
+  page(socket: WebSocket, onTrip?: Watched['onTrip']): void {
     const entry = this.#sockets.get(socket);
-    if (entry) entry.beat = true;
+    if (entry) Object.assign(entry, { beat: true, onTrip });
+  }
+
+  cutLost(): number {
+    const lost = [...this.#sockets].filter(([, { localAddress }]) => localAddressGone(localAddress));
+    for (const [socket] of lost) {
+      socket.terminate();
+      this.#remove(socket);
+    }
+    return lost.length;
   }
 
   stop(): void {
     clearInterval(this.#timer);
     this.#timer = undefined;
     this.#sockets.clear();
+    running.delete(this);
   }
 
   #remove(socket: WebSocket): void {
@@ -53,12 +92,14 @@ export class KeepAlive {
     // After the computer slept everybody looks silent: they get one more interval to answer.
     const late = now - this.#lastTick > this.intervalMs * lateIntervals;
     this.#lastTick = now;
-    for (const [socket, { lastLife, beat }] of this.#sockets) {
+    for (const [socket, entry] of this.#sockets) {
+      const { lastLife, beat } = entry;
       if (!late && now - lastLife > this.intervalMs * silentIntervals) {
         bestEffort(() => this.onSilent?.(socket, now - lastLife));
         socket.terminate();
         this.#remove(socket);
       } else {
+        entry.pingAt = now;
         bestEffort(() => {
           socket.ping();
           if (beat) socket.send('{}');

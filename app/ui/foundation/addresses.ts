@@ -1,3 +1,4 @@
+import { shellAddress } from '../../../common/desktop/shell-addresses.ts';
 import { isPcWindow, openOutside } from './platform.ts';
 
 export function isWebAddress(text: string): boolean {
@@ -12,7 +13,7 @@ export function openLink(text: string): void {
 /** Where the frame of a message's mini-app is served. */
 export function sandboxAppUrl(messageId: string, blockIndex: number): string {
   const id = encodeURIComponent(messageId);
-  if (isPcWindow) return `ot-sandbox://app/${id}/${blockIndex}`;
+  if (isPcWindow) return shellAddress('ot-sandbox', 'app', `/${id}/${blockIndex}`);
   const origin = document.querySelector<HTMLMetaElement>('meta[name="ot-sandbox-origin"]')?.content ?? '';
   return `${origin.replace(/\/$/, '')}/sandbox/app?m=${id}&i=${blockIndex}`;
 }

@@ -1,5 +1,5 @@
 import { networkInterfaces } from 'node:os';
-import { normalizeAddress } from '../../net/incoming/addresses.ts';
+import { isLoopback, normalizeAddress } from '../../net/incoming/addresses.ts';
 
 type Interfaces = ReturnType<typeof networkInterfaces>;
 
@@ -54,6 +54,8 @@ export function addressPrint(interfaces: Interfaces = networkInterfaces()): stri
 /** Nothing when the socket does not say which it used. */
 export function localAddressGone(local: string | undefined): boolean | undefined {
   if (!local) return undefined;
+  // Of these the system lists only the first.
+  if (isLoopback(local)) return false;
   const own = Object.values(networkInterfaces()).flatMap((entries) => entries ?? []);
   return !own.some(({ address }) => normalizeAddress(address) === normalizeAddress(local));
 }

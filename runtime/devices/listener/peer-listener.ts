@@ -8,6 +8,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
+import type { PortMapKeeper } from '../router/port-map-keeper.ts';
 import { advertisedPeerUrls, globalIpv6Addresses, ipv4Addresses } from './own-addresses.ts';
 import type { PeerRouter } from './peer-router.ts';
 
@@ -31,8 +32,8 @@ export interface PeerListenerParts {
   isNeeded(): boolean;
   /** On this computer alone, for tests. */
   onlyLoopback: boolean;
-  /** An address outside, at which a router lets other devices in. */
-  outsideUrl?(): string | undefined;
+  /** Has the router let in devices from outside. */
+  portMap?: Pick<PortMapKeeper, 'start' | 'stop' | 'url'>;
 }
 
 export interface PeerListenerState extends Partial<Config> {
@@ -93,12 +94,12 @@ export class PeerListener {
   }
 
   addresses(): string[] {
-    const { onlyLoopback, outsideUrl } = this.parts;
+    const { onlyLoopback, portMap } = this.parts;
     if (!this.#open) return [];
     const { port, mode } = this.#open;
     const near = onlyLoopback ? [`http://127.0.0.1:${port}`] : advertisedPeerUrls(port, mode === 'off' ? 'lan' : mode);
     // Last: PCs of one network would link through the router otherwise.
-    const outside = outsideUrl?.();
+    const outside = portMap?.url;
     return outside ? [...near.slice(0, maxAddresses - 1), outside] : near;
   }
 
@@ -159,6 +160,7 @@ export class PeerListener {
         log.warn('peer port busy; using another port', { configured: port, port: bound.port });
       log.info('peer listener open', { hosts, port: bound.port });
       this.#setState({ status: 'open', mode, port: bound.port });
+      if (mode === 'lan') this.parts.portMap?.start(bound.port);
     } catch (error) {
       log.warn('peer listener could not open', { port, code: codeOf(error) });
       this.#failedKey = key;
@@ -206,7 +208,8 @@ export class PeerListener {
     const { servers = [], port } = this.#open ?? {};
     if (this.#open) this.parts.services.log.info('peer listener closed', { port });
     this.#open = undefined;
-    return Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))));
+    const closed = servers.map((server) => new Promise((resolve) => server.close(resolve)));
+    return Promise.all([...closed, this.parts.portMap?.stop()]);
   }
 
   #hosts(mode: PeerMode): string[] {

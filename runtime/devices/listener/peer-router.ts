@@ -152,13 +152,13 @@ export class PeerRouter {
     return true;
   }
 
-  #accept(socket: WebSocket, { path, remote }: RequestFacts): void {
+  #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
     this.#peers.set(socket, networkOf(remote));
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
-    (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket);
+    (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
     const wire = socketWire(socket);
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(

@@ -22,8 +22,12 @@ export function dialPeer(address: string, fingerprint: string, keepAlive: KeepAl
     allowSynchronousEvents: false,
   });
   return new Promise((resolve, reject) => {
+    let localAddress: string | undefined;
+    socket.once('upgrade', ({ socket: carrier }) => {
+      localAddress = carrier.localAddress;
+    });
     socket.once('open', () => {
-      keepAlive.add(socket);
+      keepAlive.add(socket, localAddress);
       resolve(socketWire(socket));
     });
     socket.once('error', reject);

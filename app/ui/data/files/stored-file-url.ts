@@ -1,3 +1,4 @@
+import { shellAddress } from '../../../../common/desktop/shell-addresses.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import { phoneHostPort } from '../../foundation/hosts.ts';
 import { token } from '../../foundation/link/token.ts';
@@ -9,7 +10,7 @@ export const overDeviceLink = phoneHostPort !== undefined || limitedApp;
 /** In the web app the address holds the person's token. */
 export function storedFileUrl(id: string): string | undefined {
   if (!isFileId(id)) return undefined;
-  if (isPcWindow) return `ot-file://${id}`;
+  if (isPcWindow) return shellAddress('ot-file', id);
   const proof = overDeviceLink ? undefined : token.peek();
   return proof ? `/files/${id}?token=${encodeURIComponent(proof)}` : undefined;
 }

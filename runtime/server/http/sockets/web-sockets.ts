@@ -87,7 +87,7 @@ export class WebSockets {
     socket.once('close', () => this.#open.delete(socket));
     socket.on('error', (error) => log.debug('client socket error', { error: errorText(error) }));
     answerPings(socket);
-    this.#keepAlive.add(socket);
+    this.#keepAlive.add(socket, facts.local);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
     else devices.accept(socketWire(socket)).catch(() => socket.close(4000, 'handshake failed'));
   }

@@ -1,0 +1,138 @@
+// All that the desktop process asks of the system and of a browser engine. Nothing else here knows either. Whatever a
+// system cannot do is missing, and whoever needs it says "not available".
+import type { Readable } from 'node:stream';
+import type { Port } from '../../common/desktop/port.ts';
+import type { DesktopServices } from './services.ts';
+
+export interface Shell {
+  readonly platform: NodeJS.Platform;
+  /** In the main window's partition, whose pages may ask for the app's own addresses. */
+  openWindow(options: WindowOptions): ShellWindow;
+  /** Pages of their own that nobody sees, with memory that ends with them. */
+  openWorkshop(options: WorkshopOptions): Workshop;
+  startRuntime(options: RuntimeOptions): RuntimeChild;
+  readonly services: DesktopServices;
+  /** Ends every browser process. */
+  close(): Promise<void>;
+}
+
+export interface PageRequest {
+  method: string;
+  /** One of the app's own addresses, as `readShellAddress` takes it. */
+  url: string;
+  headers: Record<string, string>;
+  body?: Uint8Array;
+}
+
+export interface PageAnswer {
+  status: number;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array | Readable;
+}
+
+export type Serve = (request: PageRequest) => Promise<PageAnswer>;
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  title: string;
+  bounds?: Rectangle;
+  minimum: { width: number; height: number };
+  icon: string;
+  background: string;
+  /** Runs in a world of its own before the page's scripts, and is the page's way to this process. */
+  bridge: string;
+  serve: Serve;
+  /** Where a page, or a frame in it, may go. All else is stopped, and handed to `refused`. */
+  mayOpen(address: string, frame: 'top' | 'inner'): boolean;
+  refused(address: string): void;
+  /** Whether the page may use the microphone, the camera or the screen now. */
+  mayCapture(kind: 'audio' | 'video' | 'screen'): boolean;
+  /** Before the page sees it. True when it is not for the page. */
+  onKey?(key: KeyPress): boolean;
+  developerTools: boolean;
+}
+
+export interface KeyPress {
+  type: 'down' | 'up';
+  key: string;
+  code: string;
+  control: boolean;
+  shift: boolean;
+  alt: boolean;
+  command: boolean;
+  repeat: boolean;
+}
+
+/** It stays until it is destroyed, whatever its close button is pressed for. */
+export interface ShellWindow {
+  readonly page: ShellPage;
+  readonly state: { shown: boolean; focused: boolean; minimized: boolean; maximized: boolean; destroyed: boolean };
+  /** Its place when it is not maximized. */
+  readonly normalBounds: Rectangle;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  restore(): void;
+  destroy(): void;
+  setTitle(title: string): void;
+  setBackground(color: string): void;
+  /** How the window's own buttons look beside the page's header. */
+  setButtons?(look: { ground: string; symbols: string; height: number }): void;
+  /** The person wants it closed. */
+  onCloseAsked(listener: () => void): () => void;
+  onChange(listener: (what: 'focus' | 'blur' | 'move' | 'resize' | 'destroyed') => void): () => void;
+}
+
+export interface ShellPage {
+  /** A page that loads anew keeps it. */
+  readonly id: number;
+  load(address: string): Promise<void>;
+  /** A message to the page's bridge, perhaps with a port, whose other end the page gets. */
+  send(channel: string, args: unknown[], port?: Port): void;
+  /** From the bridge of the page's top frame, and from nobody else. */
+  onMessage(listener: (channel: string, args: unknown[]) => void): () => void;
+  onLoad(listener: (what: 'begun' | 'done') => void): () => void;
+  /** The page has crashed. The system's word for why. */
+  onGone(listener: (reason: string) => void): () => void;
+  /** A PNG. */
+  capture(): Promise<Uint8Array>;
+  /** Whether it works as fast while nobody sees it. */
+  setThrottled(throttled: boolean): void;
+  toggleDeveloperTools(): void;
+}
+
+export interface WorkshopOptions {
+  serve: Serve;
+  scripts: boolean;
+}
+
+export interface Workshop {
+  load(address: string): Promise<void>;
+  pdf(): Promise<Uint8Array>;
+  onGone(listener: () => void): () => void;
+  destroy(): void;
+}
+
+export interface RuntimeOptions {
+  module: string;
+  env: NodeJS.ProcessEnv;
+  heapMb: number;
+  /** Its output, line by line or not. */
+  onOutput(text: string): void;
+}
+
+export interface RuntimeChild {
+  readonly pid?: number;
+  post(message: unknown, port?: Port): void;
+  onMessage(listener: (message: unknown) => void): void;
+  onExit(listener: (code: number | null) => void): void;
+  kill(): void;
+}

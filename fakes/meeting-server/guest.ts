@@ -1,0 +1,89 @@
+import { randomBytes } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { type Cert, certOf, type Fields, fingerprintOf, isSigned } from './proofs.ts';
+
+const busyBytes = 4 * 1024 * 1024;
+
+/** What the server is about to send. Gives what it sends instead. */
+export type Tamper = (message: Fields | Buffer, to: string) => (Fields | Buffer | string)[];
+
+/** One connection, and the device that has logged in on it. */
+export class Guest {
+  readonly challenge = randomBytes(24).toString('base64url');
+  /** Empty until the device has proved its key. */
+  fingerprint = '';
+  pub = '';
+  findable = false;
+  /** The devices that it was told are here. */
+  readonly sees = new Set<Guest>();
+  cert?: Cert;
+  users: unknown[] = [];
+  #box: Fields = {};
+  #peers: unknown[] = [];
+  #removed: unknown[] = [];
+  #port?: number;
+
+  constructor(
+    readonly socket: WebSocket,
+    readonly address: string,
+    private readonly tamper: () => Tamper | undefined,
+  ) {}
+
+  login(hello: Fields): boolean {
+    const { v, pub, sig, box, boxSig } = hello;
+    const isProved =
+      (v === 1 || v === 2) &&
+      isSigned(pub, `ot-relay-v1|hello|${this.challenge}`, sig) &&
+      isSigned(pub, `ot-relay-v1|box|${box}`, boxSig);
+    if (!isProved) return false;
+    this.pub = String(pub);
+    this.fingerprint = fingerprintOf(this.pub);
+    this.#box = { box, boxSig };
+    this.update(hello);
+    return true;
+  }
+
+  update({ peers, findable, port, cert, users, removed }: Fields): void {
+    this.#peers = listOf(peers);
+    this.findable = findable === true;
+    this.#port = typeof port === 'number' ? port : undefined;
+    this.cert = certOf(cert, this.pub);
+    this.users = listOf(users);
+    this.#removed = listOf(removed);
+  }
+
+  /** Both have named the other, or both are of one company. */
+  maySee(other: Guest): boolean {
+    const isPinned = this.#peers.includes(other.fingerprint) && other.#peers.includes(this.fingerprint);
+    const isMate = this.cert !== undefined && this.cert.company === other.cert?.company;
+    return (
+      isPinned || (isMate && !this.#removed.includes(other.fingerprint) && !other.#removed.includes(this.fingerprint))
+    );
+  }
+
+  /** As others find it. */
+  entry(): Fields {
+    return { pub: this.pub, ...this.#box, cert: this.cert };
+  }
+
+  presence(): Fields {
+    const host = this.address.includes(':') ? `[${this.address}]` : this.address;
+    const addrs = this.#port === undefined ? [] : [`http://${host}:${this.#port}`];
+    return { fp: this.fingerprint, ...this.entry(), addrs };
+  }
+
+  /** `from` waits while this device takes its messages slowly. */
+  send(message: Fields | Buffer, from?: Guest): void {
+    for (const each of this.tamper()?.(message, this.fingerprint) ?? [message]) {
+      const data = typeof each === 'string' || Buffer.isBuffer(each) ? each : JSON.stringify(each);
+      this.socket.send(data, () => {
+        if (this.socket.bufferedAmount < busyBytes) from?.socket.resume();
+      });
+    }
+    if (this.socket.bufferedAmount >= busyBytes) from?.socket.pause();
+  }
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
