@@ -10,7 +10,6 @@ import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
-import { FileReceiver } from './files/receive-file.ts';
 import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
@@ -22,7 +21,8 @@ import { Phones } from './phones/phones.ts';
 import { PwaService } from './pwa-service.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
-import { serveToolCalls } from './tools/serve-tool-calls.ts';
+import { connectTool } from './tools/connect-tool.ts';
+import { registerPeerMethods } from './tools/peer-methods.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -43,8 +43,7 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    serveToolCalls(services);
-    new FileReceiver(services);
+    registerPeerMethods(services);
     this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -64,6 +63,7 @@ export class DeviceNetwork {
       peerPort: () => this.listener.port,
     });
     this.phones = new Phones(services, this.island, attachPhone);
+    services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
       this.#portMap = new PortMapKeeper(new PortMapper(services.log), (url) => {

@@ -41,7 +41,7 @@ export interface ToolNeeds<Args = JsonObject> {
   /** Under the gate "computer": the app that the arguments name is part of the question. */
   app?: boolean;
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
-  personal?: string;
+  personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
   secrets?: boolean;
   more?(args: Args, context: ToolContext): Need[];

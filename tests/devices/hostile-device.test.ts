@@ -1,3 +1,4 @@
+import { join as joinPath } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -88,5 +89,42 @@ test('neither strangers nor a member’s PC keep another PC out, or end the runt
   const link = await bob.dial();
   const deep = `{"a":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;
   for (let count = 0; count < 3; count++) expect(await link.call('ping', null, deep)).toMatchObject({ ok: true });
+  expect(home.problems()).toEqual([]);
+});
+
+test('only a CEO’s PC works on another one, as a stranger to its agents and in its own transfers', async () => {
+  const { home, pc } = await company();
+  const [ann, bob, eve] = [pc(), pc(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  for (const [device, name] of [[bob, 'Bob'] as const, [eve, 'Eve'] as const])
+    await join(home, device, { name, role: 'ceo' });
+  const members = await ann.dial();
+  for (const method of ['tools.call', 'files.put', 'security.answer', 'system.update', 'computer.preview'])
+    expect(await members.call(method, {})).toContain("An employee's PC does not run tools");
+
+  const [bobs, eves] = [await bob.dial(), await eve.dial()];
+  const chat = (await home.call('chats.list')).find(({ settings }) => settings.direct)!;
+  const manager = { agentId: chat.members.find(({ kind }) => kind === 'agent')!.memberId, runId: 'run_1' };
+  const read = { ...manager, name: 'chat.read', args: { chatId: chat.id } };
+  expect(await bobs.call('tools.call', read)).toMatchObject({ isError: true });
+
+  const id = '0f0e0d0c-0000-4000-8000-000000000000';
+  const piece = { offset: 0, dataBase64: 'AAAA', last: true };
+  expect(await bobs.call('files.put', { id, begin: { name: '../../x.bin', size: 3 } })).toMatchObject({ ok: true });
+  expect(await eves.call('files.put', { id, ...piece })).toContain('no longer open here');
+  expect(await eves.call('files.put', { id, abort: true })).toEqual({ ok: true });
+  const path = joinPath(home.data, 'workspace', 'inbox', 'Scripted', 'x.bin');
+  expect(await bobs.call('files.put', { id, ...piece })).toEqual({ ok: true, path });
+  expect(await bobs.call('files.put', { id, begin: { name: 'x', size: 1e18 } })).toContain('free where it would land');
+  expect(await bobs.call('computer.preview')).toContain('Not built yet');
+  expect(await bobs.call('system.update')).toContain('without its app window');
+
+  await home.call('settings.update', { security: { otherPcs: 'ask' } });
+  const write = { ...manager, name: 'files.write', args: { path: 'a.md', content: 'A' } };
+  const written = bobs.call('tools.call', write);
+  const waiting = async () => (await home.call('security.requests'))[0];
+  await expect.poll(waiting).toMatchObject({ summary: 'From Scripted: Run files.write' });
+  expect(await eves.call('security.answer', { id: (await waiting())?.id, answer: 'once' })).toEqual({ ok: true });
+  expect(await written).not.toHaveProperty('isError');
   expect(home.problems()).toEqual([]);
 });

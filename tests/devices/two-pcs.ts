@@ -1,24 +1,39 @@
 import { randomInt } from 'node:crypto';
 import { expect } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
-import type { RuntimeProcess } from '../support/runtime-process.ts';
+import type { RuntimeOptions, RuntimeProcess } from '../support/runtime-process.ts';
 
 /** Dana's and Ann's, each with a company of its own, on one network. They find each other under loopback addresses. */
-export async function twoPcs(): Promise<[RuntimeProcess, RuntimeProcess]> {
+export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[RuntimeProcess, RuntimeProcess]> {
   // Of their own: a test that runs beside this one searches too.
   const [hers, anns] = [loopbackAddress(), loopbackAddress()];
-  const pcs = await Promise.all([pc(hers, anns, 'Dana'), pc(anns, hers, 'Ann')]);
+  const pcs = await Promise.all([pc([hers, anns], 'Dana', options), pc([anns, hers], 'Ann', options)]);
   for (const runtime of pcs)
     await expect.poll(async () => (await runtime.call('remote.state')).self.findable).toBe(true);
   return pcs;
+}
+
+/** Two PCs of Dana's, linked. */
+export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[RuntimeProcess, RuntimeProcess]> {
+  const [home, laptop] = await twoPcs(options);
+  const { myId = '' } = (await home.call('remote.state')).self;
+  await laptop.call('remote.connect', { code: myId });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
+  for (const each of [home, laptop])
+    await expect
+      .poll(async () => (await each.call('devices.list')).find(({ self }) => !self)?.status, { timeout: 15_000 })
+      .toBe('online');
+  return [home, laptop];
 }
 
 function loopbackAddress(): string {
   return `127.${[randomInt(1, 255), randomInt(255), randomInt(1, 255)].join('.')}`;
 }
 
-async function pc(own: string, other: string, name: string): Promise<RuntimeProcess> {
-  const runtime = await launchRuntime({ peer: 'lan', env: { OSTREL_DISCOVERY_TARGETS: `${own},${other}` } });
+async function pc(targets: string[], name: string, options: Partial<RuntimeOptions>): Promise<RuntimeProcess> {
+  const env = { ...options.env, OSTREL_DISCOVERY_TARGETS: targets.join() };
+  const runtime = await launchRuntime({ ...options, peer: 'lan', env });
   await runtime.call('settings.update', {
     profile: { name, company: `${name}'s firm` },
     devices: { peerPort: 0 },

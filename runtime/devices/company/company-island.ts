@@ -67,6 +67,7 @@ export class CompanyIsland {
       'employer',
     ]);
     mesh.hooks.company = {
+      ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
       admit: (rows, key, deviceId) => {

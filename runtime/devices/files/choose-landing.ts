@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { OstrelError } from '../../../common/errors.ts';
 import { safeFileName } from '../../media/safe-file-name.ts';
 import type { Services } from '../../services.ts';
 
@@ -14,24 +15,38 @@ interface Wish {
   agentId: string;
 }
 
+export interface Landing {
+  dir: string;
+  note?: string;
+  /** Where it goes when the folder is closed to a part of it. */
+  openInbox(): Promise<string>;
+  /** Whether this PC's person lets the agent write there. Asked again right before, for a link may have come between. */
+  isOpen(path: string): boolean;
+}
+
 /** A folder that both PCs have, or the one that was asked for, as far as this PC's person lets agents write there. */
 export async function chooseLanding(
   { paths, pcs, security }: Services,
   { name, sender, from, at, agentId }: Wish,
-): Promise<{ dir: string; note?: string }> {
+): Promise<Landing> {
   const place = safeFileName(sender);
   const inbox = join(paths.workspace, 'inbox', place);
+  const isOpen = (path: string) => security.check({ agentId, capability: 'write', path }) === 'open';
+  const openInbox = async () => {
+    // It may have become a link that leads elsewhere.
+    if (!isOpen(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);
+    await mkdir(inbox, { recursive: true });
+    return inbox;
+  };
   const here = pcs.self()?.name ?? 'this PC';
   const wished = at ?? from;
   if (!wished || !(await isFolder(wished))) {
-    const note = `${at} is no folder on ${here}, so it went into inbox/${place}/ there.`;
-    return at ? { dir: inbox, note } : { dir: inbox };
+    const note = at && `${at} is no folder on ${here}, so it went into inbox/${place}/ there.`;
+    return { dir: await openInbox(), note, openInbox, isOpen };
   }
-  if (security.check({ agentId, capability: 'write', path: join(wished, name) }) === 'open') return { dir: wished };
-  return {
-    dir: inbox,
-    note: `Changing files in ${wished} is closed to me on ${here}, so it went into inbox/${place}/ there.`,
-  };
+  if (isOpen(join(wished, name))) return { dir: wished, openInbox, isOpen };
+  const note = `Changing files in ${wished} is closed to me on ${here}, so it went into inbox/${place}/ there.`;
+  return { dir: await openInbox(), note, openInbox, isOpen };
 }
 
 async function isFolder(path: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
@@ -36,7 +36,7 @@ test('a file arrives whole although the link drops, and beside one of the same n
   mkdirSync(inbox, { recursive: true });
   writeFileSync(join(inbox, 'film.mp4'), 'older');
   await copy.begin({});
-  expect(await copy.sendFile(path)).toMatchObject({ path: join(inbox, 'film (2).mp4') });
+  expect(await copy.sendFile(path, bytes.length)).toMatchObject({ path: join(inbox, 'film (2).mp4') });
   expect(readFileSync(join(inbox, 'film (2).mp4')).equals(bytes)).toBe(true);
   expect(copy.resumed).toBe(3);
   expect(readdirSync(inbox)).toEqual(['film (2).mp4', 'film.mp4']);
@@ -45,23 +45,50 @@ test('a file arrives whole although the link drops, and beside one of the same n
 test('a folder comes in at once when it is whole, and never outside its place', async () => {
   const root = tempFolder();
   writeFileSync(join(root, 'a.txt'), 'A');
-  const { services, copy, inbox } = await copying('../../Plans', 1);
+  const { services, copy, inbox } = await copying('../../Plans', 2);
   await copy.begin({ folder: true, at: '/nowhere/at/all' });
   await copy.send({ rel: 'empty', dir: true });
-  await copy.sendFile(join(root, 'a.txt'), '../../../sub/a.txt');
-  await copy.sendFile(join(root, 'a.txt'), '.gitignore');
+  await copy.sendFile(join(root, 'a.txt'), 1, '../../../sub/a.txt');
+  await copy.sendFile(join(root, 'a.txt'), 1, '.gitignore');
   expect(existsSync(join(inbox, 'Plans'))).toBe(false);
   expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'Plans'), files: 2 });
   expect(readdirSync(join(inbox, 'Plans'))).toEqual(expect.arrayContaining(['.gitignore', 'empty']));
   expect(readdirSync(services.paths.workspace)).toEqual(['inbox']);
 });
 
-test('a copy that is given up leaves nothing behind', async () => {
-  const path = join(tempFolder(), 'a.bin');
-  writeFileSync(path, Buffer.alloc(2 * mebibyte));
-  const { copy, inbox } = await copying('a.bin', 1);
+test.each([
+  [3, 'arrived with other bytes'],
+  [2, 'came than was announced'],
+])('a copy of %i bytes that does not hold leaves nothing behind: %s', async (total, reason) => {
+  const { services, copy, inbox } = await copying('a.bin', total);
   await copy.begin({});
   const piece = { offset: 0, dataBase64: 'AAAA', last: true, sha256: 'ff' };
-  await expect(copy.send(piece)).rejects.toThrow('arrived with other bytes');
+  await expect(copy.send(piece)).rejects.toThrow(reason);
   expect(readdirSync(inbox)).toEqual([]);
+
+  // Cut off by a kill, it is cleared away at the next start.
+  await copy.begin({});
+  await copy.send({ offset: 0, dataBase64: 'AA==' });
+  expect(readdirSync(inbox)).toHaveLength(1);
+  new FileReceiver(services);
+  await expect.poll(() => readdirSync(inbox)).toEqual([]);
+});
+
+test('a copy gets no further than agents may write here', async () => {
+  const root = tempFolder();
+  writeFileSync(join(root, 'hook'), 'A');
+  const { services, copy, inbox } = await copying('site', 1);
+  services.settings.update({ security: { mode: 'secure' } });
+  const shared = join(services.paths.workspace, 'shared');
+  mkdirSync(shared, { recursive: true });
+  expect(await copy.begin({ folder: true, from: shared })).toMatchObject({ landing: shared });
+  // What lies there runs with the next commit.
+  await copy.sendFile(join(root, 'hook'), 1, '.git/hooks/pre-commit');
+  expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'site') });
+  expect(readdirSync(shared)).toEqual([]);
+
+  rmSync(inbox, { recursive: true });
+  symlinkSync(root, inbox);
+  await expect(copy.begin({})).rejects.toThrow('closed to agents of other PCs');
+  expect(readdirSync(root)).toEqual(['hook']);
 });

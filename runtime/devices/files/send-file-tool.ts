@@ -4,8 +4,11 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { existingPath, pathField } from '../../tools/files/existing-path.ts';
+import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import { pcByNumber } from '../../tools/remote/pc-by-number.ts';
 import { FileCopy } from './send-file.ts';
 
@@ -14,7 +17,7 @@ const maxFiles = 200_000;
 interface Walk {
   files: { rel: string; size: number }[];
   emptyFolders: string[];
-  /** They lead to folders, and are not followed. */
+  /** They lead to folders, or to what the agent may not read, and are not followed. */
   links: number;
 }
 
@@ -44,15 +47,17 @@ export const sendFileTool = defineTool({
     const { path, stats } = await existingPath(context, written);
     const isFolder = stats.isDirectory();
     if (!isFolder && !stats.isFile()) throwBadRequest(`There is no file or folder at ${written}.`);
-    const walk = isFolder ? await walkFolder(path) : undefined;
+    if (!isFolder) refuseHeldFile(services.paths, path);
+    const mayRead = (link: string) => verdictFor(context, { capability: 'read', path: link }) === 'open';
+    const walk = isFolder ? await walkFolder(services.paths, path, mayRead) : undefined;
     const total = walk ? walk.files.reduce((sum, { size }) => sum + size, 0) : stats.size;
-    const copy = new FileCopy(services, pc, { name: basename(path), total, signal });
+    const copy = new FileCopy(services, pc, { name: basename(path), total, files: walk?.files.length, signal });
     const from = { from: dirname(path), at, agentId: agent.id, agentName: agent.name, chatId, taskId };
     try {
       const { note, landing } = await copy.begin({ folder: isFolder, ...from });
       for (const rel of walk?.emptyFolders ?? []) await copy.send({ rel, dir: true });
-      for (const { rel } of walk?.files ?? []) await copy.sendFile(join(path, rel), rel);
-      const placed = walk ? await copy.send({ done: true }) : await copy.sendFile(path);
+      for (const { rel, size } of walk?.files ?? []) await copy.sendFile(join(path, rel), size, rel);
+      const placed = walk ? await copy.send({ done: true }) : await copy.sendFile(path, total);
       return dropUndefined({
         ok: true,
         sentTo: pc.name,
@@ -70,7 +75,12 @@ export const sendFileTool = defineTool({
   },
 });
 
-async function walkFolder(root: string): Promise<Walk> {
+/** A file that a link leads to may lie where the agent may not read. */
+async function walkFolder(
+  paths: Pick<DataPaths, 'data'>,
+  root: string,
+  mayRead: (link: string) => boolean,
+): Promise<Walk> {
   const walk: Walk = { files: [], emptyFolders: [], links: 0 };
   const visit = async (folder: string): Promise<void> => {
     const entries = await readdir(join(root, folder), { withFileTypes: true });
@@ -79,8 +89,10 @@ async function walkFolder(root: string): Promise<Walk> {
       const rel = folder ? `${folder}/${entry.name}` : entry.name;
       const target = await stat(join(root, rel)).catch(() => undefined);
       if (entry.isDirectory()) await visit(rel);
-      else if (target?.isFile()) walk.files.push({ rel, size: target.size });
-      else walk.links++;
+      else if (target?.isFile() && (entry.isFile() || mayRead(join(root, rel)))) {
+        refuseHeldFile(paths, join(root, rel));
+        walk.files.push({ rel, size: target.size });
+      } else walk.links++;
       if (walk.files.length > maxFiles) {
         const text = `${basename(root)} holds more than 200,000 files – send a smaller folder, or pack it first.`;
         throw new OstrelError('conflict', text);

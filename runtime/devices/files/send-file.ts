@@ -23,6 +23,8 @@ interface Copy {
   name: string;
   /** Bytes in all. */
   total: number;
+  /** Of a folder. */
+  files?: number;
   signal: AbortSignal;
 }
 
@@ -31,6 +33,7 @@ export class FileCopy {
   readonly id = randomUUID();
   resumed = 0;
   #sent = 0;
+  #files = 0;
 
   constructor(
     private readonly services: Pick<Services, 'devices'>,
@@ -54,35 +57,13 @@ export class FileCopy {
     }
   }
 
-  /** Gives the path over there. */
-  async sendFile(path: string, rel?: string): Promise<JsonObject> {
+  /** Gives the path over there. What a file grew by since its size was announced stays here. */
+  async sendFile(path: string, size: number, rel?: string): Promise<JsonObject> {
     const file = await open(path);
     try {
-      const { size } = await file.stat();
-      let [offset, hash, hashed] = [0, createHash('sha256'), 0];
-      for (;;) {
-        const data = await readAt(file, offset, Math.min(pieceBytes, size - offset));
-        const last = offset + data.length >= size;
-        if (data.length === 0 && !last)
-          throw new OstrelError('conflict', 'The file got shorter while it was being sent.');
-        if (hashed === offset) [hash, hashed] = [hash.update(data), offset + data.length];
-        const sha256 = last ? (hash.copy() as Hash).digest('hex') : undefined;
-        const piece = { rel, offset, dataBase64: data.toString('base64'), last, sha256 };
-        try {
-          const answer = await this.#call(piece);
-          this.#sent += data.length;
-          offset += data.length;
-          if (last) return answer;
-        } catch (error) {
-          const held = await this.#back(error, rel);
-          if (held.path) return held;
-          const have = asNumber(held.have);
-          if (have === undefined)
-            throw new OstrelError('conflict', 'That PC did not say how much of the file it holds.');
-          if (have < hashed) [hash, hashed] = await hashUpTo(file, have);
-          offset = have;
-        }
-      }
+      const answer = await this.#sendPieces(file, size, rel);
+      this.#files++;
+      return answer;
     } finally {
       await file.close();
     }
@@ -90,6 +71,32 @@ export class FileCopy {
 
   async abort(): Promise<void> {
     await this.services.devices.call(this.target.id, 'files.put', { id: this.id, abort: true }).catch(() => {});
+  }
+
+  async #sendPieces(file: FileHandle, size: number, rel?: string): Promise<JsonObject> {
+    let [offset, hash, hashed] = [0, createHash('sha256'), 0];
+    for (;;) {
+      const data = await readAt(file, offset, Math.min(pieceBytes, size - offset));
+      const last = offset + data.length >= size;
+      if (data.length === 0 && !last)
+        throw new OstrelError('conflict', 'The file got shorter while it was being sent.');
+      if (hashed === offset) [hash, hashed] = [hash.update(data), offset + data.length];
+      const sha256 = last ? (hash.copy() as Hash).digest('hex') : undefined;
+      const piece = { rel, offset, dataBase64: data.toString('base64'), last, sha256 };
+      try {
+        const answer = await this.#call(piece);
+        this.#sent += data.length;
+        offset += data.length;
+        if (last) return answer;
+      } catch (error) {
+        const held = await this.#back(error, rel);
+        if (held.path) return held;
+        const have = asNumber(held.have);
+        if (have === undefined) throw new OstrelError('conflict', 'That PC did not say how much of the file it holds.');
+        if (have < hashed) [hash, hashed] = await hashUpTo(file, have);
+        offset = have;
+      }
+    }
   }
 
   async #call(request: JsonObject, timeoutMs?: number): Promise<JsonObject> {
@@ -112,15 +119,21 @@ export class FileCopy {
       try {
         return await this.#call({ resume: true, rel });
       } catch (error) {
-        if (!isDrop(error)) throw this.#gaveUp('conflict', `it could not go on there (${errorText(error)})`);
+        if (isDrop(error)) continue;
+        const isOlder = error instanceof OstrelError && error.code === 'bad_request';
+        const reason = isOlder
+          ? `${this.target.name} runs an older Tamsel that cannot go on with a transfer`
+          : `it could not go on there (${errorText(error)})`;
+        throw this.#gaveUp('conflict', reason);
       }
     }
     throw this.#gaveUp('unavailable', `${this.target.name} did not come back within 4 minutes`);
   }
 
   #gaveUp(code: 'unavailable' | 'conflict', reason: string): OstrelError {
-    const { name, total } = this.copy;
-    const text = `The link to ${this.target.name} dropped after ${sizeText(this.#sent)} of ${sizeText(total)} of ${name}, and ${reason}; ${this.target.name} keeps nothing of it – send it again.`;
+    const { name, total, files } = this.copy;
+    const what = files === undefined ? name : `${name} (${this.#files} of ${files} files)`;
+    const text = `The link to ${this.target.name} dropped after ${sizeText(this.#sent)} of ${sizeText(total)} of ${what}, and ${reason}; ${this.target.name} keeps nothing of it – send it again.`;
     return new OstrelError(code, text, { details: { deviceId: this.target.id, reachable: false } });
   }
 }

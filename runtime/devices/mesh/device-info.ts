@@ -52,6 +52,11 @@ export function readCaps(value: unknown): JsonObject | undefined {
   return isKept ? value : undefined;
 }
 
+/** Whoever holds the wake key can wake the PC. */
+export function publicCaps({ wakeKey, ...caps }: JsonObject): JsonObject {
+  return wakeKey ? { ...caps, wakeable: true } : caps;
+}
+
 /** The new ones, and one of the old in case they turn out wrong. */
 export function mergedAddresses(told: unknown, { addresses }: Pick<Device, 'addresses'>): string[] {
   const [given, known] = [peerAddresses(told), peerAddresses(addresses)];

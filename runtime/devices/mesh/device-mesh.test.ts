@@ -80,7 +80,12 @@ test('a right that ends while the link is up ends the link at the next call', as
   know(home, laptop);
   const homeId = know(laptop, home);
   await laptop.services.devices.call(homeId, 'ping', null);
-  home.services.devices.hooks.company = { rows: () => [], admit: async () => false, isRemoved: () => true };
+  home.services.devices.hooks.company = {
+    ids: () => ({}),
+    rows: () => [],
+    admit: async () => false,
+    isRemoved: () => true,
+  };
   await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toThrow();
   await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(false));
 });

@@ -2,6 +2,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
+import type { CompanyIds } from '../../../common/records/pairing.ts';
 import type { LinkWire } from '../link/link-wire.ts';
 import type { PeerCallOptions } from '../link/peer-rpc.ts';
 
@@ -17,6 +18,7 @@ export interface MeetingWays {
 
 /** The company's word on who belongs to it. */
 export interface CompanyDoor {
+  ids(): CompanyIds;
   /** Signed rows that vouch for this device. */
   rows(): JsonObject[];
   /** Takes in a device that signed rows vouch for. Says whether it now belongs to the company. */

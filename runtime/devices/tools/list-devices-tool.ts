@@ -1,33 +1,47 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { Device, DeviceView } from '../../../common/records/device.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { publicCaps } from '../mesh/device-info.ts';
+import { pcOutdated } from '../mesh/outdated.ts';
 import { ownLoad, type PeerLoad, readPeerLoad } from '../mesh/peer-load.ts';
+import { agentHomes, agentsOn, oneHomeHint } from './agent-homes.ts';
 
 const pingMs = 5 * secondMs;
 
 export const listDevicesTool = defineTool({
   name: 'devices.list',
   description:
-    "Lists this PC and the linked PCs: state, load (free memory, agent turns at work), security (each PC's own mode), link (round trip), agents running there. Tools with device: <number> run on any of the PCs; without it on this one.",
+    "Lists this PC and the linked PCs: state, capabilities, load (free memory, agent turns at work), security (each PC's own mode, otherPcs), link (round trip, slow, clock offset), agents running there, homeFor (at home there), commOnly (no tools or agents). Tools with device: <number> run on any of the PCs; without it on my home device, else this PC. The company's ID, my own ID and the meeting server come with it; a new PC types one of the two IDs to link (devices.connect).",
   fields: {},
   category: 'read',
   needs: {},
   describe: () => reversibleEffect('List linked PCs'),
-  async run(_, { services }) {
-    const views = services.devices.list().filter(({ kind, status }) => kind === 'pc' && status !== 'revoked');
-    const devices = await Promise.all(views.map((view) => describePc(services, view)));
-    const { name, n } = services.pcs.self() ?? {};
-    return dropUndefined({ youAreOn: name, thisDevice: n, devices });
+  async run(_, { services, agent }) {
+    const { devices: mesh, pcs } = services;
+    const views = mesh.list().filter(({ kind, status }) => kind === 'pc' && status !== 'revoked');
+    const home = views.find(({ id }) => id === pcs.agentElsewhere(agent.id));
+    const isOnOther = home && home.status !== 'pairing' && home.joinedAs !== 'employee';
+    const { name, n } = pcs.self() ?? {};
+    return dropUndefined({
+      youAreOn: name,
+      thisDevice: n,
+      ...mesh.hooks.company?.ids(),
+      homeDevice: isOnOther ? home.n : undefined,
+      note: isOnOther ? `Without device, my device tools run on ${home.name}.` : undefined,
+      devices: await Promise.all(views.map((view) => describePc(services, view))),
+      oneHome: oneHomeHint(services),
+    });
   },
 });
 
 async function describePc(services: Services, view: DeviceView) {
-  const { id, n, name, self, status, commOnly, link, outdated, lastSeenAt } = view;
+  const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;
   const load = self ? ownLoad(services) : outdated ? undefined : await loadOf(services, id);
   const isOnline = load !== undefined;
+  const { appPhones: _, ...shownCaps } = publicCaps(caps);
   return dropUndefined({
     n,
     name,
@@ -35,11 +49,15 @@ async function describePc(services: Services, view: DeviceView) {
     commOnly,
     online: isOnline,
     status: isOnline ? undefined : status === 'online' ? 'offline' : status,
-    agents: agentsOn(services, view),
-    load: load && { freeMemoryMb: load.freeMemoryMb, runs: load.runs },
+    caps: shownCaps,
+    agents: agentsOn(services, id),
+    homeFor: agentHomes(services).flatMap(({ agent, homes }) => (homes.includes(id) ? agent.name : [])),
+    load: load?.runs === undefined ? undefined : { freeMemoryMb: load.freeMemoryMb, runs: load.runs },
     security: load?.security,
     otherPcs: load?.otherPcs,
-    link: self || !isOnline ? undefined : link,
+    user: personId ? user : undefined,
+    outdated: outdated && pcOutdated(view).message,
+    link: self || !isOnline ? undefined : services.devices.samples.read(id, services.clock.now()),
     lastSeen: self || lastSeenAt === undefined ? undefined : new Date(lastSeenAt).toISOString(),
   });
 }
@@ -51,9 +69,4 @@ async function loadOf({ devices }: Services, id: string): Promise<Partial<PeerLo
   } catch {
     return undefined;
   }
-}
-
-function agentsOn({ org, pcs }: Services, { id, self }: Pick<Device, 'id' | 'self'>): string[] {
-  const there = org.list().filter((agent) => (pcs.agentElsewhere(agent.id) ?? (self ? id : undefined)) === id);
-  return there.map(({ name }) => name);
 }

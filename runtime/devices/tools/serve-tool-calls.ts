@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
@@ -11,6 +11,8 @@ const maxNameChars = 60;
 export function serveToolCalls(services: Services): void {
   const { devices, pcs, tools } = services;
   devices.register('tools.call', async (params, deviceId, signal) => {
+    const self = pcs.self();
+    if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
     const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
     const request = readRequest(params);
     const { agentId, agentName, args } = request;
@@ -35,6 +37,7 @@ function readRequest(value: unknown): GuestRequest {
     return isShort ? (given as string | undefined) : throwBadRequest(`${field} must be a short string.`);
   };
   const required = (field: string) => text(field) || throwBadRequest(`${field} is required.`);
+  required('runId');
   return {
     name: required('name'),
     args: own,

@@ -1,12 +1,15 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { PwaService } from '../../devices/pwa-service.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
   if (scope.kind === 'owner' && scope.agentId)
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
-  return services.devices.list().map(withoutWakeKey);
+  const devices = services.devices.list();
+  const isPerson = isOwnWindowOrDevice(scope);
+  return isPerson ? devices : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
@@ -32,8 +35,3 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
     throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
   return { ok: true };
 };
-
-/** Whoever holds the key can wake the PC. */
-function withoutWakeKey({ caps: { wakeKey, ...caps }, ...device }: DeviceView): DeviceView {
-  return { ...device, caps: wakeKey ? { ...caps, wakeable: true } : caps };
-}

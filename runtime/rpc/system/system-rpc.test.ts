@@ -7,8 +7,8 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { updateForPeer } from '../../devices/tools/update-this-pc.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
-import { updateForPeer } from './update.ts';
 
 describe('events', () => {
   test('a connection keeps the topics it may hear, up to 256', async () => {

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
+import { updateThisPc } from '../../devices/tools/update-this-pc.ts';
 import type { Services } from '../../services.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
 import type { Handler } from '../registrar.ts';
@@ -13,22 +14,10 @@ export const install: Handler<'system.install'> = async ({ installer }, { servic
 export const update: Handler<'system.update'> = ({ device }, { services }) => {
   // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
   if (device === null) rejectParam('device', 'an id');
-  return device === undefined || services.pcs.isThisPc(device) ? updateHere(services) : updateOtherPc(services, device);
+  return device === undefined || services.pcs.isThisPc(device)
+    ? updateThisPc(services)
+    : updateOtherPc(services, device);
 };
-
-/** What this PC answers when a linked PC calls `system.update` on it. */
-export async function updateForPeer(services: Services, callerDeviceId: string): Promise<UpdateState> {
-  if (!services.pcs.isOwn(callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
-  return updateHere(services);
-}
-
-async function updateHere({ host }: Services): Promise<UpdateState> {
-  if (host.update) return readUpdateState(await host.update());
-  throw new OstrelError(
-    'unavailable',
-    'This Tamsel runs without its app window, so it cannot update itself from here.',
-  );
-}
 
 async function updateOtherPc(services: Services, deviceId: string): Promise<UpdateState> {
   const { devices, pcs } = services;

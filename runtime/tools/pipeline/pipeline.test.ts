@@ -133,7 +133,7 @@ test.for<[string, Partial<ToolDefinition>, JsonObject, string | RegExp]>([
   ],
   ['probe.run', { describe: throwing }, {}, 'Invalid arguments for probe.run: no good'],
   ['probe.run', { refusedNow: () => 'Not now.' }, {}, 'Not now.'],
-  ['probe.run', { needs: { personal: 'Only in Trust AI mode.' } }, {}, 'Only in Trust AI mode.'],
+  ['probe.run', { needs: { personal: () => 'Only in Trust AI mode.' } }, {}, 'Only in Trust AI mode.'],
   ['probe.run', { needs: { secrets: true } }, { deep: [{ card: 'secret://card' }] }, 'Spending money is closed'],
   ['probe.run', { remote: true }, { device: 7 }, 'No device has the number 7.'],
   [

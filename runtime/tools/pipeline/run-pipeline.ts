@@ -1,6 +1,7 @@
 import { errorText, fsErrorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { personName } from '../../org/member-names.ts';
 import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -60,7 +61,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   }
 
   refuseIf(tool.refusedNow?.(context, args));
-  if (tool.needs?.personal && services.security.current().mode !== 'trust') refuse(tool.needs.personal);
+  if (tool.needs?.personal && services.security.current().mode !== 'trust')
+    refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
   const needs = [...stepNeeds(tool, args, effect, context), ...waitForNeeds(wait, tool)];
   const given = effect.given ?? unsaidArguments(tool, journal.args, effect.summary);

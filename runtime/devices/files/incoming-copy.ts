@@ -1,0 +1,151 @@
+import { cp, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
+import { OstrelError, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import { safePathPart } from '../../media/safe-file-name.ts';
+import { appendPiece, sha256OfFile } from '../../media/store/file-pieces.ts';
+import type { Landing } from './choose-landing.ts';
+
+const maxFiles = 200_000;
+
+interface Announced {
+  id: string;
+  name: string;
+  isFolder: boolean;
+  /** More than this is refused: the disk was asked for no more. */
+  maxBytes: number;
+}
+
+export const noLongerOpen = () =>
+  new OstrelError('conflict', 'This transfer is no longer open here (it stopped); I send it again from the start.');
+
+/** One file or folder on its way in. It is seen under its name only once it is whole, and nothing stays of a broken one. */
+export class IncomingCopy {
+  /** The last answer, once all is in place. */
+  result?: JsonObject;
+  /** What grows until it is whole: the file, or the folder around all files. */
+  readonly part: string;
+  readonly #placed = new Map<string, string>();
+  readonly #queue = new SerialQueue();
+  #bytes = 0;
+  #isDropped = false;
+  #isPartlyClosed = false;
+
+  constructor(
+    private readonly announced: Announced,
+    private readonly landing: Landing,
+  ) {
+    const { id, isFolder } = announced;
+    this.part = join(landing.dir, isFolder ? `.${id}.partdir` : `.${id}.part`);
+  }
+
+  take(request: JsonObject): Promise<JsonObject> {
+    return this.#queue.run(async () => {
+      if (this.#isDropped) throw noLongerOpen();
+      try {
+        return await (this.announced.isFolder ? this.#takeForFolder(request) : this.#takeForFile(request));
+      } catch (error) {
+        await this.#remove();
+        throw error;
+      }
+    });
+  }
+
+  drop(): Promise<void> {
+    return this.#queue.run(() => this.#remove());
+  }
+
+  async #remove(): Promise<void> {
+    this.#isDropped = true;
+    if (!this.result) await rm(this.part, { recursive: true, force: true });
+  }
+
+  async #takeForFile(request: JsonObject): Promise<JsonObject> {
+    if (request.resume === true) return { have: await sizeOf(this.part) };
+    if (!(await this.#append(this.part, request))) return {};
+    const path = await this.#land();
+    this.result = { ok: true, path };
+    return { path };
+  }
+
+  async #takeForFolder(request: JsonObject): Promise<JsonObject> {
+    if (request.done === true) {
+      const path = await this.#land();
+      this.result = { ok: true, path, files: this.#placed.size };
+      return this.result;
+    }
+    if (request.resume === true && request.rel === undefined) return {};
+    const rel = safeRelative(request.rel);
+    const target = join(this.part, rel);
+    if (request.dir === true) {
+      await mkdir(target, { recursive: true });
+      return {};
+    }
+    const part = join(dirname(target), `.${this.announced.id}.part`);
+    if (request.resume === true) {
+      const path = this.#placed.get(rel);
+      return path ? { path } : { have: await sizeOf(part) };
+    }
+    await mkdir(dirname(target), { recursive: true });
+    if (!(await this.#append(part, request))) return {};
+    if (this.#placed.size >= maxFiles) throw new OstrelError('conflict', 'A folder holds at most 200,000 files.');
+    const path = await moveInto(dirname(target), target.slice(dirname(target).length + 1), part);
+    this.#placed.set(rel, path);
+    const { dir, isOpen } = this.landing;
+    // A folder that is open may get parts that are not, such as what git would run.
+    this.#isPartlyClosed ||= !isOpen(join(dir, this.announced.name, rel));
+    return { path };
+  }
+
+  /** Says whether the file is whole. */
+  async #append(part: string, { dataBase64, offset, last, sha256 }: JsonObject): Promise<boolean> {
+    if (typeof dataBase64 !== 'string' || typeof offset !== 'number')
+      throwBadRequest('A file piece needs offset and dataBase64.');
+    const { name, maxBytes } = this.announced;
+    const bytes = Buffer.from(dataBase64, 'base64');
+    this.#bytes += bytes.length;
+    if (this.#bytes > maxBytes)
+      throw new OstrelError('conflict', `More of ${name} came than was announced; nothing of it was kept.`);
+    await appendPiece(part, offset, bytes);
+    if (last !== true) return false;
+    if (sha256 !== undefined && (await sha256OfFile(part)) !== asText(sha256).toLowerCase()) {
+      const text = `${name} arrived with other bytes than were sent (sha256); nothing of it was kept.`;
+      throw new OstrelError('conflict', text);
+    }
+    return true;
+  }
+
+  async #land(): Promise<string> {
+    const { dir, openInbox, isOpen } = this.landing;
+    const { name } = this.announced;
+    const isClosed = this.#isPartlyClosed || !isOpen(join(dir, name));
+    return moveInto(isClosed ? await openInbox() : dir, name, this.part);
+  }
+}
+
+/** Never over what is there: "a.txt" becomes "a (2).txt". */
+async function moveInto(dir: string, name: string, from: string): Promise<string> {
+  const ending = extname(name);
+  const stem = ending ? name.slice(0, -ending.length) : name;
+  for (let nth = 1; ; nth++) {
+    const path = join(dir, nth === 1 ? name : `${stem} (${nth})${ending}`);
+    if (await stat(path).catch(() => undefined)) continue;
+    await rename(from, path).catch(async (error) => {
+      if (systemErrorCode(error) !== 'EXDEV') throw error;
+      await cp(from, path, { recursive: true, errorOnExist: true, force: false });
+      await rm(from, { recursive: true });
+    });
+    return path;
+  }
+}
+
+async function sizeOf(path: string): Promise<number> {
+  return (await stat(path).catch(() => undefined))?.size ?? 0;
+}
+
+function safeRelative(rel: unknown): string {
+  if (typeof rel !== 'string' || !rel || rel.length > 2048)
+    throwBadRequest('A piece of a folder names its place in it (rel).');
+  return join(...rel.split('/').map(safePathPart));
+}

@@ -1,0 +1,16 @@
+import { refuseNotBuilt } from '../../not-built.ts';
+import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
+import type { Services } from '../../services.ts';
+import { FileReceiver } from '../files/receive-file.ts';
+import { serveToolCalls } from './serve-tool-calls.ts';
+import { updateForPeer } from './update-this-pc.ts';
+
+/** What people and agents at linked PCs may do on this one. */
+export function registerPeerMethods(services: Services): void {
+  const { devices: mesh } = services;
+  serveToolCalls(services);
+  new FileReceiver(services);
+  mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller), ['ceo']);
+  mesh.register('computer.preview', () => refuseNotBuilt('computer.preview'));
+  mesh.register('system.update', (_, caller) => updateForPeer(services, caller), ['ceo'], { floor: true });
+}
