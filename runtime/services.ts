@@ -10,6 +10,7 @@ import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceIdentity } from './devices/device-identity.ts';
 import type { DeviceMesh } from './devices/mesh/device-mesh.ts';
 import type { PhoneUse } from './devices/phones/list-phones.ts';
+import type { PwaService } from './devices/web-app/pwa-service.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { FeedbackService } from './feedback/feedback-service.ts';
@@ -182,6 +183,7 @@ export interface Services {
   mcp: McpServer;
   apps: ConnectorsService;
   devices: DeviceMesh;
+  pwa: PwaService;
 
   ramGate: RamGate;
   turns: RunningTurns;

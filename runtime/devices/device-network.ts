@@ -18,7 +18,8 @@ import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
 import type { AttachPhone } from './phones/phone-hub.ts';
 import { Phones } from './phones/phones.ts';
-import { PwaService } from './pwa-service.ts';
+import { clearReadNotices } from './push/clear-read-notices.ts';
+import { forwardNotices } from './push/forward-notices.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
@@ -44,7 +45,7 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
-    this.island = new CompanyIsland(services, (deviceId) => new PwaService(services).revoke(deviceId));
+    this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
       island: this.island,
@@ -85,6 +86,8 @@ export class DeviceNetwork {
   async start(): Promise<void> {
     const { devices: mesh, log } = this.services;
     this.#stops.push(
+      forwardNotices(this.services),
+      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();

@@ -83,6 +83,10 @@ const knownAddresses = {
   protonSmtp: 'smtp://127.0.0.1:1025',
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
+  // The maker's page, which push services are told as the sender's contact. The name is nobody's until there is one.
+  projectPage: 'https://tamsel.example',
+  // Under test only: the server that takes the pushes to every push service.
+  pushServices: undefined,
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;

@@ -1,37 +1,15 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
-import { newProfile, phoneScreen } from './browser.ts';
-import { ChatPage, firstChat } from './chat-page.ts';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { pagesFor } from './feedback-pages.ts';
-
-/** Plays the Android app: it carries the page's frames to the runtime. */
-function phoneHost(token: string) {
-  const socket = new WebSocket(`ws://${location.host}/ws`);
-  const opened = new Promise((resolve) => (socket.onopen = resolve));
-  const port = {
-    onmessage: (_: { data: string }) => {},
-    tell: (message: object) => port.onmessage({ data: JSON.stringify(message) }),
-    async postMessage(json: string) {
-      const { t, f } = JSON.parse(json);
-      await opened;
-      if (t === 'link') socket.send(JSON.stringify(f));
-      if (t !== 'ready') return;
-      socket.send(JSON.stringify({ protocol: 1, token, client: 'pwa' }));
-      port.tell({ t: 'link.state', up: true });
-    },
-  };
-  socket.onmessage = ({ data }) => port.tell({ t: 'link', f: JSON.parse(data) });
-  Object.assign(globalThis, { tamselPhone: port });
-}
+import { PhoneApp, shoot } from './phone-app.ts';
 
 test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
   const mailbox = { publicKey: 'A'.repeat(43), project: 'tamsel-tests', apiKey: 'A'.repeat(39) };
   const runtime = await launchRuntime({ ui: pagesFor(mailbox) });
   const { chatId } = await firstChat(runtime);
   await runtime.call('ui.saveDraft', { conversationId: chatId, text: 'Look:  ' });
-  const page = await (await newProfile(phoneScreen)).newPage();
-  await page.addInitScript(phoneHost, runtime.token);
-  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  const { page } = await PhoneApp.open(runtime, `/chat/${chatId}`);
   const chat = new ChatPage(page);
   await chat.loaded();
 
@@ -61,4 +39,61 @@ test('in the phone app the page links through its host, and what is shared or pa
   await expect.poll(() => audio.isChecked()).toBe(true);
   await page.evaluate(`tamselPhone.tell({ t: 'crash', text: 'It fell over.' })`);
   await page.getByRole('checkbox', { name: 'Crash report attached' }).waitFor();
+});
+
+/** A red dot. */
+const picture =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==';
+
+test('the phone app’s companies stand in the profile menu, and it gets their colours and faces', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id } = await runtime.call('files.upload', {
+    name: 'me.png',
+    mime: 'image/png',
+    dataBase64: picture.slice(22),
+  });
+  await runtime.call('settings.update', { profile: { name: 'Anna', company: 'Company 3', avatarFileId: id } });
+  const phone = await PhoneApp.open(runtime);
+  const { page } = phone;
+  await page.locator('.chat-row').first().waitFor();
+  await expect.poll(async () => (await phone.posted('card')).at(-1)).toMatchObject({ name: 'First company' });
+  expect((await phone.posted('card')).at(-1)?.avatar).toMatch(/^data:image\/jpeg;base64,/);
+  const colours = async () => (await phone.posted('colors')).map(({ top, bottom }) => [top, bottom]);
+  await expect.poll(async () => (await colours()).at(-1)).toEqual(['rgb(243, 243, 243)', 'rgb(243, 243, 243)']);
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(async () => (await colours()).at(-1)).not.toEqual(['rgb(243, 243, 243)', 'rgb(243, 243, 243)']);
+
+  const others = Array.from({ length: 60 }, (_, n) => ({ id: `c${n}`, name: n ? ` Firm ${n} ` : '', avatar: picture }));
+  await phone.tell({
+    t: 'companies',
+    list: [{ name: 'no id' }, { id: 'own', name: 'Acme', current: true }, ...others],
+  });
+  await phone.tell({ t: 'status', connected: true, online: 2, total: 3 });
+  await page.getByRole('button', { name: 'Profile' }).tap();
+  await page.getByText('Acme · 2 of 3 PCs online').waitFor();
+  const companies = page.getByRole('menuitemcheckbox');
+  expect(await companies.count()).toBe(49);
+  await shoot(page, 'companies');
+  await page.getByRole('menuitemcheckbox', { name: 'Firm 1', exact: true }).tap();
+  expect(await phone.posted('switch')).toEqual([{ t: 'switch', id: 'c1' }]);
+
+  await phone.link(false);
+  await phone.tell({ t: 'status', connected: false, floor: 'app', floorPc: 'Anna’s laptop', floorApp: '0.3.1' });
+  await page.getByText('This app is older than Anna’s laptop (Tamsel 0.3.1) – update it').waitFor();
+  await shoot(page, 'floor');
+});
+
+test('the phone’s app serves the frames of mini-apps', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const phone = await PhoneApp.open(runtime, `/chat/${chatId}`);
+  await phone.page.route('**/sandbox/frame/*', async (request) => {
+    const [{ html, policy } = {}] = await phone.posted('frame');
+    const headers = { 'content-type': 'text/html', 'content-security-policy': String(policy) };
+    await request.fulfill({ body: String(html), headers });
+  });
+  await runtime.call('messages.send', { conversationId: chatId, body: '[[app:Greeting|<h1>Good morning</h1>]]' });
+  const app = phone.page.frameLocator('.mini-app iframe');
+  await app.getByRole('heading', { name: 'Good morning' }).waitFor();
+  await shoot(phone.page, 'mini-app');
 });

@@ -3,6 +3,7 @@ import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
+import { phoneHostPort } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { startLink } from '../foundation/link/start-link.ts';
 import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
@@ -53,10 +54,13 @@ export function bootUi(): void {
 }
 
 function startWebApp(): void {
-  void restoreOffline();
+  // The phone's app first looks for its replica.
+  if (!phoneHostPort) {
+    void restoreOffline();
+    keepOfflineSnapshot();
+  }
   watchInstallPrompt();
   void registerServiceWorker();
-  keepOfflineSnapshot();
   watchPersonMarker();
   wireBackLayers();
 }

@@ -1,4 +1,5 @@
 // The apps that may host this page: the desktop's window, the iPhone's shell and the Android app.
+import { signal } from '@preact/signals';
 import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
 
 /** What the iPhone's hosting shell gives the web app. */
@@ -32,6 +33,9 @@ export const desktopBridge = typeof globalThis.ostrel?.connect === 'function' ? 
 export const hostedShell = globalThis.tamselHosted?.v === 1 ? globalThis.tamselHosted : undefined;
 export const phoneHostPort =
   typeof globalThis.tamselPhone?.postMessage === 'function' ? globalThis.tamselPhone : undefined;
+
+/** What the Android app says of the link that it keeps to the company. */
+export const hostFacts = signal<{ pc?: string; limit?: number; tooOld?: string }>({});
 
 export function hostedLimit(now: number): number | undefined {
   const until = hostedShell?.limit?.();

@@ -29,6 +29,7 @@ export function openOutside(address: string): void {
 }
 
 export function hapticTick(): void {
+  if (attempt(() => phoneHostPort?.postMessage('{"t":"haptic"}') ?? phoneHostPort)) return;
   // Browsers refuse, and complain, before the first tap.
   if (navigator.userActivation?.hasBeenActive) attempt(() => navigator.vibrate(8));
 }

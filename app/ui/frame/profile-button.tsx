@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals';
 import { compactLayout } from '../foundation/layout.ts';
 import { UsageMeter } from './usage-meter.tsx';
 import './profile-button.css';
@@ -14,6 +15,9 @@ import { hasKeyboard } from './shortcuts/app-shortcuts.ts';
 import { isOffered } from './views/areas.ts';
 import { workSwitch } from './work-switch.ts';
 
+/** In the phone's app, its companies. */
+export const moreProfileSections = signal<MenuSection[]>([]);
+
 export function ProfileButton({ size, placement }: { size: number; placement: Placement }) {
   const { button, popover } = usePopover();
   return (
@@ -25,7 +29,7 @@ export function ProfileButton({ size, placement }: { size: number; placement: Pl
         {...popover}
         placement={placement}
         label="Profile"
-        sections={profileMenu()}
+        sections={[...profileMenu(), ...moreProfileSections.value]}
         footer={compactLayout.value && <UsageMeter />}
       />
     </>

@@ -51,6 +51,7 @@ interface RelayParts {
   log: Log;
   clock: Clock;
   timers?: Timers;
+  newBox?(): OwnBox;
   events: RelayEvents;
 }
 
@@ -83,7 +84,7 @@ export class RelayClient {
   readonly #present = new PresentDevices();
   readonly #tunnels: RelayTunnels;
   readonly #pub: string;
-  #box = new OwnBox();
+  #box: OwnBox;
   #answering = 0;
   /** Another for each login: an answer must not go out on the next. */
   #session = {};
@@ -95,6 +96,7 @@ export class RelayClient {
   #held?: { why: 'quota' | 'off'; day: string };
 
   constructor(private readonly parts: RelayParts) {
+    this.#box = this.#newBox();
     const timers = parts.timers ?? unrefTimers;
     this.#pub = toBase64Url(parts.identity.publicKey);
     this.#asks = new PendingCalls({
@@ -139,7 +141,8 @@ export class RelayClient {
   }
 
   /** Which devices may see this one. `port` is where this PC listens to others. */
-  setPeers(pins: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+  setPeers(known: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+    const pins = known.map(({ fingerprint, publicKey }) => ({ fingerprint, publicKey }));
     const peers = { pins, findable, port };
     const company = summary?.cert && summary;
     if (JSON.stringify([peers, company]) === JSON.stringify([this.#peers, this.#company])) return;
@@ -320,11 +323,15 @@ export class RelayClient {
     if (expected && (t === expected || t === 'error')) this.#asks.answer(ref, message);
   }
 
+  #newBox(): OwnBox {
+    return this.parts.newBox?.() ?? new OwnBox();
+  }
+
   #cipherFor(e: unknown, label: string): LinkCipher | undefined {
     const cipher = this.#box.open(e, label);
     if (this.#box.isFull) {
       // The next login announces the new one.
-      this.#box = new OwnBox();
+      this.#box = this.#newBox();
       this.#connection.cut();
     }
     return cipher;

@@ -1,7 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
-import { PwaService } from '../../devices/pwa-service.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
@@ -17,11 +16,11 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = ({ id }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id }, { services, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
   if (device.publicKey) extras.network.island.remove(device.publicKey);
-  else new PwaService(services).revoke(id);
+  else await services.pwa.revoke(id);
   return { ok: true };
 };
 

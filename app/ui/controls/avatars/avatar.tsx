@@ -1,5 +1,7 @@
 import { agentLooks } from './agent-looks.ts';
 import './avatar.css';
+import { signal } from '@preact/signals';
+import type { FunctionComponent } from 'preact';
 import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -23,10 +25,14 @@ interface AvatarProps extends AvatarLook {
   agent?: boolean;
 }
 
+/** Shows a stored picture where its address leads nowhere, in the phone's app. */
+export const linkedPicture = signal<FunctionComponent<{ id: string }> | null>(null);
+
 export function Avatar(props: AvatarProps) {
   const { name, avatar, seed, size = 28, agent, class: extra, title, onClick } = props;
   // While the runtime is away, nobody knows who works.
   const working = props.working && rpc.isOpen;
+  const Linked = linkedPicture.value;
   const lettered = !avatar || avatar.kind === 'initials';
   const look = lettered ? agentLooks.get(seed ?? '') : undefined;
   const label = title ?? (working ? `${name} is working` : name);
@@ -39,7 +45,8 @@ export function Avatar(props: AvatarProps) {
   };
   const picture = (
     <span role="img" {...face}>
-      {avatar?.kind === 'image' && <img src={storedFileUrl(avatar.value)} alt="" />}
+      {avatar?.kind === 'image' &&
+        (Linked ? <Linked id={avatar.value} /> : <img src={storedFileUrl(avatar.value)} alt="" />)}
       {avatar?.kind === 'emoji' && <span class="emoji">{avatar.value}</span>}
       {lettered && (look?.text ?? (avatar?.value.slice(0, 2) || nameInitials(name)))}
     </span>

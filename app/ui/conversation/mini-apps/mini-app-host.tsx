@@ -8,6 +8,7 @@ import { sandboxAppUrl } from '../../foundation/addresses.ts';
 import { hostedShell, phoneHostPort } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { nativeFrame } from '../../phone/ask-host.ts';
 import type { FrameHooks } from './frame-messages.ts';
 import { handleFrameMessages } from './frame-messages.ts';
 import type { AppBlock, DisplayMode } from './protocol.ts';
@@ -74,7 +75,11 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
 async function sandboxFrameSource(messageId: string, blockIndex: number): Promise<{ src: string; expiresAt: number }> {
   const place = sandboxAppUrl(messageId, blockIndex);
   if (isPcWindow) return { src: place, expiresAt: Infinity };
-  if (phoneHostPort) throw new Error('Mini-apps can’t be shown in the phone app yet.');
+  if (phoneHostPort) {
+    const { html, policy } = await rpc.call('blocks.sandboxDoc', { messageId, blockIndex });
+    const key = `${messageId.replace(/[^\w.-]/g, '_')}-${blockIndex}`;
+    return { src: await nativeFrame(key, html, policy), expiresAt: Infinity };
+  }
   const { url, expiresAt } = await rpc.call('blocks.sandboxUrl', { messageId, blockIndex });
   return { src: hostedShell?.frameUrl(url) ?? new URL(url, new URL(place, location.href)).href, expiresAt };
 }

@@ -1,7 +1,6 @@
 import { batch } from '@preact/signals';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { ChatLines, pageSize } from './chat-lines.ts';
-import { FarLines } from './far-lines.ts';
 import { isSettled, type Line, newestSeq, showsInPreview } from './line.ts';
 
 const maxQueuedReads = 2;
@@ -150,6 +149,7 @@ export function loadOlderLines(chatId: string): Promise<number> {
 
 /** Shows the lines around one that the chat has not loaded. */
 export async function showLinesAround(chatId: string, lineId: string): Promise<void> {
+  const { FarLines } = await import('./far-lines.ts');
   const far = new FarLines((place) => rpc.call('messages.list', { conversationId: chatId, ...place, limit: pageSize }));
   await far.readAround(lineId);
   const chat = held(chatId);

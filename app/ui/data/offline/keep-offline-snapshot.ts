@@ -13,9 +13,9 @@ const linesWriteDelayMs = 1000;
 
 /**
  * Writes the snapshot when live data has arrived, when the link drops and when the page goes out of sight; a chat's
- * lines a second after they changed. A page that shows a snapshot never writes it back.
+ * lines a second after they changed, unless a replica holds them. A page that shows a snapshot never writes it back.
  */
-export function keepOfflineSnapshot(): void {
+export function keepOfflineSnapshot(keepsLines = true): void {
   /** The store may be newer than the snapshot. A tab whose link is long gone must not overwrite another's. */
   let due = false;
   const changedChats = new Set<string>();
@@ -42,6 +42,7 @@ export function keepOfflineSnapshot(): void {
     untracked(writeAll);
   });
   onLinesChanged((chatId) => {
+    if (!keepsLines) return;
     changedChats.add(chatId);
     timer ??= setTimeout(() => write(false), linesWriteDelayMs);
   });

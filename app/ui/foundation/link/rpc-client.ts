@@ -26,6 +26,13 @@ export interface Link {
 /** Resolves once the link is established. */
 type OpenLink = (client: RpcClient) => Promise<Link>;
 
+/** Nothing for a call that is left to the runtime. `ask` makes the call there, with other parameters if given. */
+export type StandIn = (
+  method: Method,
+  params: unknown,
+  ask: (params?: unknown) => Promise<unknown>,
+) => Promise<unknown> | undefined;
+
 const linkOpened = 'link.open';
 
 /** Calls, events and topics over one link at a time, which it opens again whenever it is lost. */
@@ -35,6 +42,8 @@ export class RpcClient {
   readonly refused = signal<Refusal | null>(null);
   /** The name of the PC whose runtime is too old for this page. */
   readonly outdated = signal<string | null>(null);
+  /** Answers in the runtime's place, also while there is no link. */
+  standIn?: StandIn;
 
   readonly #calls = new PendingCalls<{ sent: boolean }>({
     timers: unrefTimers,
@@ -59,7 +68,8 @@ export class RpcClient {
   /** Fails as "timeout" when no answer has come within the limit; the runtime may still carry it out. */
   call<Name extends Method>(method: Name, params: Sent<Name>, limitMs: number): Promise<Result<Name>>;
   call<Name extends Method>(method: Name, params?: Sent<Name>, limitMs?: number): Promise<Result<Name>> {
-    return this.callOver(this.#link, method, params, limitMs);
+    const ask = (sent: unknown = params) => this.callOver(this.#link, method, sent as Sent<Name>, limitMs);
+    return (this.standIn?.(method, params, ask) as Promise<Result<Name>> | undefined) ?? ask();
   }
 
   /** For a link that is still being opened. */

@@ -15,7 +15,7 @@ import { takeBehind, unwrittenKey } from './write-ahead.ts';
 type Entry = [key: string, value: unknown];
 
 /** The data of the last visit is read anew. */
-const readAnew = /^(offline$|chat-lines:)/;
+const readAnew = /^(offline$|chat-lines:|units?[:.])/;
 const ofNoChat = /^feedback/;
 const unsent = /^(chat|draft):/;
 

@@ -3,7 +3,7 @@ import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
-import { hostedLimit } from '../../foundation/hosts.ts';
+import { hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
@@ -43,9 +43,10 @@ export function connectionFacts(): ConnectionFacts {
     loadError: loadError.value,
     desktop: isPcWindow,
     limit: hostedLimit(now),
+    ...hostFacts.value,
     refused: rpc.refused.value,
     cachedAt: offlineSince.value,
-    pc: shownPcName(systemInfo.value),
+    pc: hostFacts.value.pc ?? shownPcName(systemInfo.value),
     outdated: rpc.outdated.value,
     chatOpen: chatsById.has(currentChatId.value ?? ''),
     now,

@@ -17,6 +17,8 @@ export interface ConnectionFacts {
   /** The time of the offline snapshot on screen. */
   cachedAt?: number | null;
   pc?: string;
+  /** The phone's app and the PC do not understand each other, and which of them is to be updated. */
+  tooOld?: string;
   outdated: string | null;
   chatOpen: boolean;
   now: number;
@@ -28,9 +30,10 @@ const refusalTexts: Record<number, string> = {
 };
 
 export function connectionText(facts: ConnectionFacts): string | undefined {
-  const { open, downSince, loaded, desktop, limit = 0, refused, cachedAt, pc, outdated, now } = facts;
+  const { open, downSince, loaded, desktop, limit = 0, refused, cachedAt, pc, outdated, tooOld, now } = facts;
   if (open) return undefined;
   if (outdated) return `Update Tamsel on ${outdated}`;
+  if (tooOld) return tooOld;
   if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
   if (desktop)
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';

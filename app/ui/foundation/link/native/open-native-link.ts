@@ -2,6 +2,7 @@ import { errorData, throwNotFound } from '../../../../../common/errors.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../../common/json.ts';
 import { together } from '../../../controls/listen.ts';
+import type { Refusal } from '../access-mark.ts';
 import type { SocketLink } from '../open-socket.ts';
 import { establish } from '../open-socket.ts';
 import type { Link, RpcClient } from '../rpc-client.ts';
@@ -9,6 +10,8 @@ import { nativePost, onNative } from './native-port.ts';
 
 const openLimitMs = 5000;
 const served = new Map<string, (params: unknown) => unknown>();
+/** Events that the page hears from the phone's replica, and not from the PC as well. */
+export const replicaEvents = new Set<unknown>();
 
 /** Answers a request that the PC sends to the phone. */
 export function serve(method: string, handler: (params: unknown) => unknown): void {
@@ -35,6 +38,7 @@ function connect(client: RpcClient): SocketLink {
   const stop = together(
     onNative('link.state', (state) => {
       syncReady = state.syncReady === true;
+      if (state.up !== true) client.refused.value = refusalOf(state.code);
       if (isOpen && state.up !== true) markClosed();
       if (isOpen || state.up !== true) return;
       isOpen = true;
@@ -48,6 +52,8 @@ function connect(client: RpcClient): SocketLink {
     ),
     onNative('link', ({ f: frame }) => {
       if (!isOpen || !isPlainObject(frame)) return;
+      client.refused.value = null;
+      if (replicaEvents.has(frame.event)) return;
       if (!('id' in frame && 'method' in frame)) return client.receiveFrame(frame);
       if (syncReady && frame.method === 'sync.lists') nativePost({ t: 'sync.lists-received', id: frame.id });
       void answerRequest(frame).then((reply) => isOpen && send(reply));
@@ -59,6 +65,11 @@ function connect(client: RpcClient): SocketLink {
     stop();
   });
   return { send, opened, closed, close: markClosed };
+}
+
+/** The host repeats why the company turned the phone away for as long as that holds. */
+function refusalOf(code: unknown): Refusal | null {
+  return code === 4401 || code === 4403 || code === 4404 ? code : null;
 }
 
 async function answerRequest({ id, method, params }: JsonObject): Promise<object> {

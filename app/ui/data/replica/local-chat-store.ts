@@ -1,0 +1,198 @@
+import type { RuntimeEvents } from '../../../../common/events.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { type Line, lineOrder } from '../lines/line.ts';
+import { isOpenTask } from '../tasks/task-records.ts';
+import { agentOf, chatOf, lineOf, personOf, type StoredChat, taskOf } from './records.ts';
+import { summarizeChat } from './summarize-chat.ts';
+import type { Change } from './units-store.ts';
+
+/** An event as the runtime would send it. */
+export type Told = {
+  [Name in keyof RuntimeEvents]: { event: Name; data: RuntimeEvents[Name] };
+}[keyof RuntimeEvents];
+
+interface Surroundings {
+  /** The person's own marks are known, not only those of a colleague's company. */
+  countsUnread(): boolean;
+  /** The tasks that turns work on now. */
+  running: ReadonlySet<string>;
+}
+
+/** The company's chats, tasks and people out of the phone's replica, in the shape in which the runtime gives them. */
+export class LocalChatStore {
+  readonly agents = new Map<string, Agent>();
+  readonly people = new Map<string, Person>();
+
+  readonly #chats = new Map<string, StoredChat>();
+  readonly #tasks = new Map<string, Task>();
+  readonly #lines = new Map<string, Line[]>();
+  readonly #chatOfLine = new Map<string, string>();
+  /** The last line of each chat that the person has read, as the PC knows it. */
+  readonly #marks = new Map<string, string>();
+  /** The same from this phone, until the PC's mark has caught up. */
+  readonly #readHere = new Map<string, string>();
+
+  constructor(private readonly around: Surroundings) {}
+
+  get chats(): ChatSummary[] {
+    return this.#summaries(this.#chats.keys());
+  }
+
+  get tasks(): TaskView[] {
+    return [...this.#tasks.values()].map((task) => this.#view(task));
+  }
+
+  /** What was read here and may not have reached the PC. */
+  get readHere(): [chatId: string, lineId: string][] {
+    return [...this.#readHere];
+  }
+
+  chat(id: string): ChatSummary | undefined {
+    return this.#summaries([id])[0];
+  }
+
+  /** In their order. */
+  linesOf(chatId: string): readonly Line[] {
+    return this.#lines.get(chatId) ?? [];
+  }
+
+  markRead(chatId: string, lineId: string): void {
+    this.#readHere.set(chatId, lineId);
+  }
+
+  /** Gives the events by which the runtime would have told the page of the same changes. */
+  apply(changes: readonly Change[]): Told[] {
+    const touched = new Set<string>();
+    const touchedLines = new Set<string>();
+    const told = changes.flatMap((change) => this.#apply(change, touched, touchedLines));
+    for (const chatId of touchedLines) this.#lines.get(chatId)?.sort(lineOrder);
+    return [...told, ...this.told(new Set([...touched, ...touchedLines]))];
+  }
+
+  /** These chats as they are now. */
+  told(ids: Iterable<string> = this.#chats.keys()): Told[] {
+    return this.#summaries(ids).map((data) => ({ event: 'conversation.upserted', data }));
+  }
+
+  toldOfTasks(ids: readonly string[]): Told[] {
+    const tasks = ids.flatMap((id) => this.#tasks.get(id) ?? []);
+    return tasks.map((task) => ({ event: 'task.upserted', data: this.#view(task) }));
+  }
+
+  #apply({ k, id, s }: Change, touched: Set<string>, touchedLines: Set<string>): Told[] {
+    switch (k) {
+      case 'conversations':
+        touched.add(id);
+        return this.#putChat(id, s);
+      case 'messages':
+        return this.#putLine(id, s, touchedLines);
+      case 'tasks':
+        return this.#putTask(id, s, touched);
+      case 'reads':
+        touched.add(id);
+        this.#putMark(id, s);
+        return [];
+      case 'agents': {
+        const agent = s && agentOf(id, s);
+        if (agent) this.agents.set(id, agent);
+        else if (!this.agents.delete(id)) return [];
+        return [agent ? { event: 'agent.upserted', data: agent } : { event: 'agent.removed', data: { id } }];
+      }
+      case 'people': {
+        const person = s && personOf(id, s);
+        if (person) this.people.set(id, person);
+        else if (!this.people.delete(id)) return [];
+        return [person ? { event: 'person.upserted', data: person } : { event: 'person.removed', data: { id } }];
+      }
+      default:
+        return [];
+    }
+  }
+
+  #putChat(id: string, row: JsonObject | null): Told[] {
+    const chat = row && chatOf(id, row);
+    // Of a deleted chat the row stays until its lines are gone.
+    if (chat && !('buried' in chat.settings)) {
+      this.#chats.set(id, chat);
+      return [];
+    }
+    this.#readHere.delete(id);
+    return this.#chats.delete(id) ? [{ event: 'conversation.removed', data: { id } }] : [];
+  }
+
+  #putLine(id: string, row: JsonObject | null, touchedLines: Set<string>): Told[] {
+    const line = row && lineOf(id, row);
+    const chatId = this.#chatOfLine.get(id);
+    const rest = chatId === undefined ? [] : (this.#lines.get(chatId) ?? []).filter((other) => other.id !== id);
+    if (chatId !== undefined) {
+      this.#lines.set(chatId, rest);
+      touchedLines.add(chatId);
+    }
+    if (!line) {
+      this.#chatOfLine.delete(id);
+      return chatId === undefined ? [] : [{ event: 'message.removed', data: { id, conversationId: chatId } }];
+    }
+    const { conversationId } = line;
+    const lines = this.#lines.get(conversationId) ?? [];
+    lines.push(line);
+    this.#lines.set(conversationId, lines);
+    this.#chatOfLine.set(id, conversationId);
+    touchedLines.add(conversationId);
+    return [{ event: chatId === undefined ? 'message.created' : 'message.updated', data: line as Message }];
+  }
+
+  #putTask(id: string, row: JsonObject | null, touched: Set<string>): Told[] {
+    const task = row && taskOf(id, row);
+    const old = this.#tasks.get(id);
+    for (const chatId of [old?.conversationId, task?.conversationId, id]) if (chatId) touched.add(chatId);
+    if (!task) return this.#tasks.delete(id) ? [{ event: 'task.removed', data: { id } }] : [];
+    this.#tasks.set(id, task);
+    const upserted: Told = { event: 'task.upserted', data: this.#view(task) };
+    // Each PC counts revisions for itself, and the page would take a lower one for late.
+    return old && old.rev > task.rev ? [{ event: 'task.removed', data: { id } }, upserted] : [upserted];
+  }
+
+  #putMark(chatId: string, row: JsonObject | null): void {
+    const pairs: unknown[] = Array.isArray(row?.reads) ? row.reads : [];
+    const own = pairs.find((pair) => Array.isArray(pair) && pair[0] === humanId && typeof pair[1] === 'string');
+    if (Array.isArray(own)) this.#marks.set(chatId, own[1]);
+    else this.#marks.delete(chatId);
+  }
+
+  #view(task: Task): TaskView {
+    const conversationTitle = this.#chats.get(task.conversationId ?? '')?.title ?? '';
+    const running = this.around.running.has(task.id);
+    return { ...task, steps: [], progress: { done: 0, total: 0 }, conversationTitle, running };
+  }
+
+  #summaries(ids: Iterable<string>): ChatSummary[] {
+    const openTasks = new Map<string, number>();
+    for (const task of this.#tasks.values()) {
+      const { conversationId = '', parentId } = task;
+      if (!parentId && isOpenTask(task)) openTasks.set(conversationId, (openTasks.get(conversationId) ?? 0) + 1);
+    }
+    const countsUnread = this.around.countsUnread();
+    return [...ids].flatMap((id) => {
+      const chat = this.#chats.get(id);
+      if (!chat) return [];
+      const facts = { lines: this.linesOf(id), readId: this.#readId(chat), countsUnread };
+      return summarizeChat(chat, { ...facts, openTasks: openTasks.get(id) ?? 0, isTaskRoom: this.#tasks.has(id) });
+    });
+  }
+
+  #readId({ id, readId }: StoredChat): string | undefined {
+    const mark = this.#marks.get(id) ?? readId;
+    const here = this.#readHere.get(id);
+    if (!here) return mark;
+    const placeOf = (lineId?: string) => this.linesOf(id).findIndex((line) => line.id === lineId);
+    if (placeOf(here) > placeOf(mark)) return here;
+    this.#readHere.delete(id);
+    return mark;
+  }
+}

@@ -1,0 +1,110 @@
+import { batch, effect, untracked } from '@preact/signals';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { replicaEvents } from '../../foundation/link/native/open-native-link.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { session } from '../../foundation/link/session.ts';
+import { kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { replaceChats } from '../chats/chat-store.ts';
+import { pageSize } from '../lines/chat-lines.ts';
+import { maxKeptChats, seedLines } from '../lines/lines-store.ts';
+import { offlineSince, storeLoaded } from '../load/store-state.ts';
+import { applyOfflineSnapshot } from '../offline/offline-snapshot.ts';
+import { offlineStore } from '../offline/offline-store.ts';
+import { agentList, liveRuns, peopleList } from '../organisation.ts';
+import { replaceTasks } from '../tasks/task-store.ts';
+import { answerCalls } from './answer-calls.ts';
+import { HistoryPages } from './history-pages.ts';
+import { LocalChatStore, type Told } from './local-chat-store.ts';
+import { serveReplica } from './serve-replica.ts';
+import { type UnitStorage, UnitsStore } from './units-store.ts';
+
+const storage: UnitStorage = { entries: kvEntries, write: kvSetAll };
+const toldHere: Told['event'][] = [
+  'conversation.upserted',
+  'conversation.removed',
+  'message.created',
+  'message.updated',
+  'message.removed',
+  'task.upserted',
+  'task.removed',
+  'agent.upserted',
+  'agent.removed',
+  'person.upserted',
+  'person.removed',
+];
+
+/**
+ * Keeps the phone's replica. Once a PC has filled it, the page reads its records there, with a link and without; until
+ * then this gives false, and the page reads from the PC to the end of its visit.
+ */
+export async function startReplica(): Promise<boolean> {
+  const units = new UnitsStore(storage);
+  serveReplica(units);
+  rpc.refused.subscribe((refused) => refused === 4403 && units.forget().catch(() => {}));
+  if (!(await UnitsStore.isFilled(storage).catch(() => false))) return false;
+
+  const running = new Set<string>();
+  const store = new LocalChatStore({ running, countsUnread: () => session.peek()?.kind !== 'person' });
+  units.onChange = (changes) => tell(store.apply(changes));
+  store.apply(await units.open());
+  takeCalls(store);
+  await showRecords(store);
+  followRuns(store, running);
+  return true;
+}
+
+function takeCalls(store: LocalChatStore): void {
+  const isOnline = () => rpc.isOpen;
+  const chatChanged = (id: string) => tell(store.told([id]));
+  rpc.standIn = answerCalls({ store, pages: new HistoryPages(store, isOnline), isOnline, chatChanged });
+  for (const event of toldHere) replicaEvents.add(event);
+  rpc.onOpen(() => {
+    for (const [id, messageId] of store.readHere) rpc.call('chats.markRead', { id, messageId }).catch(() => {});
+  });
+}
+
+/** The rest of what the page shows without a link comes from its snapshot. */
+async function showRecords(store: LocalChatStore): Promise<void> {
+  const snapshot = await offlineStore.readApp().catch(() => undefined);
+  const { chats } = store;
+  batch(() => {
+    if (snapshot) applyOfflineSnapshot({ ...snapshot, conversations: [], agents: [], people: [], tasks: [] });
+    else offlineSince.value = Math.max(0, ...chats.map(({ lastMessageAt = 0 }) => lastMessageAt));
+    storeLoaded.value = true;
+    agentList.value = [...store.agents.values()];
+    peopleList.value = [...store.people.values()];
+    replaceTasks(store.tasks);
+    replaceChats(chats);
+    for (const [place, { id, last }] of chats.toSorted(newestFirst).entries()) {
+      if (last) seedLines(id, place < maxKeptChats ? store.linesOf(id).slice(-pageSize) : [last]);
+    }
+  });
+  kvRemoveAll('chat-lines:').catch(() => {});
+}
+
+/** Whose marks count, and which tasks are at work, the page learns from the PC. */
+function followRuns(store: LocalChatStore, running: Set<string>): void {
+  let kind = session.peek()?.kind;
+  effect(() => {
+    const isOther = kind !== session.value?.kind;
+    kind = session.value?.kind;
+    if (isOther) untracked(() => tell(store.told()));
+  });
+  liveRuns.subscribe((runs) => {
+    const now = new Set(runs.flatMap(({ taskId }) => taskId ?? []));
+    const changed = [...now, ...running].filter((id) => now.has(id) !== running.has(id));
+    running.clear();
+    for (const id of now) running.add(id);
+    tell(store.toldOfTasks(changed));
+  });
+}
+
+function tell(events: readonly Told[]): void {
+  batch(() => {
+    for (const told of events) rpc.receiveFrame(told);
+  });
+}
+
+function newestFirst(a: ChatSummary, b: ChatSummary): number {
+  return (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
+}

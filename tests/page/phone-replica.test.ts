@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { PhoneApp, shoot, unitsOf, type WireUnit } from './phone-app.ts';
+
+const claim = (units: WireUnit[]) => ({ '1.1': units.length });
+
+/** A phone that its PC has brought up to date, opened again without a link. */
+async function syncedPhone() {
+  const runtime = await launchSetUpRuntime();
+  const { chatId, agentId } = await firstChat(runtime);
+  await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  for (let n = 1; n <= 70; n++) await runtime.call('messages.send', { conversationId: chatId, body: `line ${n}` });
+  const phone = await PhoneApp.open(runtime);
+  await phone.page.locator('.chat-row').first().waitFor();
+  const units = unitsOf(runtime);
+  expect(await phone.ask('sync.have')).toMatchObject({ result: { seen: {}, all: {} } });
+  expect(await phone.ask('sync.units', { units, seen: claim(units) })).toMatchObject({
+    result: { seen: claim(units) },
+  });
+  await phone.link(false);
+  await phone.page.reload();
+  return { runtime, chatId, agentId, phone, units, chat: new ChatPage(phone.page) };
+}
+
+const change = (unit: WireUnit | undefined, counter: number, s: object | null): WireUnit => ({
+  ...unit!,
+  v: `1.1.${counter}`,
+  at: Date.now() + counter,
+  s: s && { ...unit!.s, ...s },
+});
+
+test('a phone opens without a link, is read there, and catches up; each line stands there once', async () => {
+  const { runtime, phone, chat, chatId, agentId, units } = await syncedPhone();
+  const row = phone.page.locator('.chat-row').first();
+  await row.getByText('line 70').waitFor();
+  await shoot(phone.page, 'offline-list');
+  await phone.page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
+  await chat.loaded();
+  await expect.poll(async () => (await chat.settled()).at(-1)).toBe('line 70');
+  await shoot(phone.page, 'offline-chat');
+  await phone.page.getByRole('button', { name: 'Back' }).tap();
+
+  await phone.link(true);
+  await expect.poll(() => phone.sent('settings.get')).toHaveLength(1);
+  await runtime.call('messages.send', { conversationId: chatId, body: 'by the PC alone' });
+  const last = units.findLast(({ k, s }) => k === 'messages' && s?.body === 'line 70');
+  const byAgent = { author_id: agentId, author_kind: 'agent', created_at: Date.now() };
+  const news = ['first', 'second'].map((id, n) => ({
+    ...change(last, 1000 + n, { ...byAgent, id, body: `${id} news` }),
+    id,
+  }));
+  await phone.ask('sync.units', { units: news, seen: { '1.1': 1001 } });
+  await row.getByText('second news').waitFor();
+  await row.getByText('2', { exact: true }).waitFor();
+  await shoot(phone.page, 'unread');
+  await row.tap();
+  await chat.loaded();
+  await expect
+    .poll(() => phone.sent('chats.markRead'))
+    .toMatchObject([{ params: { id: chatId, messageId: 'second' } }]);
+  await chat.field.fill('answered');
+  await phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
+  await expect.poll(async () => (await chat.settled()).at(-1)).toBe('answered');
+  const synced = unitsOf(runtime, 2000).filter(({ k }) => k === 'messages');
+  await phone.ask('sync.units', { units: synced });
+  await expect.poll(async () => (await chat.settled()).slice(-3)).toEqual(['line 70', 'by the PC alone', 'answered']);
+  await shoot(phone.page, 'caught-up');
+  expect(await phone.sent('chats.list')).toEqual([]);
+  expect(await phone.sent('messages.list')).toEqual([]);
+  await phone.page.getByRole('button', { name: 'Back' }).tap();
+  await row.getByText('answered').waitFor();
+  expect(await row.getByText('2', { exact: true }).count()).toBe(0);
+});
