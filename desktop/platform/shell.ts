@@ -51,20 +51,7 @@ export interface WindowOptions {
   /** Where a page, or a frame in it, may go. All else is stopped, and handed to `refused`. */
   mayOpen(address: string, frame: 'top' | 'inner'): boolean;
   refused(address: string): void;
-  /** Before the page sees it. True when it is not for the page. */
-  onKey?(key: KeyPress): boolean;
   developerTools: boolean;
-}
-
-export interface KeyPress {
-  type: 'down' | 'up';
-  key: string;
-  code: string;
-  control: boolean;
-  shift: boolean;
-  alt: boolean;
-  command: boolean;
-  repeat: boolean;
 }
 
 /** It stays until it is destroyed, whatever its close button is pressed for. */

@@ -24,6 +24,9 @@ import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
 import { registerPeerMethods } from './tools/peer-methods.ts';
+import { PcWaker } from './waking/pc-waker.ts';
+import { WakeFile } from './waking/wake-file.ts';
+import { wakeKeyOf } from './waking/wake-key.ts';
 
 const networkCheckMs = 15 * secondMs;
 const maxAnswerBytes = 1024 * 1024;
@@ -34,6 +37,7 @@ export class DeviceNetwork {
   readonly pairing: PairingService;
   readonly listener: PeerListener;
   readonly phones: Phones;
+  readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
 
@@ -64,6 +68,8 @@ export class DeviceNetwork {
       peerPort: () => this.listener.port,
     });
     this.phones = new Phones(services, this.island, attachPhone);
+    this.wakeFile = new WakeFile(services);
+    services.devices.hooks.waker = new PcWaker(services, () => undefined);
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
@@ -100,9 +106,10 @@ export class DeviceNetwork {
       }),
     );
     this.phones.start();
-    mesh.updateSelf({ caps: { version: this.services.host.app.version } });
+    mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.pairing.refresh();
+    this.wakeFile.start();
     await this.listener.start();
     mesh.start();
   }
@@ -110,6 +117,7 @@ export class DeviceNetwork {
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
     this.phones.stop();
+    this.wakeFile.stop();
     this.pairing.stop();
     this.island.stop();
     await this.listener.close();

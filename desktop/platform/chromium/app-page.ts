@@ -3,6 +3,7 @@ import type { Port } from '../../../common/desktop/port.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { ShellPage } from '../shell.ts';
 import type { ToPage } from './page/relay.ts';
+import type { ButtonsLook, WindowButton } from './page/window-header.ts';
 import type { Tab } from './tab.ts';
 
 const world = 'tamsel-relay';
@@ -33,7 +34,11 @@ export class AppPage implements ShellPage {
   readonly #loads = new Set<(what: 'begun' | 'done') => void>();
   readonly #gone = new Set<(reason: string) => void>();
   readonly #ports = new Map<number, Port>();
+  readonly #pressed = new Set<(button: WindowButton) => void>();
+  #buttons?: ButtonsLook;
   #lastPort = 0;
+  /** A press where the pointer is would move the window. */
+  isOnHandle = false;
   /** Of the relay, while the page has one. */
   #context?: unknown;
   #waiting: ToPage[] = [];
@@ -51,9 +56,8 @@ export class AppPage implements ShellPage {
     tab.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === binding && executionContextId === this.#context) this.#receive(tryParseJson(String(payload)));
     });
-    tab.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === tab.targetId) this.#begin();
-    });
+    // A page that was refused has begun to load as well, but leaves the one that is there.
+    tab.on('Runtime.executionContextsCleared', () => this.#begin());
     tab.on('Page.loadEventFired', () => this.#tellLoad('done'));
     tab.on('Inspector.targetCrashed', () => {
       this.#begin();
@@ -90,6 +94,16 @@ export class AppPage implements ShellPage {
 
   onGone(listener: (reason: string) => void): () => void {
     return added(this.#gone, listener);
+  }
+
+  /** The window's own buttons, which stand in the page. */
+  drawButtons(look: ButtonsLook): void {
+    this.#buttons = look;
+    this.#post({ buttons: look });
+  }
+
+  onButton(listener: (button: WindowButton) => void): () => void {
+    return added(this.#pressed, listener);
   }
 
   async capture(): Promise<Uint8Array> {
@@ -129,6 +143,7 @@ export class AppPage implements ShellPage {
     if (name !== world || origin !== this.#origin) return;
     if (!isPlainObject(auxData) || auxData.frameId !== this.#tab.targetId) return;
     this.#context = id;
+    if (this.#buttons) this.#post({ buttons: this.#buttons });
     this.#flush();
   }
 
@@ -136,6 +151,7 @@ export class AppPage implements ShellPage {
   #begin(): void {
     this.#context = undefined;
     this.#waiting = [];
+    this.isOnHandle = false;
     const ports = [...this.#ports.values()];
     this.#ports.clear();
     for (const port of ports) port.close();
@@ -160,9 +176,11 @@ export class AppPage implements ShellPage {
 
   #receive(message: unknown): void {
     if (!isPlainObject(message)) return;
-    const { channel, args, port, ended } = message;
+    const { channel, args, port, ended, handle, button } = message;
     if (typeof channel === 'string' && Array.isArray(args))
       for (const listener of [...this.#heard]) listener(channel, args);
+    else if (typeof handle === 'boolean') this.isOnHandle = handle;
+    else if (button) for (const listener of [...this.#pressed]) listener(button as WindowButton);
     else if (typeof port === 'number') this.#ports.get(port)?.post(message.message);
     else if (typeof ended === 'number') {
       const held = this.#ports.get(ended);

@@ -19,6 +19,11 @@ export class LinuxWindow implements ShellWindow {
   ) {
     this.normalBounds = frame.place;
     frame.onEvent((event) => void this.#hear(event).catch(() => {}));
+    page.onButton((button) => {
+      if (button === 'close') this.#askToClose();
+      else if (button === 'minimize') this.minimize();
+      else this.#toggleMaximized();
+    });
   }
 
   show(): void {
@@ -66,6 +71,10 @@ export class LinuxWindow implements ShellWindow {
     this.frame.setBackground(colorNumber(color));
   }
 
+  setButtons(look: { ground: string; symbols: string; height: number }): void {
+    this.page.drawButtons(look);
+  }
+
   onCloseAsked(listener: () => void): () => void {
     this.#closeAsked.add(listener);
     return () => void this.#closeAsked.delete(listener);
@@ -77,10 +86,8 @@ export class LinuxWindow implements ShellWindow {
   }
 
   async #hear(event: FrameEvent): Promise<void> {
-    if (event === 'close') {
-      for (const listener of [...this.#closeAsked]) listener();
-      return;
-    }
+    if (event === 'close') return this.#askToClose();
+    if (event === 'double press') return this.#toggleMaximized();
     if (event === 'focus' || event === 'blur') this.state.focused = event === 'focus';
     if (event === 'resize') {
       const { width, height } = this.frame.place;
@@ -91,6 +98,14 @@ export class LinuxWindow implements ShellWindow {
       if (!this.state.maximized) this.normalBounds = this.frame.place;
     }
     this.#tell(event);
+  }
+
+  #askToClose(): void {
+    for (const listener of [...this.#closeAsked]) listener();
+  }
+
+  #toggleMaximized(): void {
+    void this.frame.setMaximized(!this.state.maximized).catch(() => {});
   }
 
   #tell(what: Change): void {

@@ -35,13 +35,14 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     program: options.chromium,
     profile: options.profile,
     env: options.env,
-    args: ['--app=data:text/html,', '--ozone-platform=x11', size],
+    args: ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents', size],
   });
   await guardRequests(browser, wanted);
   const tab = await firstTab(browser);
+  tab.on('Page.windowOpen', ({ url }) => wanted.refused(String(url)));
   const page = await AppPage.prepare(tab, { bridge: wanted.bridge, scripts: options.scripts, origin: appOrigin });
   const background = colorNumber(wanted.background);
-  const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => false });
+  const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
   const view = await frame.adopt(await caught.next(), { x: 0, y: 0, width: place.width, height: place.height });
   page.onLoad((what) => {
     if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));

@@ -2,6 +2,8 @@ import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
 
 const byPerson = 1;
+const mainButton = 1;
+const doublePressMs = 400;
 const anyButton = 0;
 const anyModifier = 0x8000;
 const moveByPointer = 8;
@@ -18,7 +20,7 @@ export interface FrameOptions {
   isHandle(): boolean;
 }
 
-export type FrameEvent = 'close' | 'focus' | 'blur' | 'move' | 'resize';
+export type FrameEvent = 'close' | 'double press' | 'focus' | 'blur' | 'move' | 'resize';
 
 /** A window of this process, in which the browser's windows lie: so closing it can be refused. */
 export class Frame {
@@ -29,6 +31,7 @@ export class Frame {
   readonly #stop: () => void;
   /** The view that gets what is typed. */
   #active = 0;
+  #pressedAt = 0;
   place: Place;
 
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
@@ -149,14 +152,17 @@ export class Frame {
   }
 
   /** A press gives its view what is typed from now on, and goes on to the page, unless it pulls the whole window. */
-  async #press({ wid, rootx, rooty }: XEvent, pulls: boolean): Promise<void> {
+  async #press({ wid, rootx, rooty, keycode, time }: XEvent, pulls: boolean): Promise<void> {
     const desk = this.#desk;
     this.#active = wid;
     this.#focusActive();
-    if (!pulls) return desk.do('AllowEvents', 2, 0);
+    if (!pulls || keycode !== mainButton) return desk.do('AllowEvents', 2, 0);
+    const isDouble = time - this.#pressedAt < doublePressMs;
+    this.#pressedAt = isDouble ? 0 : time;
+    if (isDouble) this.#tell('double press');
     desk.do('AllowEvents', 0, 0);
     desk.do('UngrabPointer', 0);
-    await this.#tellManager('_NET_WM_MOVERESIZE', [rootx, rooty, moveByPointer, 1, byPerson]);
+    if (!isDouble) await this.#tellManager('_NET_WM_MOVERESIZE', [rootx, rooty, moveByPointer, 1, byPerson]);
   }
 
   async #moved({ width, height }: XEvent): Promise<void> {

@@ -14,7 +14,10 @@ declare module 'x11' {
     y: number;
     rootx: number;
     rooty: number;
+    /** Of a press of the mouse, which of its buttons. */
     keycode: number;
+    /** Of the server's own clock. */
+    time: number;
     buttons: number;
     message_type?: number;
     data: number[];

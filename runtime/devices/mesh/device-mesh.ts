@@ -192,9 +192,10 @@ export class DeviceMesh {
     await this.hooks.relayNotice?.(notice);
   }
 
-  async wake(deviceId: string): Promise<boolean> {
-    const device = this.services.pcs.store.get(deviceId);
-    return (device && (await this.hooks.waker?.wake(device))) ?? false;
+  async wake(deviceId: string): Promise<void> {
+    const { waker } = this.hooks;
+    if (!waker) throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
+    await waker.wake(this.services.pcs.store.get(deviceId));
   }
 
   /** Asks how a device is, and notes how long that took. */

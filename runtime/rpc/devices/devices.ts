@@ -30,7 +30,14 @@ export const setCommOnly: Handler<'devices.commOnly'> = ({ id, on }, { extras })
 };
 
 export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) => {
-  if (!(await services.devices.wake(id)))
-    throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
+  await services.devices.wake(id);
   return { ok: true };
+};
+
+export const sayBye: Handler<'devices.bye'> = async ({ reason }, { services, scope, extras }) => {
+  if (scope.kind !== 'owner' || !scope.main)
+    throw new OstrelError('forbidden', "devices.bye is the desktop app's own step right before it stops.");
+  await services.devices.bye(reason);
+  const isWritten = extras.network.wakeFile.write();
+  return { ok: true, sleeper: reason === 'quit' && isWritten };
 };

@@ -1,5 +1,5 @@
-import { groupDigits } from '../../../../common/devices/pair-code.ts';
-import type { OutgoingRequest } from '../../../../common/records/pairing.ts';
+import { groupDigits } from '../../../../../common/devices/pair-code.ts';
+import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
 
 interface OutgoingTexts {
   title: string;

@@ -1,12 +1,14 @@
+import '../devices.css';
 import { useState } from 'preact/hooks';
-import { groupDigits, isNineDigitCode } from '../../../../common/devices/pair-code.ts';
-import { errorText } from '../../../../common/errors.ts';
-import type { OutgoingRequest } from '../../../../common/records/pairing.ts';
-import { Button } from '../../controls/button.tsx';
-import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { settingsValue } from '../../data/settings.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
+import { groupDigits, isNineDigitCode } from '../../../../../common/devices/pair-code.ts';
+import { errorText } from '../../../../../common/errors.ts';
+import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { settingsValue } from '../../../data/settings.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { MatchCode } from './match-code.tsx';
 import { outgoingTexts } from './outgoing-texts.ts';
 
 const defaultHint = 'A Company ID, or a person’s My ID to join as one of their devices';
@@ -61,7 +63,7 @@ function CodeRow() {
           value={typed}
           onInput={(event) => type(event.currentTarget.value)}
         />
-        <Button variant="primary" type="submit" busy={busy} disabled={!code}>
+        <Button large variant="primary" type="submit" busy={busy} disabled={!code}>
           Join
         </Button>
       </form>
@@ -79,16 +81,16 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
     name.trim() && run(() => rpc.call('remote.name', { name: name.trim() }), 'Could not change the name');
   return (
     <>
-      <SettingsRow label={<span class={tone && `toned tone-${tone}`}>{title}</span>} hint={hint}>
+      <SettingsRow class="joining" label={<span class={tone && `toned tone-${tone}`}>{title}</span>} hint={hint}>
         {status === 'waiting' && code && <MatchCode code={code} />}
-        {status === 'confirm' && (
-          <Button variant="primary" busy={busy} onClick={() => run(() => rpc.call('remote.confirm'))}>
-            Yes
-          </Button>
-        )}
-        <Button variant="ghost" onClick={end}>
-          {isOpen ? 'Cancel' : 'Close'}
-        </Button>
+        <span class="answers">
+          {status === 'confirm' && (
+            <Button variant="primary" busy={busy} onClick={() => run(() => rpc.call('remote.confirm'))}>
+              Yes
+            </Button>
+          )}
+          <Button onClick={end}>{isOpen ? 'Cancel' : 'Close'}</Button>
+        </span>
       </SettingsRow>
       {status === 'waiting' && kind === 'company' && (
         <SettingsRow label="Your name" hint="The device that accepts sees it and makes you a person of the company">
@@ -103,15 +105,6 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
         </SettingsRow>
       )}
     </>
-  );
-}
-
-/** Four digits that both devices show. */
-export function MatchCode({ code }: { code: string }) {
-  return (
-    <b class="match-code" role="img" aria-label={`Code ${[...code].join(' ')}`}>
-      {code}
-    </b>
   );
 }
 

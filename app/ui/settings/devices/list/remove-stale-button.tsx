@@ -1,11 +1,11 @@
-import type { DeviceView } from '../../../../common/records/device.ts';
-import { Button } from '../../controls/button.tsx';
-import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { confirmDialog } from '../../controls/layers/ask.ts';
-import { relativeTime } from '../../controls/time-texts.ts';
-import { deviceList } from '../../data/devices.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import type { DeviceView } from '../../../../../common/records/device.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
+import { relativeTime } from '../../../controls/time-texts.ts';
+import { deviceList } from '../../../data/devices.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 import { isStale, lastUse } from './device-texts.ts';
 
 const named = 6;
@@ -29,7 +29,7 @@ export function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] 
   }
 
   return (
-    <Button variant="ghost" busy={busy} onClick={remove}>
+    <Button variant="ghost" class="remove-stale" busy={busy} onClick={remove}>
       Remove devices not seen for 30 days
     </Button>
   );

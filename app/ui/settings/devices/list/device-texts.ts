@@ -1,6 +1,6 @@
-import type { DeviceView } from '../../../../common/records/device.ts';
-import { dayMs, minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { relativeTime } from '../../controls/time-texts.ts';
+import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
+import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
+import { relativeTime } from '../../../controls/time-texts.ts';
 
 const usedMs = 5 * minuteMs;
 const updateMs = 20 * minuteMs;
@@ -12,12 +12,20 @@ const statusWords: Partial<Record<string, string>> = {
 };
 
 /** A phone or browser says nothing when it goes, so only its last use counts. */
-export function isDeviceOnline({ kind, status, lastSeenAt = 0 }: DeviceView, now: number): boolean {
-  return kind === 'pc' ? status === 'online' : now - lastSeenAt < usedMs;
+export function shownStatus({ kind, status, lastSeenAt = 0 }: DeviceView, now: number): DeviceStatus {
+  if (kind === 'pc') return status;
+  return now - lastSeenAt < usedMs ? 'online' : 'offline';
 }
 
-export function deviceHint(device: DeviceView, person: string | undefined, commOnly: boolean, now: number): string {
-  const parts = [...statusParts(device, person, now), commOnly && 'Communication only', version(device)];
+interface HintFacts {
+  person?: string;
+  /** "1.2.0", or how it is behind another PC's. */
+  version?: string;
+  now: number;
+}
+
+export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
+  const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
   return [...parts, linkText(device, now)].filter(Boolean).join(' · ');
 }
 
@@ -28,7 +36,8 @@ export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefine
 /** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */
 export function isStale(device: DeviceView, now: number): boolean {
   const at = lastUse(device);
-  return device.kind !== 'pc' && !device.self && device.status !== 'revoked' && at !== undefined && now - at >= staleMs;
+  const isRevoked = device.status === 'revoked' || device.revokedAt !== undefined;
+  return device.kind !== 'pc' && !device.self && !isRevoked && at !== undefined && now - at >= staleMs;
 }
 
 function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
@@ -45,10 +54,6 @@ function statusParts(device: DeviceView, person: string | undefined, now: number
     return ['PC', person, words[away.reason], since];
   }
   return ['PC', person, statusWords[status] ?? status, status === 'online' || !seen ? undefined : `Last seen ${seen}`];
-}
-
-function version({ kind, outdated, caps }: DeviceView): string | undefined {
-  return kind === 'pc' && !outdated && typeof caps.version === 'string' ? caps.version : undefined;
 }
 
 function linkText({ kind, status, link }: DeviceView, now: number): string | undefined {
