@@ -20,6 +20,8 @@ import type { AttachPhone } from './phones/phone-hub.ts';
 import { Phones } from './phones/phones.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
+import { RelayManager } from './relay/relay-manager.ts';
+import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
@@ -37,6 +39,7 @@ export class DeviceNetwork {
   readonly pairing: PairingService;
   readonly listener: PeerListener;
   readonly phones: Phones;
+  readonly meeting: RelayManager;
   readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
   readonly #stops: (() => void)[] = [];
@@ -49,14 +52,18 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
+    this.#stops.push(forwardNotices(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
       island: this.island,
       mayBeFound: () => this.#mayBeFound(),
-      post: (address, message, options) => postPairing(address, message, options),
+      post: (address, message, options) =>
+        address.startsWith(relayScheme)
+          ? this.meeting.post(address, message, options)
+          : postPairing(address, message, options),
       discoveryTargets: discoveryTargets(env),
-      meeting: () => Promise.reject(new OstrelError('unavailable', 'Meeting server off (devices.relay)')),
+      meeting: (code, signal) => this.meeting.find(code, signal),
       createPerson: (person) => {
         const { id, name, title } = services.people.save({ ...person });
         guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
@@ -69,7 +76,7 @@ export class DeviceNetwork {
     });
     this.phones = new Phones(services, this.island, attachPhone);
     this.wakeFile = new WakeFile(services);
-    services.devices.hooks.waker = new PcWaker(services, () => undefined);
+    services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
     if (!env.OSTREL_TEST_DATA) {
@@ -86,21 +93,29 @@ export class DeviceNetwork {
       isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.pairing.findable(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
+    const { island, pairing, listener } = this;
+    this.meeting = new RelayManager({
+      services,
+      island,
+      pairing,
+      phones: this.phones.links,
+      port: () => listener.port,
+    });
   }
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
     const { devices: mesh, log } = this.services;
     this.#stops.push(
-      forwardNotices(this.services),
-      clearReadNotices(this.services),
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
         this.pairing.refresh();
+        this.meeting.update();
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
         mesh.start();
+        this.meeting.client.networkChanged();
         this.#portMap?.renew();
         void this.listener.update(true).then(() => this.listener.announce());
       }),
@@ -108,6 +123,7 @@ export class DeviceNetwork {
     this.phones.start();
     mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
+    this.meeting.start();
     this.pairing.refresh();
     this.wakeFile.start();
     await this.listener.start();
@@ -117,6 +133,7 @@ export class DeviceNetwork {
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
     this.phones.stop();
+    this.meeting.stop();
     this.wakeFile.stop();
     this.pairing.stop();
     this.island.stop();
