@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { pagesFor } from './feedback-pages.ts';
-import { PhoneApp, shoot } from './phone-app.ts';
+import { PhoneApp, redDot, shoot } from './phone-app.ts';
 
 test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
   const mailbox = { publicKey: 'A'.repeat(43), project: 'tamsel-tests', apiKey: 'A'.repeat(39) };
@@ -39,18 +39,15 @@ test('in the phone app the page links through its host, and what is shared or pa
   await expect.poll(() => audio.isChecked()).toBe(true);
   await page.evaluate(`tamselPhone.tell({ t: 'crash', text: 'It fell over.' })`);
   await page.getByRole('checkbox', { name: 'Crash report attached' }).waitFor();
+  expect(await page.locator('.feedback-stage img').getAttribute('src')).toBe(redDot);
 });
-
-/** A red dot. */
-const picture =
-  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==';
 
 test('the phone app’s companies stand in the profile menu, and it gets their colours and faces', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('files.upload', {
     name: 'me.png',
     mime: 'image/png',
-    dataBase64: picture.slice(22),
+    dataBase64: redDot.slice(22),
   });
   await runtime.call('settings.update', { profile: { name: 'Anna', company: 'Company 3', avatarFileId: id } });
   const phone = await PhoneApp.open(runtime);
@@ -63,7 +60,7 @@ test('the phone app’s companies stand in the profile menu, and it gets their c
   await page.emulateMedia({ colorScheme: 'dark' });
   await expect.poll(async () => (await colours()).at(-1)).not.toEqual(['rgb(243, 243, 243)', 'rgb(243, 243, 243)']);
 
-  const others = Array.from({ length: 60 }, (_, n) => ({ id: `c${n}`, name: n ? ` Firm ${n} ` : '', avatar: picture }));
+  const others = Array.from({ length: 60 }, (_, n) => ({ id: `c${n}`, name: n ? ` Firm ${n} ` : '', avatar: redDot }));
   await phone.tell({
     t: 'companies',
     list: [{ name: 'no id' }, { id: 'own', name: 'Acme', current: true }, ...others],
