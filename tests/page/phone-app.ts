@@ -136,7 +136,3 @@ export function unitsOf(runtime: RuntimeProcess, counter = 1): WireUnit[] {
     });
   });
 }
-
-export const shoot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};

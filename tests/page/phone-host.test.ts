@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { pagesFor } from './feedback-pages.ts';
-import { PhoneApp, redDot, shoot } from './phone-app.ts';
+import { PhoneApp, redDot } from './phone-app.ts';
 
 test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
   const mailbox = { publicKey: 'A'.repeat(43), project: 'tamsel-tests', apiKey: 'A'.repeat(39) };
@@ -70,14 +70,12 @@ test('the phone app’s companies stand in the profile menu, and it gets their c
   await page.getByText('Acme · 2 of 3 PCs online').waitFor();
   const companies = page.getByRole('menuitemcheckbox');
   expect(await companies.count()).toBe(49);
-  await shoot(page, 'companies');
   await page.getByRole('menuitemcheckbox', { name: 'Firm 1', exact: true }).tap();
   expect(await phone.posted('switch')).toEqual([{ t: 'switch', id: 'c1' }]);
 
   await phone.link(false);
   await phone.tell({ t: 'status', connected: false, floor: 'app', floorPc: 'Anna’s laptop', floorApp: '0.3.1' });
   await page.getByText('This app is older than Anna’s laptop (Tamsel 0.3.1) – update it').waitFor();
-  await shoot(page, 'floor');
 });
 
 test('the phone’s app serves the frames of mini-apps', async () => {
@@ -92,5 +90,4 @@ test('the phone’s app serves the frames of mini-apps', async () => {
   await runtime.call('messages.send', { conversationId: chatId, body: '[[app:Greeting|<h1>Good morning</h1>]]' });
   const app = phone.page.frameLocator('.mini-app iframe');
   await app.getByRole('heading', { name: 'Good morning' }).waitFor();
-  await shoot(phone.page, 'mini-app');
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { keepIdMove } from '../../runtime/numbers/restamp/id-moves.ts';
 import { seriousProblems } from './accessibility.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
-import { PhoneApp, shoot, unitsOf, type WireUnit } from './phone-app.ts';
+import { PhoneApp, unitsOf, type WireUnit } from './phone-app.ts';
 
 const claim = (units: WireUnit[]) => ({ '1.1': units.length });
 
@@ -35,11 +35,9 @@ test('a phone opens without a link, is read there, and catches up; each line sta
   const { runtime, phone, chat, chatId, agentId, units } = await syncedPhone();
   const row = phone.page.locator('.chat-row').first();
   await row.getByText('line 70').waitFor();
-  await shoot(phone.page, 'offline-list');
   await phone.page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
   await chat.loaded();
   await expect.poll(async () => (await chat.settled()).at(-1)).toBe('line 70');
-  await shoot(phone.page, 'offline-chat');
   await phone.page.getByRole('button', { name: 'Back' }).tap();
 
   await phone.link(true);
@@ -54,7 +52,6 @@ test('a phone opens without a link, is read there, and catches up; each line sta
   await phone.ask('sync.units', { units: news, seen: { '1.1': 1001 } });
   await row.getByText('second news').waitFor();
   await row.getByText('2', { exact: true }).waitFor();
-  await shoot(phone.page, 'unread');
 
   await phone.link(false);
   await row.tap();
@@ -67,10 +64,13 @@ test('a phone opens without a link, is read there, and catches up; each line sta
   await chat.field.fill('answered');
   await phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
   await expect.poll(async () => (await chat.settled()).at(-1)).toBe('answered');
+  const topics = (await phone.sent('events.subscribe')).flatMap(
+    ({ params }) => (params as { topics: string[] }).topics,
+  );
+  expect(new Set(topics.filter((topic) => topic.startsWith('chat:')))).toEqual(new Set([`chat:${chatId}`]));
   const synced = unitsOf(runtime, 2000).filter(({ k }) => k === 'messages');
   await phone.ask('sync.units', { units: synced });
   await expect.poll(async () => (await chat.settled()).slice(-3)).toEqual(['line 70', 'by the PC alone', 'answered']);
-  await shoot(phone.page, 'caught-up');
   expect(await phone.sent('chats.list')).toEqual([]);
   expect(await phone.sent('messages.list')).toEqual([]);
   await phone.page.getByRole('button', { name: 'Back' }).tap();
@@ -107,7 +107,6 @@ test('a phone that the company has removed keeps nothing of it, and can go to an
   await phone.link(false, 4403);
   await phone.page.getByText('This phone was removed.').waitFor();
   await expect.poll(() => keptKeys(phone)).toEqual([]);
-  await shoot(phone.page, 'removed');
   expect(await seriousProblems(phone.page)).toEqual([]);
   await phone.page.getByRole('button', { name: 'Bolt' }).tap();
   await phone.page.getByRole('button', { name: 'Forget this company' }).tap();

@@ -6,6 +6,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { replaceChats } from '../chats/chat-store.ts';
+import { hearOnlyOpenChat } from '../chats/recent-chats.ts';
 import { pageSize } from '../lines/chat-lines.ts';
 import { isSettled } from '../lines/line.ts';
 import { linesOf, maxKeptChats, removeLine, seedLines } from '../lines/lines-store.ts';
@@ -54,6 +55,7 @@ export async function startReplica(): Promise<boolean> {
   if (snapshot) applyOfflineSnapshot(snapshot);
   await filled;
   for (const event of toldHere) replicaEvents.add(event);
+  hearOnlyOpenChat();
   showRecords(store);
   followRuns(store, running);
   return true;
