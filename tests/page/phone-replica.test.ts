@@ -24,13 +24,6 @@ async function syncedPhone() {
   return { runtime, chatId, agentId, phone, units, chat: new ChatPage(phone.page) };
 }
 
-const change = (unit: WireUnit | undefined, counter: number, s: object | null): WireUnit => ({
-  ...unit!,
-  v: `1.1.${counter}`,
-  at: Date.now() + counter,
-  s: s && { ...unit!.s, ...s },
-});
-
 test('a phone opens without a link, is read there, and catches up; each line stands there once', async () => {
   const { runtime, phone, chat, chatId, agentId, units } = await syncedPhone();
   const row = phone.page.locator('.chat-row').first();
@@ -45,10 +38,9 @@ test('a phone opens without a link, is read there, and catches up; each line sta
   await runtime.call('messages.send', { conversationId: chatId, body: 'by the PC alone' });
   const last = units.findLast(({ k, s }) => k === 'messages' && s?.body === 'line 70');
   const byAgent = { author_id: agentId, author_kind: 'agent', created_at: Date.now() };
-  const news = ['first', 'second'].map((id, n) => ({
-    ...change(last, 1000 + n, { ...byAgent, id, body: `${id} news` }),
-    id,
-  }));
+  const news = ['first', 'second'].map((id, n) => {
+    return { ...last, id, v: `1.1.${1000 + n}`, at: Date.now(), s: { ...last?.s, ...byAgent, id, body: `${id} news` } };
+  });
   await phone.ask('sync.units', { units: news, seen: { '1.1': 1001 } });
   await row.getByText('second news').waitFor();
   await row.getByText('2', { exact: true }).waitFor();
