@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { systemErrorCode } from '../common/errors.ts';
 import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
+import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
 import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
 
@@ -18,6 +19,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
       buildPage(),
+      buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
     ]);
     await exchange();

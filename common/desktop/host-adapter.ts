@@ -51,8 +51,8 @@ export interface HostAdapter {
   onPower(listener: (event: PowerEvent) => void): () => void;
   /** Since the person last used keyboard or mouse. */
   idleSeconds(): Promise<number>;
-  /** Keeps the PC from sleeping until the returned function is called. */
-  keepAwake(reason: string): () => void;
+  /** Keeps the PC from sleeping until the returned function is called. `onLost` hears why it ended before. */
+  keepAwake(reason: string, onLost?: (why: string) => void): () => void;
 
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;

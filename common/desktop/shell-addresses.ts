@@ -1,5 +1,6 @@
-// The desktop app's own addresses. Browsers know no scheme of ours, so each is a host under a name that nobody can own:
-// what stands for `ot-file://<id>/a` is https://<id>.ot-file.ostrel.invalid/a. No request to one leaves the desktop process.
+// The desktop app's own addresses. Browsers know no scheme of ours, so what stands for `ot-file://<id>/a` is
+// https://<id>.ot-file.invalid/a, a name that nobody can own. No request to one leaves the desktop process. Each scheme is
+// a site of its own, so the browser keeps an agent's mini-app in another process than the app's page.
 
 const schemes = ['app', 'ot-sandbox', 'ot-file'] as const;
 export type ShellScheme = (typeof schemes)[number];
@@ -11,18 +12,16 @@ export interface ShellAddress {
   path: string;
 }
 
-const top = 'ostrel.invalid';
-
-export const appPageAddress = shellAddress('app', 'app', '/index.html');
+export const shellPatterns = schemes.map((scheme) => `https://*.${scheme}.invalid/*`);
 
 export function shellAddress(scheme: ShellScheme, host: string, path = '/'): string {
-  return `https://${host}.${scheme}.${top}${path}`;
+  return `https://${host}.${scheme}.invalid${path}`;
 }
 
 export function readShellAddress(address: string): ShellAddress | undefined {
   const { protocol, hostname, port, pathname } = URL.canParse(address) ? new URL(address) : new URL('about:blank');
-  if (protocol !== 'https:' || port || !hostname.endsWith(`.${top}`)) return undefined;
-  const [host = '', name, ...more] = hostname.slice(0, -top.length - 1).split('.');
+  const [host = '', name, top, ...more] = hostname.split('.');
   const scheme = schemes.find((known) => known === name);
-  return scheme && host && more.length === 0 ? { scheme, host, path: pathname } : undefined;
+  if (protocol !== 'https:' || port || !scheme || !host || top !== 'invalid' || more.length > 0) return undefined;
+  return { scheme, host, path: pathname };
 }

@@ -1,17 +1,24 @@
 import { is } from '../fields/is.ts';
+import { type Params, rejectParam } from '../fields/params.ts';
+import type { JsonObject } from '../json.ts';
+import { asObject, asText } from '../json.ts';
 import type { PushConfig, WebAppState } from '../records/web-app.ts';
+import { bindModes } from '../settings/choices.ts';
 import { method, type Ok } from './method.ts';
 
-const endpoint = is.text(2000).orNull();
+const maxEndpointChars = 2000;
+const maxSubscriptionChars = 4096;
+
+const endpoint = is.field({ type: 'string' }, readEndpoint).orNull();
 
 export const webAppMethods = {
   'pwa.state': method<WebAppState>().takes('Where phones and browsers reach the company, and which do.'),
   'pwa.enable': method<WebAppState>().takesOnly('Opens the web app to other devices, or only to this PC.', {
-    enabled: is.boolean,
-    bind: is.oneOf(['localhost', 'lan', 'tailscale']).orNull(),
+    enabled: is.boolean.unlisted(),
+    bind: is.oneOf(bindModes).orNull(),
   }),
   'pwa.pushSubscribe': method<Ok>().takesOnly('Keeps the push subscription of the calling browser.', {
-    subscription: is.object<PushSubscriptionJSON>(),
+    subscription: is.field<JsonObject, PushSubscriptionJSON>({}, readSubscription).unlisted(),
   }),
   'pwa.pushConfig': method<PushConfig>().takesOnly('What the calling browser needs for notifications.', { endpoint }),
   'pwa.pushUnsubscribe': method<Ok & { removed: number }>().takesOnly('Ends the push of the calling device.', {
@@ -23,4 +30,19 @@ interface PushSubscriptionJSON {
   endpoint?: string;
   expirationTime?: number | null;
   keys?: Record<string, string>;
+}
+
+function readEndpoint(params: Params, key: string): string {
+  const value = asText(params[key]);
+  return isHttps(value) && value.length <= maxEndpointChars ? value : rejectParam(key, 'an https push endpoint');
+}
+
+function readSubscription(params: Params, key: string): JsonObject {
+  const value = asObject(params[key]);
+  if (!isHttps(value.endpoint)) rejectParam(key, 'a PushSubscription (JSON) with an https endpoint');
+  return JSON.stringify(value).length <= maxSubscriptionChars ? value : rejectParam(key, 'at most 4 KB');
+}
+
+function isHttps(value: unknown): boolean {
+  return asText(value).startsWith('https://');
 }

@@ -15,6 +15,15 @@ export interface IncomingRequest {
   /** What the newcomer calls its person. */
   proposedName?: string;
   user?: { n: number; name: string };
+  /** The phones whose place this one may take, should it be the same one. */
+  replaces?: OlderPhone[];
+}
+
+export interface OlderPhone {
+  id: string;
+  name: string;
+  lastSeenAt?: number;
+  personId?: string;
 }
 
 export type OutgoingStatus = 'confirm' | 'waiting' | 'accepted' | 'declined' | 'expired' | 'failed' | 'cancelled';

@@ -7,7 +7,7 @@ import type { DesktopServices } from './services.ts';
 export interface Shell {
   readonly platform: NodeJS.Platform;
   /** In the main window's partition, whose pages may ask for the app's own addresses. */
-  openWindow(options: WindowOptions): ShellWindow;
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Pages of their own that nobody sees, with memory that ends with them. */
   openWorkshop(options: WorkshopOptions): Workshop;
   startRuntime(options: RuntimeOptions): RuntimeChild;
@@ -51,22 +51,7 @@ export interface WindowOptions {
   /** Where a page, or a frame in it, may go. All else is stopped, and handed to `refused`. */
   mayOpen(address: string, frame: 'top' | 'inner'): boolean;
   refused(address: string): void;
-  /** Whether the page may use the microphone, the camera or the screen now. */
-  mayCapture(kind: 'audio' | 'video' | 'screen'): boolean;
-  /** Before the page sees it. True when it is not for the page. */
-  onKey?(key: KeyPress): boolean;
   developerTools: boolean;
-}
-
-export interface KeyPress {
-  type: 'down' | 'up';
-  key: string;
-  code: string;
-  control: boolean;
-  shift: boolean;
-  alt: boolean;
-  command: boolean;
-  repeat: boolean;
 }
 
 /** It stays until it is destroyed, whatever its close button is pressed for. */
@@ -104,8 +89,10 @@ export interface ShellPage {
   onGone(listener: (reason: string) => void): () => void;
   /** A PNG. */
   capture(): Promise<Uint8Array>;
-  /** Whether it works as fast while nobody sees it. */
-  setThrottled(throttled: boolean): void;
+  /** Whether it may work more slowly while nobody sees it. Missing where it never does. */
+  setThrottled?(throttled: boolean): void;
+  /** What the page may record from now on. */
+  allowCapture(kinds: readonly ('audio' | 'video')[]): Promise<void>;
   toggleDeveloperTools(): void;
 }
 

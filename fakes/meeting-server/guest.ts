@@ -77,10 +77,14 @@ export class Guest {
     for (const each of this.tamper()?.(message, this.fingerprint) ?? [message]) {
       const data = typeof each === 'string' || Buffer.isBuffer(each) ? each : JSON.stringify(each);
       this.socket.send(data, () => {
-        if (this.socket.bufferedAmount < busyBytes) from?.socket.resume();
+        if (!this.#isBusy) from?.socket.resume();
       });
     }
-    if (this.socket.bufferedAmount >= busyBytes) from?.socket.pause();
+    if (this.#isBusy) from?.socket.pause();
+  }
+
+  get #isBusy(): boolean {
+    return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= busyBytes;
   }
 }
 

@@ -24,8 +24,13 @@ interface Options {
 export class MeetingServer {
   /** For tests: changes, repeats or drops what it sends. */
   tamper?: Tamper;
+  /** For tests: hears what devices say to it, but for what tunnels carry. */
+  heard?: (message: Fields, from: string) => void;
   /** No more tunnels today, and an end to those that pass so many bytes. */
   dailyBytes = Number.POSITIVE_INFINITY;
+  /** For tests: the code with which it closes each new connection. */
+  turnsAway?: number;
+  port = 0;
   /** What all tunnels have carried. */
   relayedBytes = 0;
   readonly #http = createServer((_, response) => response.writeHead(426).end());
@@ -49,11 +54,8 @@ export class MeetingServer {
   static async start(options: Options = {}): Promise<MeetingServer> {
     const server = new MeetingServer(options);
     await once(server.#http.listen(options.port ?? 0, options.host ?? '127.0.0.1'), 'listening');
+    server.port = (server.#http.address() as AddressInfo).port;
     return server;
-  }
-
-  get port(): number {
-    return (this.#http.address() as AddressInfo).port;
   }
 
   get url(): string {
@@ -65,6 +67,11 @@ export class MeetingServer {
     return [...this.#guests.keys()];
   }
 
+  /** Sealed to this, only the device can open it. */
+  boxOf(fingerprint: string): string {
+    return String(this.#guests.get(fingerprint)?.entry().box);
+  }
+
   /** Says whatever a test has it say. */
   say(fingerprint: string, message: Fields | Buffer | string): void {
     this.#guests
@@ -72,8 +79,14 @@ export class MeetingServer {
       ?.socket.send(typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message));
   }
 
+  /** Reads nothing more of what devices say. */
+  goDeaf(): void {
+    for (const socket of this.#sockets.clients) socket.pause();
+  }
+
   /** All at once, as when it dies. */
   async close(): Promise<void> {
+    if (!this.#http.listening) return;
     clearInterval(this.#beat);
     for (const socket of this.#sockets.clients) socket.terminate();
     const closed = once(this.#http, 'close');
@@ -93,11 +106,13 @@ export class MeetingServer {
         socket.close(refused, 'bad message');
       }
     });
-    guest.send({ t: 'challenge', n: guest.challenge, max: this.options.max ?? 2 });
+    if (this.turnsAway) socket.close(this.turnsAway);
+    else guest.send({ t: 'challenge', n: guest.challenge, max: this.options.max ?? 2 });
   }
 
   #take(guest: Guest, message: Fields): void {
     const { t, tid, ref } = message;
+    this.heard?.(message, guest.fingerprint);
     if (t === 'hello') this.#login(guest, message);
     else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {

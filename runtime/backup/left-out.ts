@@ -69,6 +69,7 @@ const ownEntries = [
   'boot-auto-retry.json',
   'run-state.json',
   'next-due.json',
+  'wake.json',
   // Says that this PC's system has a task which starts the company.
   'launcher.json',
 ];

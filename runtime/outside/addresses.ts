@@ -60,6 +60,11 @@ const knownAddresses = {
   documentStore: publicDocumentStore,
   // The maker's page that a phone opens from a pairing code.
   pairingPage: undefined,
+  // The maker's page of this program, where a phone gets the newest app.
+  productPage: undefined,
+  // The maker's meeting server, and a public one that tells a PC its address outside.
+  meetingServer: undefined,
+  stunServer: 'stun:stun.cloudflare.com:3478',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
@@ -81,6 +86,10 @@ const knownAddresses = {
   protonSmtp: 'smtp://127.0.0.1:1025',
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
+  // The maker's page, which push services are told as the sender's contact. The name is nobody's until there is one.
+  projectPage: 'https://tamsel.example',
+  // Under test only: the server that takes the pushes to every push service.
+  pushServices: undefined,
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;

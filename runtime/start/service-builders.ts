@@ -5,6 +5,7 @@ import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
 import { DeviceMesh } from '../devices/mesh/device-mesh.ts';
+import { PwaService } from '../devices/web-app/pwa-service.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { FeedbackService } from '../feedback/feedback-service.ts';
@@ -240,6 +241,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   apps: buildApps,
   devices: (services) => new DeviceMesh(services),
+  pwa: (services, { baseUrl = () => '' }) => new PwaService(services, () => Number(URL.parse(baseUrl())?.port ?? 0)),
 
   ramGate: buildRamGate,
   turns: (services) => new RunningTurns(services, services),

@@ -5,6 +5,7 @@ import type { CallerScope } from '../../common/rpc.ts';
 import { writeRuntimeJson } from '../../machine/companies/runtime-json.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { RuntimeLog } from '../../machine/log/runtime-log.ts';
+import { KeepAwake } from '../devices/waking/keep-awake.ts';
 import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
@@ -111,6 +112,9 @@ async function bringUp(
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
     services.dispatcher.start();
+    const keepAwake = new KeepAwake(services);
+    keepAwake.start();
+    shutdown.watchers.push(() => keepAwake.stop());
     log.info('runtime ready', { port, ms: Date.now() - startedAt });
     return {
       services,

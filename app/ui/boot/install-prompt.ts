@@ -11,7 +11,7 @@ declare global {
   }
 }
 
-const installOffered = signal(false);
+export const installOffered = signal(false);
 
 let offer: InstallOffer | undefined;
 

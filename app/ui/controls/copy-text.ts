@@ -1,8 +1,8 @@
 import { runOrNotify, showToast } from './notices/toasts.ts';
 
-export async function copyText(text: string): Promise<void> {
+export async function copyText(text: string, title = 'Copied'): Promise<void> {
   await runOrNotify(async () => {
     await navigator.clipboard.writeText(text);
-    showToast({ title: 'Copied' }, 1500);
+    showToast({ title }, 1500);
   }, 'Could not copy');
 }

@@ -8,7 +8,18 @@ const pairing = liveList({
   replace: ['remote.updated'],
 });
 
+const relay = liveList({
+  method: 'remote.relay',
+  read: (state) => [{ id: 'state', ...state }],
+  replace: ['relay.updated'],
+});
+
 /** How this device is found, and who asks to join. Nothing while it loads, or where the page may not know. */
 export function usePairing() {
   return pairing.use()[0];
+}
+
+/** How this PC stands with the meeting server. Nothing while it loads, or where the page may not know. */
+export function useRelay() {
+  return relay.use()[0];
 }

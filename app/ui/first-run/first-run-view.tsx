@@ -1,19 +1,25 @@
+import { useState } from 'preact/hooks';
 import { Page } from '../controls/layout/page.tsx';
 import { settingsValue } from '../data/settings.ts';
 import { AboutCard } from './about-card.tsx';
 import { AiCard } from './ai-card.tsx';
+import { ConnectCard } from './connect-card.tsx';
 import { WelcomeCard } from './welcome-card.tsx';
 import './first-run.css';
 
 /** The cards that lead a new company to its Manager's first chat. The step is a setting, so every device follows. */
 export function FirstRunView() {
   const settings = settingsValue.value;
+  const [isConnecting, setConnecting] = useState(false);
   if (!settings) return null;
   const { step } = settings.onboarding;
-  const Step = step === 'tour' ? WelcomeCard : step === 'ai' ? AiCard : AboutCard;
+  const isJoining = step === 'tour' && isConnecting;
+  const Step = step === 'ai' ? AiCard : AboutCard;
   return (
-    <Page key={step} narrow class="first-run">
-      <Step settings={settings} />
+    <Page key={isJoining ? 'connect' : step} narrow class="first-run">
+      {isJoining && <ConnectCard onBack={() => setConnecting(false)} />}
+      {step === 'tour' && !isJoining && <WelcomeCard onConnect={() => setConnecting(true)} />}
+      {step !== 'tour' && <Step settings={settings} />}
     </Page>
   );
 }

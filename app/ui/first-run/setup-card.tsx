@@ -7,11 +7,13 @@ interface SetupCardProps {
   title: string;
   /** Its place among the two steps; the welcome has the app's mark instead. */
   step?: 1 | 2;
+  /** Only a way aside, with neither. */
+  plain?: boolean;
   busy: boolean;
   children: ComponentChildren;
 }
 
-export function SetupCard({ id, title, step, busy, children }: SetupCardProps) {
+export function SetupCard({ id, title, step, plain, busy, children }: SetupCardProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   // The button that led here is gone, and the keyboard's place with it.
   useEffect(() => {
@@ -20,7 +22,8 @@ export function SetupCard({ id, title, step, busy, children }: SetupCardProps) {
   return (
     <section class="stack" id={id} data-card={id} aria-label={title} aria-busy={busy}>
       <header>
-        {step ? <small aria-live="polite">Step {step} of 2</small> : <AppMark size={44} />}
+        {step && <small aria-live="polite">Step {step} of 2</small>}
+        {!step && !plain && <AppMark size={44} />}
         <h1 ref={heading} tabIndex={-1}>
           {title}
         </h1>

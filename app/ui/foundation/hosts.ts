@@ -10,7 +10,7 @@ interface HostedShell {
   limit?(): unknown;
   frame?(key: string, content: string): unknown;
   frameUrl(address: string): string;
-  wake(pcId: string): unknown;
+  wake?(key: string, name: string): unknown;
   forget(): unknown;
 }
 
@@ -36,6 +36,12 @@ export const phoneHostPort =
 
 /** What the Android app says of the link that it keeps to the company. */
 export const hostFacts = signal<{ pc?: string; limit?: number; tooOld?: string }>({});
+
+/** Signs the phone out of this company. Its app does that, and then asks for a code. */
+export function forgetPhone(): void {
+  if (hostedShell) void hostedShell.forget();
+  else phoneHostPort?.postMessage(JSON.stringify({ t: 'forget' }));
+}
 
 export function hostedLimit(now: number): number | undefined {
   const until = hostedShell?.limit?.();

@@ -95,7 +95,8 @@ export const settingsPages: SettingsPage[] = [
     id: 'devices',
     title: 'Devices',
     icon: 'monitor',
-    requires: ['devices.list'],
+    // A colleague's phone finds itself there, and no other device.
+    requires: ['session.info'],
     view: new Lazy(async () => (await import('./devices/devices-page.tsx')).DevicesPage),
     file: settingsFile,
   },

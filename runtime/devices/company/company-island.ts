@@ -47,7 +47,7 @@ export class CompanyIsland {
   constructor(
     private readonly services: Services,
     /** Ends a phone or browser. */
-    private readonly removePhone: (deviceId: string) => void,
+    private readonly removePhone: (deviceId: string) => Promise<void>,
   ) {
     this.selfKey = toBase64Url(services.identity.publicKey);
     this.keys = new CompanyKey(services);
@@ -255,7 +255,7 @@ export class CompanyIsland {
     const device = pcs.store.list().find(({ publicKey, self }) => publicKey === key && !self);
     const remove = async () => {
       if (device?.kind === 'pc') this.#mesh.revoke(device.id);
-      else if (device) this.removePhone(device.id);
+      else if (device) await this.removePhone(device.id);
     };
     void guardedAsync(log, 'a removal was not applied here', remove);
   }

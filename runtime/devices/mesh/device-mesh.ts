@@ -102,6 +102,11 @@ export class DeviceMesh {
     return link.rpc.call(method, params, { ...options, timeoutMs });
   }
 
+  /** Dials the PC unless it is linked. */
+  async connect(deviceId: string): Promise<void> {
+    await this.#connect(deviceId);
+  }
+
   /** The answering side of a link that another PC opened. Nothing when its other link stays. */
   async accept(wire: LinkWire, expected?: string): Promise<string | undefined> {
     const { store } = this.services.pcs;
@@ -192,9 +197,10 @@ export class DeviceMesh {
     await this.hooks.relayNotice?.(notice);
   }
 
-  async wake(deviceId: string): Promise<boolean> {
-    const device = this.services.pcs.store.get(deviceId);
-    return (device && (await this.hooks.waker?.wake(device))) ?? false;
+  async wake(deviceId: string): Promise<void> {
+    const { waker } = this.hooks;
+    if (!waker) throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
+    await waker.wake(this.services.pcs.store.get(deviceId));
   }
 
   /** Asks how a device is, and notes how long that took. */

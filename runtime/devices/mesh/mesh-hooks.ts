@@ -34,7 +34,8 @@ export interface PhoneCalls {
 }
 
 export interface Waker {
-  wake(device: Device): Promise<boolean>;
+  /** Fails where the PC did not take it. */
+  wake(device: Device | undefined): Promise<void>;
 }
 
 export interface MeshHooks {

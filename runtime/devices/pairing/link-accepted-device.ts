@@ -9,17 +9,8 @@ import type { DeviceInfo } from '../mesh/device-info.ts';
 import { buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
 import type { AcceptedRequest } from './pairing-target.ts';
 
-/** Makes an accepted phone or browser one of the company's. Gives its device id. */
-export type AddPhone = (phone: {
-  info: DeviceInfo;
-  user: number;
-  personId?: string;
-  replace?: boolean;
-}) => Promise<string>;
-
 interface LinkParts {
   island: CompanyIsland;
-  addPhone?: AddPhone;
   createPerson(person: NewPerson): string;
   companyName(): string;
 }
@@ -27,7 +18,7 @@ interface LinkParts {
 /** Every refusal comes before the first write, but for a new person, who is needed to be asked about. */
 export async function linkAcceptedDevice(
   services: Services,
-  { island, addPhone, createPerson, companyName }: LinkParts,
+  { island, createPerson, companyName }: LinkParts,
   { info, user: chosen, newPerson, replace, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer> {
   const { numbers, notifications } = services;
@@ -41,7 +32,6 @@ export async function linkAcceptedDevice(
     throw new OstrelError('forbidden', text);
   }
   const isPc = info.kind === 'pc';
-  if (!isPc && !addPhone) throw new OstrelError('unavailable', 'Phones cannot be added on this device.');
   const known = chosen ?? ownerAsBefore(services, info, newPerson);
   checkNotTaken(services, info, known);
   const user = known ?? numberOf(services, newPerson, createPerson);
@@ -50,10 +40,9 @@ export async function linkAcceptedDevice(
     throw new OstrelError('not_found', 'That person is not in the company any more.');
 
   const relation = relationOf(numbers, self.user, user);
-  const deviceId =
-    isPc || !addPhone
-      ? addPc(services, info, { ...relation, user })
-      : await addPhone({ info, user, personId: relation.personId, replace });
+  const deviceId = isPc
+    ? addPc(services, info, { ...relation, user })
+    : services.pwa.pairPhone({ ...relation, info, user, replace });
   if (relation.personId) services.people.joinedWith(relation.personId, { id: deviceId, name: info.name });
   const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
   notifications.notify({
@@ -80,7 +69,9 @@ function checkNotTaken({ pcs, numbers }: Services, info: DeviceInfo, user: numbe
     throw new OstrelError('forbidden', text);
   }
   const sameKey = pcs.store.byFingerprint(fingerprint);
-  if (sameKey && sameKey.id !== info.id)
+  // A phone that was installed anew takes the place of its old row.
+  const isPhone = info.kind !== 'pc' && sameKey?.kind === 'phone';
+  if (sameKey && sameKey.id !== info.id && !isPhone)
     throw new OstrelError('forbidden', 'This key already belongs to another device.');
   const listed = numbers.deviceByKey(info.pub);
   if (!listed || listed.user === user) return;

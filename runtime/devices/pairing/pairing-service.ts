@@ -1,6 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
+import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -14,7 +15,7 @@ import type { DeviceInfo } from '../mesh/device-info.ts';
 import type { Post } from './ask-target.ts';
 import { takeCompanyAnswer } from './company-answer.ts';
 import { findByCode } from './find-by-code.ts';
-import { type AddPhone, linkAcceptedDevice } from './link-accepted-device.ts';
+import { linkAcceptedDevice } from './link-accepted-device.ts';
 import type { Meaning } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
@@ -31,7 +32,6 @@ export interface PairingParts {
   post: Post;
   discoveryTargets?: readonly string[];
   meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
-  addPhone?: AddPhone;
   createPerson(person: NewPerson): string;
   companyName(): string;
   joinedCompany(companyName: string, personName?: string): void;
@@ -77,7 +77,7 @@ export class PairingService implements PairingEndpoint {
     this.#relay = new RequestRelay({
       services,
       changed: () => this.#tellPages(),
-      incoming: () => this.target.incoming(),
+      incoming: () => this.#incomingHere(),
       mayShow: (key, request) => this.#mayShow(key, request),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
@@ -118,7 +118,7 @@ export class PairingService implements PairingEndpoint {
     const own = { deviceId, name, fingerprint, findable: this.findable(), ceo };
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.target.incoming(), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
       outgoing: this.joiner.outgoing(),
     });
   }
@@ -146,7 +146,8 @@ export class PairingService implements PairingEndpoint {
   }
 
   async handle(body: unknown, { address }: { address: string }): Promise<{ status: number; body: unknown }> {
-    return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, { address }) };
+    const caller = { address, isRelayed: address.startsWith('relay:') };
+    return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, caller) };
   }
 
   /** With the rights of the device at which the person answered. */
@@ -168,6 +169,16 @@ export class PairingService implements PairingEndpoint {
     if (code === companyId) return { kind: 'company' };
     const user = pub && island.relay().users.find((n) => myIdOf(pub, n) === code);
     return user ? { kind: 'personal', user } : undefined;
+  }
+
+  #incomingHere(): IncomingRequest[] {
+    const { pwa, numbers } = this.parts.services;
+    return this.target.incoming().map((request) => {
+      if (request.deviceKind !== 'phone') return request;
+      const asked = request.user && numbers.user(request.user.n)?.ref;
+      const replaces = pwa.twinsOf(request.name).filter(({ personId = humanId }) => !asked || personId === asked);
+      return replaces.length > 0 ? { ...request, replaces } : request;
+    });
   }
 
   #mayShow(key: string, { kind, user }: IncomingRequest): boolean {

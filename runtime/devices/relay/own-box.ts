@@ -13,9 +13,11 @@ export class OwnBox {
     return this.#box.pub;
   }
 
+  constructor(private readonly maxKeys = maxUsedKeys) {}
+
   /** A full one must give way to another, since it could not tell a repeated key any more. */
   get isFull(): boolean {
-    return this.#used.size >= maxUsedKeys;
+    return this.#used.size >= this.maxKeys;
   }
 
   /** Once for each key of an opener: a second answer under the same keys would give both away. */

@@ -36,13 +36,14 @@ const maxCodeChars = 20;
 const maxFound = 4;
 /** Requests that this PC answers at the same time. */
 const maxAnswering = 64;
+
 export interface RelayEvents {
   /** Anything that `state` tells. */
   changed(): void;
   presence(fingerprint: string, online: boolean): void;
   /** Another device has opened a tunnel. Its messages come from the next round of the event loop on. */
   incoming(tunnel: RelayTunnel): void;
-  /** Answers a sealed request. `from` is a fingerprint that nobody has proved; `source` is the server's name for where it came from. */
+  /** Answers a sealed request. Nobody has proved the fingerprint; `source` is the server's name for where it came from. */
   pair(from: string, request: unknown, source?: string): Promise<unknown>;
 }
 
@@ -51,6 +52,7 @@ interface RelayParts {
   log: Log;
   clock: Clock;
   timers?: Timers;
+  newBox?(): OwnBox;
   events: RelayEvents;
 }
 
@@ -83,7 +85,7 @@ export class RelayClient {
   readonly #present = new PresentDevices();
   readonly #tunnels: RelayTunnels;
   readonly #pub: string;
-  #box = new OwnBox();
+  #box: OwnBox;
   #answering = 0;
   /** Another for each login: an answer must not go out on the next. */
   #session = {};
@@ -95,6 +97,7 @@ export class RelayClient {
   #held?: { why: 'quota' | 'off'; day: string };
 
   constructor(private readonly parts: RelayParts) {
+    this.#box = this.#newBox();
     const timers = parts.timers ?? unrefTimers;
     this.#pub = toBase64Url(parts.identity.publicKey);
     this.#asks = new PendingCalls({
@@ -139,7 +142,8 @@ export class RelayClient {
   }
 
   /** Which devices may see this one. `port` is where this PC listens to others. */
-  setPeers(pins: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+  setPeers(known: readonly Pin[], findable: boolean, port?: number, summary?: RelaySummary): void {
+    const pins = known.map(({ fingerprint, publicKey }) => ({ fingerprint, publicKey }));
     const peers = { pins, findable, port };
     const company = summary?.cert && summary;
     if (JSON.stringify([peers, company]) === JSON.stringify([this.#peers, this.#company])) return;
@@ -320,11 +324,15 @@ export class RelayClient {
     if (expected && (t === expected || t === 'error')) this.#asks.answer(ref, message);
   }
 
+  #newBox(): OwnBox {
+    return this.parts.newBox?.() ?? new OwnBox();
+  }
+
   #cipherFor(e: unknown, label: string): LinkCipher | undefined {
     const cipher = this.#box.open(e, label);
     if (this.#box.isFull) {
       // The next login announces the new one.
-      this.#box = new OwnBox();
+      this.#box = this.#newBox();
       this.#connection.cut();
     }
     return cipher;

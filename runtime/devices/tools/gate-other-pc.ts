@@ -9,6 +9,8 @@ interface Asked {
   agentName?: string;
   /** What it wants to do here. */
   summary: string;
+  /** What the person reads before they answer. */
+  given?: string;
   step: { name: string; args: object };
   signal?: AbortSignal;
 }
@@ -16,7 +18,7 @@ interface Asked {
 /** Whether agents of other PCs may work on this one is its person's to say. */
 export async function gateOtherPc(
   { security, pcs }: Services,
-  { agentId, agentName, summary, step, signal }: Asked,
+  { agentId, agentName, summary, given, step, signal }: Asked,
   pcName: string,
 ): Promise<void> {
   const permission = otherPcsPermission(security.current());
@@ -28,7 +30,7 @@ export async function gateOtherPc(
   }
   const answer = await security.gate({
     capability: 'otherPcs',
-    ...{ agentId, agentName, signal },
+    ...{ agentId, agentName, given, signal },
     summary: `From ${pcName}: ${summary}`,
     fingerprint: stepFingerprint(step.name, step.args),
   });

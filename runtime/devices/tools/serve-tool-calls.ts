@@ -2,6 +2,8 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
+import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
+import { toolNameOf } from '../../tools/wire-names.ts';
 import { gateOtherPc } from './gate-other-pc.ts';
 
 const maxChars = 200;
@@ -17,11 +19,10 @@ export function serveToolCalls(services: Services): void {
     const request = readRequest(params);
     const { agentId, agentName, args } = request;
     const step = { name: request.name, args };
-    await gateOtherPc(
-      services,
-      { agentId: `${deviceId}:${agentId}`, agentName, summary: `Run ${request.name}`, step, signal },
-      name,
-    );
+    const summary = `Run ${request.name}`;
+    const tool = tools.get(toolNameOf(tools, request.name));
+    const given = tool && unsaidArguments(tool, args, summary);
+    await gateOtherPc(services, { agentId: `${deviceId}:${agentId}`, agentName, summary, given, step, signal }, name);
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal);
   });
 }

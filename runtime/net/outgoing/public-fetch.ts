@@ -47,9 +47,7 @@ export function isPublicAddress(given: string): boolean {
 export async function publicFetch(address: string, init: ModelRequestInit = {}): Promise<Response> {
   let url = address;
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const host = new URL(url).hostname.replace(/^\[|\]$/g, '');
-    if (isIP(host) && !isPublicAddress(host)) refuseInner();
-    const response = await streamFetch(url, { ...init, lookup: publicLookup });
+    const response = await publicFetchOnce(url, init);
     const location = isRedirect(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();
@@ -58,6 +56,13 @@ export async function publicFetch(address: string, init: ModelRequestInit = {}):
     url = next.href;
   }
   throw new OstrelError('unavailable', 'The address leads nowhere.');
+}
+
+/** The same for one server: a redirect is its answer. */
+export async function publicFetchOnce(url: string, init: ModelRequestInit): Promise<Response> {
+  const host = new URL(url).hostname.replace(/^\[|\]$/g, '');
+  if (isIP(host) && !isPublicAddress(host)) refuseInner();
+  return streamFetch(url, { ...init, lookup: publicLookup });
 }
 
 const publicLookup: LookupFunction = (host, options, callback) => {

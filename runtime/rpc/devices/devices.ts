@@ -1,7 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
-import { PwaService } from '../../devices/pwa-service.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
@@ -17,11 +16,11 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = ({ id }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id }, { services, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
   if (device.publicKey) extras.network.island.remove(device.publicKey);
-  else new PwaService(services).revoke(id);
+  else await services.pwa.revoke(id);
   return { ok: true };
 };
 
@@ -31,7 +30,14 @@ export const setCommOnly: Handler<'devices.commOnly'> = ({ id, on }, { extras })
 };
 
 export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) => {
-  if (!(await services.devices.wake(id)))
-    throw new OstrelError('unavailable', 'Waking PCs is not available on this PC.');
+  await services.devices.wake(id);
   return { ok: true };
+};
+
+export const sayBye: Handler<'devices.bye'> = async ({ reason }, { services, scope, extras }) => {
+  if (scope.kind !== 'owner' || !scope.main)
+    throw new OstrelError('forbidden', "devices.bye is the desktop app's own step right before it stops.");
+  await services.devices.bye(reason);
+  const isWritten = extras.network.wakeFile.write();
+  return { ok: true, sleeper: reason === 'quit' && isWritten };
 };

@@ -1,13 +1,12 @@
 import { deviceMethods } from '../../../common/methods/devices.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
-import { listDevices, renameDevice, revokeDevice, setCommOnly, wakeDevice } from './devices.ts';
+import { listDevices, renameDevice, revokeDevice, sayBye, setCommOnly, wakeDevice } from './devices.ts';
 
 export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
   'devices.rename': { agent: 'setup', secure: true, run: renameDevice },
   'devices.revoke': { agent: 'setup', secure: true, run: revokeDevice },
   'devices.commOnly': { agent: 'setup', secure: true, run: setCommOnly },
-  'devices.bye': { agent: 'setup', secure: true, run: () => refuseNotBuilt('devices.bye') },
+  'devices.bye': { agent: 'setup', secure: true, run: sayBye },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
 });

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 
 const notes = { id: 'notes:1.1.1', panel: 'notes', conversationId: '1.1.1' };
@@ -90,6 +91,10 @@ test("a tab is opened in the owner's pane or a colleague's; what would need a sh
   await open({ entry: notes, person });
   await callMethod(services, 'pane.open', { entry: tasks }, callers.agent(mara));
   await expect(open({ entry: file, person })).rejects.toThrow(/not built/i);
+  services.pcs.store.upsert(testDevice('anns', { personId: person }));
+  expect((await callMethod(services, 'pane.targets'))[1]).toMatchObject({ pcs: [{ id: 'anns' }] });
+  for (const where of [{ person }, { pc: 'anns' }])
+    await expect(open({ entry: tasks, ...where })).rejects.toThrow(/not built/i);
   await expect(open({ entry: notes, person: 'per_nobody' })).rejects.toMatchObject({ code: 'not_found' });
   expect(stored()).toEqual({
     global: {

@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { PwaService } from '../../devices/pwa-service.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
 import { refuseSocket } from '../../net/incoming/answers.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
@@ -51,7 +51,7 @@ export class HttpServer {
   constructor(private readonly options: HttpServerOptions) {
     const { services, rpc, peerMode, pairing = notBuilt<PairingEndpoint>('pairing') } = options;
     const externals = externalAgentAuth(services);
-    const tokens = new TokenChecks({ ...options, pwa: new PwaService(services), externals });
+    const tokens = new TokenChecks({ ...options, pwa: services.pwa, externals });
     this.#guard = new HostGuard({ clock: services.clock });
     const admission = new Admission(services, this.#guard, peerMode);
     this.#streams = new EventStreams(services, rpc, externals);
@@ -93,7 +93,8 @@ export class HttpServer {
 
   async #start(): Promise<Address> {
     const address = await this.#listener.start(this.options.bind());
-    const { bus } = this.options.services;
+    const { bus, pwa, log } = this.options.services;
+    void guardedAsync(log, 'web app addresses not read', async () => this.#guard.setServed(await pwa.urls()));
     this.#unsubscribes = [
       bus.on('device.upserted', ({ id, status }) => {
         if (status === 'revoked') this.#sockets.clients.closeDevice(id);

@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import type { PwaService } from '../../devices/pwa-service.ts';
+import type { PwaService } from '../../devices/web-app/pwa-service.ts';
 import { tokensEqual } from '../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';

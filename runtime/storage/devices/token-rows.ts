@@ -52,3 +52,9 @@ export function personOfToken(row: TokenRow): string | undefined {
   const personId = jsonObject<JsonObject>(row.scope)?.personId;
   return typeof personId === 'string' && personId ? personId : undefined;
 }
+
+export function hasLiveToken(db: Database, kind: TokenKind, deviceId: string, now: number): boolean {
+  const sql = `SELECT 1 FROM tokens WHERE kind = ? AND device_id = ? AND revoked_at IS NULL
+    AND (expires_at IS NULL OR expires_at > ?)`;
+  return db.get(sql, [kind, deviceId, now]) !== undefined;
+}

@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { AppFacts, HostAdapter, HostNotice } from '../../../common/desktop/host-adapter.ts';
+import type { AppFacts, HostAdapter, HostNotice, PowerEvent } from '../../../common/desktop/host-adapter.ts';
 import { addressOpener, pathOpener, startOpener } from './openers.ts';
+import { PowerSource } from './power-source.ts';
 import { loadRuntimeKey } from './runtime-key.ts';
 import { seal, unseal } from './seal.ts';
+import { StayAwake } from './stay-awake.ts';
 
 interface HeadlessOptions {
   dataDir: string;
@@ -17,6 +19,8 @@ export class HeadlessHost implements HostAdapter {
   readonly kind = 'node';
   readonly app: AppFacts;
   readonly #key: Buffer;
+  readonly #power = new PowerSource();
+  readonly #awake = new StayAwake();
 
   constructor(private readonly options: HeadlessOptions) {
     const { dataDir, resourcesDir, version } = options;
@@ -46,15 +50,15 @@ export class HeadlessHost implements HostAdapter {
     if (existsSync(target)) startOpener(pathOpener(target));
   }
 
-  onPower(): () => void {
-    return () => {};
+  onPower(listener: (event: PowerEvent) => void): () => void {
+    return this.#power.listen(listener);
   }
 
   async idleSeconds(): Promise<number> {
     return 3600;
   }
 
-  keepAwake(): () => void {
-    return () => {};
+  keepAwake(reason: string, onLost: (why: string) => void = () => {}): () => void {
+    return this.#awake.hold(reason, onLost);
   }
 }

@@ -6,6 +6,8 @@ import type { OfflineSnapshot } from './offline-snapshot.ts';
 import { offlineVersion, parseOfflineSnapshot } from './offline-snapshot.ts';
 
 const appKey = 'offline';
+/** What the page with the company's devices keeps for itself. */
+export const keptDevicesKey = 'devices';
 const chatPrefix = 'chat-lines:';
 
 export interface CachedLines {
@@ -19,7 +21,11 @@ export const offlineStore = {
   /** A chat without lines loses its record. */
   write: (chats: readonly CachedLines[], snapshot?: OfflineSnapshot) =>
     kvSetAll([...(snapshot ? [[appKey, snapshot] as const] : []), ...chats.map(chatRecord)]),
-  forget: () => Promise.all([idbKv?.remove(appKey), kvRemoveAll(chatPrefix), kvRemoveAll(draftOutbox.kind.prefix)]),
+  forget: () =>
+    Promise.all([
+      kvSetAll([appKey, keptDevicesKey].map((key) => [key, undefined])),
+      ...[chatPrefix, draftOutbox.kind.prefix].map(kvRemoveAll),
+    ]),
 
   /** The one written last stands first. A record that does not read back has no lines. */
   async readChats(): Promise<CachedLines[]> {

@@ -1,0 +1,121 @@
+import '../devices.css';
+import { useState } from 'preact/hooks';
+import type { DeviceView } from '../../../../../common/records/device.ts';
+import { minuteMs } from '../../../../../common/time/durations.ts';
+import { Button, IconButton } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
+import { usePopover } from '../../../controls/layers/use-popover.ts';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { Menu } from '../../../controls/menus/menu.tsx';
+import { sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { useNow } from '../../../controls/use-now.ts';
+import { deviceList } from '../../../data/devices.ts';
+import { peopleById } from '../../../data/organisation.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { PcActionButton } from '../update/pc-action-button.tsx';
+import { versionText } from '../update/pc-versions.ts';
+import { deviceHint, shownStatus } from './device-texts.ts';
+
+const maxNameChars = 60;
+
+interface DeviceRowProps {
+  device: DeviceView;
+  /** All that the list shows. */
+  devices: readonly DeviceView[];
+  mayRemove: boolean;
+}
+
+export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
+  const { id, name, n, userName, personId, commOnly = false } = device;
+  const [isRenaming, setRenaming] = useState(false);
+  const [busy, run] = useBusyAction();
+  const { button, popover } = usePopover();
+  const now = useNow(minuteMs);
+  const person = userName?.trim() || (personId && (peopleById.value.get(personId)?.name ?? 'a person'));
+
+  async function rename(typed: string): Promise<void> {
+    setRenaming(false);
+    const given = typed.trim();
+    if (given && given !== name)
+      await change(() => rpc.call('devices.rename', { id, name: given }), 'Could not rename');
+  }
+
+  async function remove(): Promise<void> {
+    const body = 'It leaves the company on every device at once; joining again needs a code and Accept.';
+    if (await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))
+      await change(() => rpc.call('devices.revoke', { id }), 'Could not remove');
+  }
+
+  const change = (call: () => Promise<unknown>, failure: string) =>
+    run(async () => {
+      await call();
+      await deviceList.reload();
+    }, failure);
+  const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
+  const removes = mayRemove && canCall('devices.revoke');
+  const actions = sectionOf([
+    canCall('devices.rename') && { label: 'Rename', onSelect: () => setRenaming(true) },
+    canCall('devices.commOnly') && {
+      label: commOnly ? 'Allow tools and agents' : 'Communication only',
+      onSelect: limit,
+    },
+    removes && { label: 'Remove', danger: true, onSelect: remove },
+  ]);
+  return (
+    <SettingsRow
+      label={
+        <span class="device-name">
+          <span class="device-dot" data-status={shownStatus(device, now)} />
+          {n !== undefined && <span title={`Device ${n}`}>{n}</span>}
+          {isRenaming ? <NameField name={name} onDone={rename} /> : name}
+        </span>
+      }
+      hint={deviceHint(device, { person: person || undefined, version: versionText(device, devices), now })}
+      menu={() => [actions]}
+    >
+      <PcActionButton device={device} devices={devices} />
+      {compactLayout.value && removes && (
+        <Button variant="ghost" danger busy={busy} onClick={remove}>
+          Remove
+        </Button>
+      )}
+      {!compactLayout.value && actions.items.length > 0 && (
+        <IconButton
+          icon="dots-three"
+          size="small"
+          label={`More for ${name}`}
+          {...button}
+          title="Rename or remove"
+          busy={busy}
+        />
+      )}
+      <Menu {...popover} placement="bottom-end" label={name} sections={[actions]} />
+    </SettingsRow>
+  );
+}
+
+/** Once it is drawn: the field then belongs to the person. */
+function selectOnce(field: HTMLInputElement | null): void {
+  if (field && document.activeElement !== field) field.select();
+}
+
+function NameField({ name, onDone }: { name: string; onDone(typed: string): void }) {
+  function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLInputElement }): void {
+    if (event.key === 'Escape') event.currentTarget.value = name;
+    if (event.key === 'Escape' || event.key === 'Enter') event.currentTarget.blur();
+  }
+  return (
+    <input
+      class="input"
+      aria-label="Device name"
+      maxLength={maxNameChars}
+      defaultValue={name}
+      ref={selectOnce}
+      onKeyDown={onKeyDown}
+      onBlur={(event) => onDone(event.currentTarget.value)}
+    />
+  );
+}

@@ -1,0 +1,64 @@
+import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
+import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
+import { relativeTime } from '../../../controls/time-texts.ts';
+
+const usedMs = 5 * minuteMs;
+const updateMs = 20 * minuteMs;
+const staleMs = 30 * dayMs;
+const statusWords: Partial<Record<string, string>> = {
+  online: 'Online',
+  connecting: 'Connecting…',
+  offline: 'Not reachable',
+};
+
+/** A phone or browser says nothing when it goes, so only its last use counts. */
+export function shownStatus({ kind, status, lastSeenAt = 0 }: DeviceView, now: number): DeviceStatus {
+  if (kind === 'pc') return status;
+  return now - lastSeenAt < usedMs ? 'online' : 'offline';
+}
+
+interface HintFacts {
+  person?: string;
+  /** "1.2.0", or how it is behind another PC's. */
+  version?: string;
+  now: number;
+}
+
+export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
+  const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
+  return [...parts, linkText(device, now)].filter(Boolean).join(' · ');
+}
+
+export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefined {
+  return lastSeenAt ?? pairedAt;
+}
+
+/** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */
+export function isStale(device: DeviceView, now: number): boolean {
+  const at = lastUse(device);
+  const isRevoked = device.status === 'revoked' || device.revokedAt !== undefined;
+  return device.kind !== 'pc' && !device.self && !isRevoked && at !== undefined && now - at >= staleMs;
+}
+
+function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
+  const { self, kind, status, lastSeenAt, outdated, away } = device;
+  const seen = lastSeenAt === undefined ? undefined : relativeTime(lastSeenAt, now);
+  if (self) return ['This PC', person];
+  if (kind !== 'pc') return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
+  if (outdated) return ['PC', person, `Older Tamsel ${outdated.version ?? ''}`.trim().concat(' – update it to link')];
+  if (status !== 'online' && away) {
+    const since = relativeTime(away.at, now);
+    const isUpdating = away.reason === 'update' && now - away.at < updateMs;
+    if (isUpdating) return ['PC', person, 'Updating…', `since ${since}`];
+    const words = { update: 'Not back after its update', 'session-end': 'Signed out or shut down', quit: 'App closed' };
+    return ['PC', person, words[away.reason], since];
+  }
+  return ['PC', person, statusWords[status] ?? status, status === 'online' || !seen ? undefined : `Last seen ${seen}`];
+}
+
+function linkText({ kind, status, link }: DeviceView, now: number): string | undefined {
+  if (!link || now - link.at > usedMs || (kind === 'pc' && status !== 'online')) return undefined;
+  const { rttMs, slow } = link;
+  const time = rttMs < secondMs ? `${rttMs} ms` : `${(rttMs / secondMs).toFixed(1)} s`;
+  return slow ? `Slow connection · ${time}` : time;
+}

@@ -1,0 +1,21 @@
+import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { usePairing, useRelay } from '../../../data/devices.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { CompanyIdRows } from './company-id-rows.tsx';
+import { JoinRequestRow } from './join-request-row.tsx';
+import { JoinRow } from './join-row.tsx';
+
+export function AddDeviceSection() {
+  const pairing = usePairing();
+  const relay = useRelay();
+  if (!canCall('remote.state') && !canCall('remote.connect')) return null;
+  return (
+    <SettingsGroup id="settings-add-device" title="Add a device">
+      {pairing?.incoming.map((request) => (
+        <JoinRequestRow key={request.id} request={request} />
+      ))}
+      {pairing && <CompanyIdRows self={pairing.self} relay={relay} />}
+      {canCall('remote.connect') && <JoinRow outgoing={pairing?.outgoing} />}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,116 @@
+import '../devices.css';
+import { useState } from 'preact/hooks';
+import { groupDigits, isNineDigitCode } from '../../../../../common/devices/pair-code.ts';
+import { errorText } from '../../../../../common/errors.ts';
+import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { settingsValue } from '../../../data/settings.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { MatchCode } from './match-code.tsx';
+import { outgoingTexts } from './outgoing-texts.ts';
+
+const defaultHint = 'A Company ID, or a person’s My ID to join as one of their devices';
+
+/** This device's own request to join another company: the code, and what becomes of it. */
+export function JoinRow({ outgoing }: { outgoing?: OutgoingRequest }) {
+  return outgoing ? <OutgoingRow request={outgoing} /> : <CodeRow />;
+}
+
+function CodeRow() {
+  const [typed, setTyped] = useState('');
+  const [failure, setFailure] = useState<string>();
+  const [busy, run] = useBusyAction();
+  const { code, problem } = readTyped(typed);
+
+  function type(text: string): void {
+    setFailure(undefined);
+    setTyped(/^[\d\s-]*$/.test(text) ? groupDigits(text.replace(/\D/g, '').slice(0, 9)) : text);
+  }
+
+  async function join(event: Event): Promise<void> {
+    event.preventDefault();
+    if (!code) return;
+    const name = settingsValue.value?.profile.name.trim() || undefined;
+    await run(async () => {
+      try {
+        await rpc.call('remote.connect', { code, name });
+        setTyped('');
+      } catch (error) {
+        setFailure(errorText(error));
+      }
+    });
+  }
+
+  const wrong = failure ?? problem;
+  return (
+    <SettingsRow
+      label="Enter a code"
+      hint={
+        <output class={wrong && 'toned tone-error'} aria-live="polite">
+          {wrong ?? defaultHint}
+        </output>
+      }
+    >
+      <form class="join-code" onSubmit={join}>
+        <input
+          class="input"
+          aria-label="Company ID or My ID"
+          placeholder="482 913 076"
+          inputMode="numeric"
+          autocomplete="off"
+          value={typed}
+          onInput={(event) => type(event.currentTarget.value)}
+        />
+        <Button large variant="primary" type="submit" busy={busy} disabled={!code}>
+          Join
+        </Button>
+      </form>
+    </SettingsRow>
+  );
+}
+
+function OutgoingRow({ request }: { request: OutgoingRequest }) {
+  const { status, kind, code, myName } = request;
+  const [busy, run] = useBusyAction();
+  const { title, hint, tone } = outgoingTexts(request);
+  const isOpen = status === 'waiting' || status === 'confirm';
+  const end = () => run(() => rpc.call('remote.cancel'), isOpen ? 'Could not cancel' : 'Could not close');
+  const rename = (name: string) =>
+    name.trim() && run(() => rpc.call('remote.name', { name: name.trim() }), 'Could not change the name');
+  return (
+    <>
+      <SettingsRow class="joining" label={<span class={tone && `toned tone-${tone}`}>{title}</span>} hint={hint}>
+        {status === 'waiting' && code && <MatchCode code={code} />}
+        <span class="answers">
+          {status === 'confirm' && (
+            <Button variant="primary" busy={busy} onClick={() => run(() => rpc.call('remote.confirm'))}>
+              Yes
+            </Button>
+          )}
+          <Button onClick={end}>{isOpen ? 'Cancel' : 'Close'}</Button>
+        </span>
+      </SettingsRow>
+      {status === 'waiting' && kind === 'company' && (
+        <SettingsRow label="Your name" hint="The device that accepts sees it and makes you a person of the company">
+          <input
+            class="input"
+            aria-label="Your name"
+            placeholder="Your name"
+            maxLength={80}
+            defaultValue={myName ?? settingsValue.value?.profile.name}
+            onChange={(event) => rename(event.currentTarget.value)}
+          />
+        </SettingsRow>
+      )}
+    </>
+  );
+}
+
+function readTyped(text: string): { code?: string; problem?: string } {
+  const code = /\/pair\/?#(\d{9})(?!\d)/.exec(text)?.[1] ?? text.replace(/[\s-]/g, '');
+  if (/^\d{0,8}$/.test(code)) return {};
+  if (!/^\d{9}$/.test(code)) return { problem: 'A code has 9 digits – or paste the link of its QR' };
+  return isNineDigitCode(code) ? { code } : { problem: 'A digit is off – check the code' };
+}

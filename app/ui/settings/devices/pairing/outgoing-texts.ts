@@ -1,0 +1,54 @@
+import { groupDigits } from '../../../../../common/devices/pair-code.ts';
+import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
+
+interface OutgoingTexts {
+  title: string;
+  hint: string;
+  tone?: 'ok' | 'error';
+}
+
+/** What became of this device's request to join. */
+export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
+  const { status, kind, typed, code } = request;
+  const company = companyLabel(request);
+  const reason = request.reason?.trim();
+  const because = reason ? `: ${reason}` : '';
+  switch (status) {
+    case 'confirm':
+      return {
+        title: `An agent asks to join ${company} with this device`,
+        hint: 'Say yes only if this device should join – the code shows after it',
+      };
+    case 'waiting':
+      return {
+        title: kind ? `Joining ${company}` : `Looking for ${groupDigits(typed)}…`,
+        hint: code
+          ? 'Accept on a device of the company when it shows the same code'
+          : 'Asking a device of the company…',
+      };
+    case 'accepted':
+      return { title: `Joined ${company}`, hint: 'This device is part of the company now', tone: 'ok' };
+    case 'declined':
+      return { title: `Not accepted${because}`, hint: 'A device of the company declined this one', tone: 'error' };
+    case 'expired':
+      return {
+        title: reason || 'Nobody accepted in time',
+        hint: 'Enter the code again and accept within a few minutes',
+        tone: 'error',
+      };
+    case 'cancelled':
+      return { title: 'Cancelled', hint: 'A Company ID, or a person’s My ID to join as one of their devices' };
+    default:
+      return {
+        title: `Could not join${because}`,
+        hint: 'Check the code, and that a device of the company is on',
+        tone: 'error',
+      };
+  }
+}
+
+function companyLabel({ company, kind, person }: OutgoingRequest): string {
+  const label = company?.trim() || 'the company';
+  if (kind !== 'personal') return label;
+  return `${label} as a device of ${person?.trim() || 'the person whose My ID you entered'}`;
+}

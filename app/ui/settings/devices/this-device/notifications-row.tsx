@@ -1,0 +1,69 @@
+import { isStandalone } from '../../../boot/install-prompt.ts';
+import { Button } from '../../../controls/button.tsx';
+import { Switch } from '../../../controls/choices/switch.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
+import { canCall, session } from '../../../foundation/link/session.ts';
+import { turnNotificationsOff, turnNotificationsOn } from '../../../web-app/push-switch.ts';
+import { type PushStatus, readPushStatus } from './push-status.ts';
+
+const label = 'Notifications';
+
+export function NotificationsRow() {
+  if (phoneHostPort) {
+    const hint = 'The Tamsel app shows new messages itself · turn them off in Android’s settings for Tamsel';
+    return <SettingsRow label={label} hint={hint} />;
+  }
+  if (hostedShell)
+    return <SettingsRow label={label} hint="Manage notification permission in iPhone Settings for Tamsel" />;
+  return canCall('pwa.pushSubscribe') ? <PushRow /> : null;
+}
+
+function PushRow() {
+  const { data, error, reload } = useLoad(readPushStatus, []);
+  const [busy, run] = useBusyAction();
+  const status = error ? 'off' : data;
+
+  const change = (turn: typeof turnNotificationsOn) =>
+    run(async () => {
+      const { ok, message } = await turn();
+      showToast({ title: message, tone: ok ? undefined : 'error' });
+      await reload();
+    });
+
+  return (
+    <SettingsRow label={label} hint={error ?? (status && hintOf(status))}>
+      {status === 'on' && (
+        <Switch label={label} checked disabled={busy} onChange={() => change(turnNotificationsOff)} />
+      )}
+      {(status === 'off' || status === 'blocked') && (
+        <Button variant="primary" busy={busy} onClick={() => change(turnNotificationsOn)}>
+          Turn on
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+function hintOf(status: PushStatus): string | undefined {
+  switch (status) {
+    case 'on':
+      if (session.value?.kind === 'person') return 'New messages in your chats reach this phone';
+      return canCall('messages.send')
+        ? 'To-dos, blockers and replies reach this phone'
+        : 'To-dos and blockers reach this phone';
+    case 'blocked':
+      return 'Blocked for this site in the browser settings';
+    case 'unsupported':
+      return /iPhone|iPad/.test(navigator.userAgent) && !isStandalone()
+        ? 'On iPhone: Share › Add to Home Screen, open Tamsel there and connect again; notifications work in the Home Screen app'
+        : 'This browser cannot show notifications';
+    case 'insecure':
+      return 'Needs HTTPS – open the app through an HTTPS address';
+    default:
+      return undefined;
+  }
+}

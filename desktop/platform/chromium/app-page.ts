@@ -1,0 +1,196 @@
+import { randomBytes } from 'node:crypto';
+import type { Port } from '../../../common/desktop/port.ts';
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import type { ShellPage } from '../shell.ts';
+import type { ToPage } from './page/relay.ts';
+import type { ButtonsLook, WindowButton } from './page/window-header.ts';
+import type { Tab } from './tab.ts';
+
+const world = 'tamsel-relay';
+const binding = 'tamselTell';
+let pages = 0;
+
+export interface PageScripts {
+  relay: string;
+  pageShell: string;
+}
+
+interface AppPageOptions {
+  /** Defines `bridge.install(shell)`. */
+  bridge: string;
+  scripts: PageScripts;
+  /** The origin of the app's own page, the only one that gets the bridge. */
+  origin: string;
+}
+
+type Heard = (channel: string, args: unknown[]) => void;
+
+/** The app's page and the way to its bridge. */
+export class AppPage implements ShellPage {
+  readonly id = ++pages;
+  readonly #tab: Tab;
+  readonly #origin: string;
+  readonly #heard = new Set<Heard>();
+  readonly #loads = new Set<(what: 'begun' | 'done') => void>();
+  readonly #gone = new Set<(reason: string) => void>();
+  readonly #ports = new Map<number, Port>();
+  readonly #pressed = new Set<(button: WindowButton) => void>();
+  #buttons?: ButtonsLook;
+  #lastPort = 0;
+  /** A press where the pointer is would move the window. */
+  isOnHandle = false;
+  /** Of the relay, while the page has one. */
+  #context?: unknown;
+  #waiting: ToPage[] = [];
+
+  static async prepare(tab: Tab, options: AppPageOptions): Promise<AppPage> {
+    const page = new AppPage(tab, options.origin);
+    await page.#install(options);
+    return page;
+  }
+
+  private constructor(tab: Tab, origin: string) {
+    this.#tab = tab;
+    this.#origin = origin;
+    tab.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context));
+    tab.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === binding && executionContextId === this.#context) this.#receive(tryParseJson(String(payload)));
+    });
+    // A page that was refused has begun to load as well, but leaves the one that is there.
+    tab.on('Runtime.executionContextsCleared', () => this.#begin());
+    tab.on('Page.loadEventFired', () => this.#tellLoad('done'));
+    tab.on('Inspector.targetCrashed', () => {
+      this.#begin();
+      for (const listener of [...this.#gone]) listener('crashed');
+    });
+  }
+
+  async load(address: string): Promise<void> {
+    const { errorText } = await this.#tab.call('Page.navigate', { url: address });
+    if (errorText) throw new Error(String(errorText));
+  }
+
+  send(channel: string, args: unknown[], port?: Port): void {
+    if (!port) {
+      this.#post({ channel, args });
+      return;
+    }
+    const number = ++this.#lastPort;
+    this.#ports.set(number, port);
+    this.#post({ channel, args, port: number });
+    port.onMessage((message) => this.#post({ port: number, message }));
+    port.onClose(() => {
+      if (this.#ports.delete(number)) this.#post({ ended: number });
+    });
+  }
+
+  onMessage(listener: Heard): () => void {
+    return added(this.#heard, listener);
+  }
+
+  onLoad(listener: (what: 'begun' | 'done') => void): () => void {
+    return added(this.#loads, listener);
+  }
+
+  onGone(listener: (reason: string) => void): () => void {
+    return added(this.#gone, listener);
+  }
+
+  /** The window's own buttons, which stand in the page. */
+  drawButtons(look: ButtonsLook): void {
+    this.#buttons = look;
+    this.#post({ buttons: look });
+  }
+
+  onButton(listener: (button: WindowButton) => void): () => void {
+    return added(this.#pressed, listener);
+  }
+
+  async capture(): Promise<Uint8Array> {
+    const { data } = await this.#tab.call('Page.captureScreenshot', { format: 'png' });
+    return Buffer.from(String(data), 'base64');
+  }
+
+  async allowCapture(kinds: readonly ('audio' | 'video')[]): Promise<void> {
+    const devices = { audio: 'microphone', video: 'camera' } as const;
+    for (const kind of ['audio', 'video'] as const) {
+      const setting = kinds.includes(kind) ? 'granted' : 'denied';
+      const permission = { name: devices[kind] };
+      await this.#tab.browser.call('Browser.setPermission', { permission, setting, origin: this.#origin });
+    }
+  }
+
+  toggleDeveloperTools(): void {
+    void this.#tab.browser.call('Target.openDevTools', { targetId: this.#tab.targetId }).catch(() => {});
+  }
+
+  async #install({ bridge, scripts, origin }: AppPageOptions): Promise<void> {
+    const tag = JSON.stringify(randomBytes(16).toString('hex'));
+    const onlyHere = (source: string) =>
+      `if (window === top && location.origin === ${JSON.stringify(origin)}) (() => { ${source} })();`;
+    const relay = `const tag = ${tag}, tell = globalThis.${binding}; ${scripts.relay}`;
+    const shell = `${scripts.pageShell}\n${bridge}\nbridge.install(pageShell.connect(${tag}));`;
+    const call = (method: string, params?: JsonObject) => this.#tab.call(method, params);
+    await call('Runtime.addBinding', { name: binding, executionContextName: world });
+    await call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(shell) });
+    await call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(relay), worldName: world });
+    await call('Page.enable');
+    await call('Runtime.enable');
+  }
+
+  #contextCreated(context: unknown): void {
+    const { id, name, origin, auxData } = isPlainObject(context) ? context : {};
+    if (name !== world || origin !== this.#origin) return;
+    if (!isPlainObject(auxData) || auxData.frameId !== this.#tab.targetId) return;
+    this.#context = id;
+    if (this.#buttons) this.#post({ buttons: this.#buttons });
+    this.#flush();
+  }
+
+  /** The page that was there is gone, and with it the ports that it held. */
+  #begin(): void {
+    this.#context = undefined;
+    this.#waiting = [];
+    this.isOnHandle = false;
+    const ports = [...this.#ports.values()];
+    this.#ports.clear();
+    for (const port of ports) port.close();
+    this.#tellLoad('begun');
+  }
+
+  #tellLoad(what: 'begun' | 'done'): void {
+    for (const listener of [...this.#loads]) listener(what);
+  }
+
+  #post(message: ToPage): void {
+    this.#waiting.push(message);
+    if (this.#waiting.length === 1) queueMicrotask(() => this.#flush());
+  }
+
+  #flush(): void {
+    if (this.#context === undefined || this.#waiting.length === 0) return;
+    const expression = `hear(${JSON.stringify(this.#waiting)})`;
+    this.#waiting = [];
+    void this.#tab.call('Runtime.evaluate', { expression, contextId: this.#context }).catch(() => {});
+  }
+
+  #receive(message: unknown): void {
+    if (!isPlainObject(message)) return;
+    const { channel, args, port, ended, handle, button } = message;
+    if (typeof channel === 'string' && Array.isArray(args))
+      for (const listener of [...this.#heard]) listener(channel, args);
+    else if (typeof handle === 'boolean') this.isOnHandle = handle;
+    else if (button) for (const listener of [...this.#pressed]) listener(button as WindowButton);
+    else if (typeof port === 'number') this.#ports.get(port)?.post(message.message);
+    else if (typeof ended === 'number') {
+      const held = this.#ports.get(ended);
+      this.#ports.delete(ended);
+      held?.close();
+    }
+  }
+}
+
+function added<Listener>(listeners: Set<Listener>, listener: Listener): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}

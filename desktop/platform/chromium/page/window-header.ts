@@ -1,0 +1,60 @@
+// The window has no frame of the system's: its buttons stand in the page's header line, which also moves it.
+
+export interface ButtonsLook {
+  ground: string;
+  symbols: string;
+  height: number;
+}
+
+export type WindowButton = 'minimize' | 'maximize' | 'close';
+
+const width = 46;
+const symbols: [WindowButton, string, string][] = [
+  ['minimize', 'Minimize', 'M3 8.5h10'],
+  ['maximize', 'Maximize', 'M3.5 3.5h9v9h-9z'],
+  ['close', 'Close', 'M3.5 3.5l9 9m0-9l-9 9'],
+];
+const ownPresses =
+  'a, button, input, select, textarea, label, summary, [role], [tabindex], [contenteditable], [draggable=true]';
+
+let host: HTMLElement | undefined;
+let height = 0;
+
+export function drawButtons(look: ButtonsLook, press: (button: WindowButton) => void): void {
+  height = look.height;
+  host ??= addButtons(press);
+  const root = document.documentElement;
+  root.style.setProperty('--window-buttons', `${symbols.length * width}px`);
+  host.style.cssText = `position:fixed;top:0;right:0;z-index:2147483647;display:flex;height:${look.height}px;background:${look.ground};color:${look.symbols}`;
+}
+
+/** Says, as the pointer moves, whether a press under it would move the window. */
+export function watchHandle(tell: (isHandle: boolean) => void): void {
+  let told = false;
+  const look = ({ clientY, target }: PointerEvent) => {
+    const isHandle = clientY < height && target instanceof Element && !target.closest(ownPresses) && target !== host;
+    if (isHandle !== told) tell((told = isHandle));
+  };
+  for (const event of ['pointermove', 'pointerover'] as const)
+    addEventListener(event, look, { capture: true, passive: true });
+}
+
+function addButtons(press: (button: WindowButton) => void): HTMLElement {
+  const place = document.createElement('div');
+  const shadow = place.attachShadow({ mode: 'closed' });
+  const style = document.createElement('style');
+  style.textContent = `button{all:unset;display:grid;place-items:center;width:${width}px;height:100%}
+    button:hover{background:#8883}button:last-child:hover{background:#c42b1c;color:#fff}
+    svg{width:16px;fill:none;stroke:currentColor}`;
+  shadow.append(style);
+  for (const [name, label, path] of symbols) {
+    const button = document.createElement('button');
+    button.title = label;
+    button.setAttribute('aria-label', label);
+    button.innerHTML = `<svg viewBox="0 0 16 16" aria-hidden="true"><path d="${path}"/></svg>`;
+    button.onclick = () => press(name);
+    shadow.append(button);
+  }
+  document.documentElement.append(place);
+  return place;
+}

@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PageScripts } from '../chromium/app-page.ts';
+import { findChromium } from '../chromium/start-chromium.ts';
+import type { ShellWindow, WindowOptions } from '../shell.ts';
+import { openLinuxWindow } from './linux-windows.ts';
+
+export interface LinuxShellOptions {
+  env: NodeJS.ProcessEnv;
+  /** Where the browser keeps what the app's pages store. */
+  profile: string;
+  /** The folder of the scripts that the build made for the pages. */
+  pageScripts: string;
+}
+
+/** The window side of the app on a Linux desktop. Fails where there is no screen, or no browser. */
+export class LinuxShell {
+  readonly platform = 'linux';
+  readonly #windows = new Set<ShellWindow>();
+
+  constructor(private readonly options: LinuxShellOptions) {}
+
+  async openWindow(wanted: WindowOptions): Promise<ShellWindow> {
+    const { env, profile } = this.options;
+    const chromium = findChromium(env);
+    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
+    if (!env.DISPLAY) throw new Error('There is no screen here.');
+    const scripts: PageScripts = { relay: this.#script('relay'), pageShell: this.#script('page-shell') };
+    const window = await openLinuxWindow({ chromium, profile, display: env.DISPLAY, env, scripts }, wanted);
+    this.#windows.add(window);
+    window.onChange((what) => {
+      if (what === 'destroyed') this.#windows.delete(window);
+    });
+    return window;
+  }
+
+  async close(): Promise<void> {
+    for (const window of [...this.#windows]) window.destroy();
+  }
+
+  #script(name: string): string {
+    return readFileSync(join(this.options.pageScripts, `${name}.js`), 'utf8');
+  }
+}

@@ -1,0 +1,119 @@
+import type { AppPage } from '../chromium/app-page.ts';
+import type { Rectangle, ShellWindow } from '../shell.ts';
+import type { Frame, FrameEvent, View } from '../x11/frame.ts';
+
+type Change = 'focus' | 'blur' | 'move' | 'resize' | 'destroyed';
+
+/** The app's window: a frame of this process with one view of the browser, which fills it. */
+export class LinuxWindow implements ShellWindow {
+  readonly state = { shown: false, focused: false, minimized: false, maximized: false, destroyed: false };
+  readonly #changes = new Set<(what: Change) => void>();
+  readonly #closeAsked = new Set<() => void>();
+  normalBounds: Rectangle;
+
+  constructor(
+    readonly page: AppPage,
+    private readonly frame: Frame,
+    private readonly view: View,
+    private readonly onDestroyed: () => void,
+  ) {
+    this.normalBounds = frame.place;
+    frame.onEvent((event) => void this.#hear(event).catch(() => {}));
+    page.onButton((button) => {
+      if (button === 'close') this.#askToClose();
+      else if (button === 'minimize') this.minimize();
+      else this.#toggleMaximized();
+    });
+  }
+
+  show(): void {
+    this.state.shown = true;
+    this.frame.show();
+  }
+
+  hide(): void {
+    this.state.shown = false;
+    this.frame.hide();
+  }
+
+  focus(): void {
+    this.state.shown = true;
+    void this.frame.focus().catch(() => {});
+  }
+
+  minimize(): void {
+    void this.frame.minimize().catch(() => {});
+  }
+
+  maximize(): void {
+    void this.frame.setMaximized(true).catch(() => {});
+  }
+
+  restore(): void {
+    void this.frame.setMaximized(false).catch(() => {});
+    this.focus();
+  }
+
+  destroy(): void {
+    if (this.state.destroyed) return;
+    this.state.destroyed = true;
+    this.state.shown = false;
+    this.frame.destroy();
+    this.onDestroyed();
+    this.#tell('destroyed');
+  }
+
+  setTitle(title: string): void {
+    void this.frame.setTitle(title).catch(() => {});
+  }
+
+  setBackground(color: string): void {
+    this.frame.setBackground(colorNumber(color));
+  }
+
+  setButtons(look: { ground: string; symbols: string; height: number }): void {
+    this.page.drawButtons(look);
+  }
+
+  onCloseAsked(listener: () => void): () => void {
+    this.#closeAsked.add(listener);
+    return () => void this.#closeAsked.delete(listener);
+  }
+
+  onChange(listener: (what: Change) => void): () => void {
+    this.#changes.add(listener);
+    return () => void this.#changes.delete(listener);
+  }
+
+  async #hear(event: FrameEvent): Promise<void> {
+    if (event === 'close') return this.#askToClose();
+    if (event === 'double press') return this.#toggleMaximized();
+    if (event === 'focus' || event === 'blur') this.state.focused = event === 'focus';
+    if (event === 'resize') {
+      const { width, height } = this.frame.place;
+      await this.view.setPlace({ x: 0, y: 0, width, height });
+    }
+    if (event === 'move' || event === 'resize') {
+      Object.assign(this.state, await this.frame.state());
+      if (!this.state.maximized) this.normalBounds = this.frame.place;
+    }
+    this.#tell(event);
+  }
+
+  #askToClose(): void {
+    for (const listener of [...this.#closeAsked]) listener();
+  }
+
+  #toggleMaximized(): void {
+    void this.frame.setMaximized(!this.state.maximized).catch(() => {});
+  }
+
+  #tell(what: Change): void {
+    for (const listener of [...this.#changes]) listener(what);
+  }
+}
+
+/** Of a color such as "#202020". */
+export function colorNumber(color: string): number {
+  return Number.parseInt(color.slice(1), 16) || 0;
+}

@@ -1,0 +1,219 @@
+import x11, { type XEvent } from 'x11';
+import type { Desk, Place } from './desk.ts';
+
+const byPerson = 1;
+const mainButton = 1;
+const doublePressMs = 400;
+const anyButton = 0;
+const anyModifier = 0x8000;
+const moveByPointer = 8;
+const toRoot = 0x180000;
+const noDecorations = [2, 0, 0, 0, 0];
+const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
+
+export interface FrameOptions {
+  title: string;
+  place: Place;
+  minimum: { width: number; height: number };
+  background: number;
+  /** Whether the window moves when it is pulled here. */
+  isHandle(): boolean;
+}
+
+export type FrameEvent = 'close' | 'double press' | 'focus' | 'blur' | 'move' | 'resize';
+
+/** A window of this process, in which the browser's windows lie: so closing it can be refused. */
+export class Frame {
+  readonly id: number;
+  readonly #desk: Desk;
+  readonly #listeners = new Set<(event: FrameEvent) => void>();
+  readonly #views = new Map<number, View>();
+  readonly #stop: () => void;
+  /** The view that gets what is typed. */
+  #active = 0;
+  #pressedAt = 0;
+  place: Place;
+
+  static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
+    const frame = new Frame(desk, options);
+    await frame.#describe(options);
+    return frame;
+  }
+
+  private constructor(desk: Desk, { place, background, isHandle }: FrameOptions) {
+    this.#desk = desk;
+    this.id = desk.client.AllocID();
+    this.place = place;
+    const { x, y, width, height } = place;
+    const eventMask = x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange;
+    const attributes = { backgroundPixel: background, eventMask };
+    desk.do('CreateWindow', this.id, desk.root, x, y, width, height, 0, 0, 0, 0, attributes);
+    this.#stop = desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}));
+  }
+
+  onEvent(listener: (event: FrameEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async setTitle(title: string): Promise<void> {
+    await this.#desk.setProperty(this.id, '_NET_WM_NAME', 'UTF8_STRING', title);
+    await this.#desk.setProperty(this.id, 'WM_NAME', 'STRING', title.replace(/[^\x20-\x7e]/g, '-'));
+  }
+
+  show(): void {
+    this.#desk.do('MapWindow', this.id);
+  }
+
+  hide(): void {
+    void this.#tellManager('WM_CHANGE_STATE', [0]).catch(() => {});
+    this.#desk.do('UnmapWindow', this.id);
+  }
+
+  /** Seen for a moment before the page has painted. */
+  setBackground(background: number): void {
+    this.#desk.do('ChangeWindowAttributes', this.id, { backgroundPixel: background });
+  }
+
+  /** To the front, wherever the person is. */
+  async focus(): Promise<void> {
+    this.show();
+    await this.#tellManager('_NET_ACTIVE_WINDOW', [byPerson, 0, 0]);
+    this.#focusActive();
+  }
+
+  async minimize(): Promise<void> {
+    await this.#tellManager('WM_CHANGE_STATE', [3]);
+  }
+
+  async setMaximized(maximized: boolean): Promise<void> {
+    const names = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'];
+    const states = await Promise.all(names.map((name) => this.#desk.atom(name)));
+    await this.#tellManager('_NET_WM_STATE', [maximized ? 1 : 0, ...states, byPerson]);
+  }
+
+  async state(): Promise<{ maximized: boolean; minimized: boolean }> {
+    const states = await this.#desk.property(this.id, '_NET_WM_STATE');
+    const [maximized, hidden] = await Promise.all(
+      ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_HIDDEN'].map((name) => this.#desk.atom(name)),
+    );
+    return { maximized: states.includes(Number(maximized)), minimized: states.includes(Number(hidden)) };
+  }
+
+  /** Puts a window of the browser into this one. */
+  async adopt(window: number, place: Place): Promise<View> {
+    const desk = this.#desk;
+    const clip = desk.client.AllocID();
+    desk.do('CreateWindow', clip, this.id, place.x, place.y, place.width, place.height, 0, 0, 0, 0, {});
+    desk.do('ReparentWindow', window, clip, 0, 0);
+    desk.do('GrabButton', window, 0, x11.eventMask.ButtonPress, 0, 1, 0, 0, anyButton, anyModifier);
+    for (const id of [window, clip]) desk.do('MapWindow', id);
+    const view = new View(desk, { window, clip });
+    this.#views.set(window, view);
+    this.#active ||= window;
+    await view.setPlace(place);
+    return view;
+  }
+
+  destroy(): void {
+    this.#stop();
+    this.#desk.do('DestroyWindow', this.id);
+  }
+
+  async #describe({ title, minimum }: FrameOptions): Promise<void> {
+    const { id } = this;
+    const desk = this.#desk;
+    const [close, focus] = await Promise.all([desk.atom('WM_DELETE_WINDOW'), desk.atom('WM_TAKE_FOCUS')]);
+    await desk.setProperty(id, 'WM_PROTOCOLS', 'ATOM', [close, focus]);
+    await desk.setProperty(id, 'WM_HINTS', 'WM_HINTS', asksForFocusItself);
+    await desk.setProperty(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', noDecorations);
+    await desk.setProperty(id, '_NET_WM_PID', 'CARDINAL', [process.pid]);
+    await desk.setProperty(id, 'WM_CLASS', 'STRING', 'tamsel\0Tamsel\0');
+    const { width, height } = minimum;
+    const minimumAndPlace = 16 | 1;
+    await desk.setProperty(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
+      ...[minimumAndPlace, 0, 0, 0, 0, width, height],
+      ...Array<number>(11).fill(0),
+    ]);
+    await this.setTitle(title);
+  }
+
+  async #hear(event: XEvent, isHandle: () => boolean): Promise<void> {
+    const { name, wid } = event;
+    if (name === 'ButtonPress' && this.#views.has(wid)) return this.#press(event, isHandle());
+    if (wid !== this.id) return;
+    if (name === 'FocusIn') this.#tell('focus');
+    if (name === 'FocusOut') this.#tell('blur');
+    if (name === 'ConfigureNotify') await this.#moved(event);
+    if (name === 'ClientMessage' && event.message_type === (await this.#desk.atom('WM_PROTOCOLS'))) {
+      if (event.data[0] === (await this.#desk.atom('WM_DELETE_WINDOW'))) this.#tell('close');
+      else this.#focusActive();
+    }
+  }
+
+  /** A press gives its view what is typed from now on, and goes on to the page, unless it pulls the whole window. */
+  async #press({ wid, rootx, rooty, keycode, time }: XEvent, pulls: boolean): Promise<void> {
+    const desk = this.#desk;
+    this.#active = wid;
+    this.#focusActive();
+    if (!pulls || keycode !== mainButton) return desk.do('AllowEvents', 2, 0);
+    const isDouble = time - this.#pressedAt < doublePressMs;
+    this.#pressedAt = isDouble ? 0 : time;
+    if (isDouble) this.#tell('double press');
+    desk.do('AllowEvents', 0, 0);
+    desk.do('UngrabPointer', 0);
+    if (!isDouble) await this.#tellManager('_NET_WM_MOVERESIZE', [rootx, rooty, moveByPointer, 1, byPerson]);
+  }
+
+  async #moved({ width, height }: XEvent): Promise<void> {
+    const before = this.place;
+    this.place = { ...(await this.#desk.placeOnScreen(this.id)), width, height };
+    const isResized = before.width !== width || before.height !== height;
+    this.#tell(isResized ? 'resize' : 'move');
+    for (const view of this.#views.values()) await view.tellPlace();
+  }
+
+  #focusActive(): void {
+    if (this.#active) this.#desk.do('SetInputFocus', this.#active, 1);
+  }
+
+  async #tellManager(message: string, data: number[]): Promise<void> {
+    const type = await this.#desk.atom(message);
+    const values = [...data, 0, 0, 0, 0, 0].slice(0, 5);
+    this.#desk.do('SendClientMessage', this.#desk.root, this.id, type, 32, values, toRoot);
+  }
+
+  #tell(event: FrameEvent): void {
+    for (const listener of [...this.#listeners]) listener(event);
+  }
+}
+
+/** A window of the browser inside ours. What the browser draws above its page is cut off. */
+export class View {
+  #place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  #bars = 0;
+
+  constructor(
+    private readonly desk: Desk,
+    private readonly ids: { window: number; clip: number },
+  ) {}
+
+  async setPlace(place: Place, bars = this.#bars): Promise<void> {
+    this.#place = place;
+    this.#bars = bars;
+    const { x, y, width, height } = place;
+    this.desk.do('MoveResizeWindow', this.ids.clip, x, y, width, height);
+    this.desk.do('MoveResizeWindow', this.ids.window, 0, -bars, width, height + bars);
+    await this.tellPlace();
+  }
+
+  /** The browser opens menus and lists by its place on the screen, and learns that from this event alone. */
+  async tellPlace(): Promise<void> {
+    const { window } = this.ids;
+    const { width, height } = this.#place;
+    const at = await this.desk.placeOnScreen(window);
+    const size = { width, height: height + this.#bars };
+    const event = { name: 'ConfigureNotify', wid: window, wid1: window, ...at, ...size };
+    this.desk.do('SendEvent', window, false, x11.eventMask.StructureNotify, event);
+  }
+}

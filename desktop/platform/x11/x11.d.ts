@@ -1,0 +1,52 @@
+// What we use of the package, which has no types of its own.
+declare module 'x11' {
+  export type Answer<Value> = (error: Error | null, value: Value) => void;
+
+  export interface XEvent {
+    name: string;
+    wid: number;
+    wid1?: number;
+    parent?: number;
+    overrideRedirect?: boolean;
+    width: number;
+    height: number;
+    x: number;
+    y: number;
+    rootx: number;
+    rooty: number;
+    /** Of a press of the mouse, which of its buttons. */
+    keycode: number;
+    /** Of the server's own clock. */
+    time: number;
+    buttons: number;
+    message_type?: number;
+    data: number[];
+  }
+
+  export interface XClient {
+    atoms: Record<string, number>;
+    AllocID(): number;
+    on(event: 'event', listener: (event: XEvent) => void): void;
+    on(event: 'error', listener: (error: Error & { error?: number; majorOpcode?: number }) => void): void;
+    removeListener(event: string, listener: unknown): void;
+    close(done?: () => void): void;
+    /** Every request, by the name that the protocol gives it. */
+    [request: string]: unknown;
+  }
+
+  interface Display {
+    client: XClient;
+    screen: { root: number; pixel_width: number; pixel_height: number }[];
+    min_keycode: number;
+    max_keycode: number;
+  }
+
+  const x11: {
+    eventMask: Record<
+      'StructureNotify' | 'SubstructureNotify' | 'ButtonPress' | 'FocusChange' | 'PropertyChange',
+      number
+    >;
+    createClient(options: { display?: string }, done: Answer<Display>): void;
+  };
+  export default x11;
+}

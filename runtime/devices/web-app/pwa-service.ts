@@ -1,0 +1,226 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { humanId, newId } from '../../../common/ids.ts';
+import type { Device } from '../../../common/records/device.ts';
+import type { OlderPhone } from '../../../common/records/pairing.ts';
+import type { PushConfig, WebAppState } from '../../../common/records/web-app.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import type { BindMode } from '../../../common/settings/choices.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
+import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
+import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import type { DeviceInfo } from '../mesh/device-info.ts';
+import { isBrowserPushService, readPushSubscription } from '../push/subscription.ts';
+import { PushKeyUnavailableError } from '../push/vapid-key.ts';
+import { WebPush } from '../push/web-push.ts';
+import { personAt } from './device-reader.ts';
+import { phoneTwins } from './phone-twins.ts';
+import { WebAppUrls } from './web-app-urls.ts';
+
+const maxSubscriptionsOfMember = 3;
+
+/** A phone that was accepted, and how it stands to this PC. */
+export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
+  info: DeviceInfo;
+  user: number;
+  /** The older rows of the same phone end. */
+  replace?: boolean;
+}
+
+type Needs = Pick<
+  Services,
+  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people'
+>;
+
+/** The phones and browsers that reach the company through its pages. */
+export class PwaService {
+  readonly push: WebPush;
+  readonly #urls: WebAppUrls;
+  readonly #tokens: DeviceTokens;
+
+  constructor(
+    private readonly services: Needs,
+    /** Of the pages' server. */
+    port: () => number,
+  ) {
+    const { db, clock, outside, settings } = services;
+    this.push = new WebPush(services);
+    this.#tokens = new DeviceTokens(db, clock);
+    this.#urls = new WebAppUrls({ clock, env: outside.env, port, bind: () => settings.get().pwa.bind });
+  }
+
+  urls(): Promise<string[]> {
+    return this.#urls.fresh();
+  }
+
+  async state(): Promise<WebAppState> {
+    const [urls, key] = await Promise.all([this.urls(), this.#pushKey()]);
+    const notified = new Set([...this.push.subscriptions.list(), ...this.push.heldTargets()].map((at) => at.deviceId));
+    const devices = this.services.pcs.store
+      .list({ kinds: ['phone', 'browser'] })
+      .filter((device) => personAt(this.services, device) === humanId)
+      .map(({ id, name, pairedAt = 0, lastSeenAt }) =>
+        dropUndefined({
+          ...{ id, name: name || 'Phone', createdAt: pairedAt, lastSeenAt },
+          notifications: notified.has(id),
+        }),
+      )
+      .sort((one, other) => one.createdAt - other.createdAt);
+    return dropUndefined({
+      ...{ enabled: true as const, urls, secure: urls[0]?.startsWith('https:') === true, devices },
+      ...{ pushReady: key.pushReady, vapidPublicKey: key.vapidPublicKey },
+    });
+  }
+
+  /** For work that is not the caller's own: a failure is only logged. */
+  emit(): Promise<void> {
+    const { log, bus } = this.services;
+    return guardedAsync(log, 'web app state not sent', async () => bus.emit('pwa.updated', await this.state()));
+  }
+
+  /** Without a `bind`, one that hides the pages from every other device gives way. */
+  async enable(enabled: boolean, bind: BindMode | undefined): Promise<WebAppState> {
+    const { settings, bus } = this.services;
+    const { bind: before } = settings.get().pwa;
+    const isHidden = async () => (await this.urls()).every((url) => url.startsWith('http://localhost:'));
+    const opens = enabled && !bind && before === 'localhost' && (await isHidden());
+    settings.update({ pwa: { enabled: true, bind: bind ?? (opens ? 'lan' : before) } });
+    const state = await this.state();
+    bus.emit('pwa.updated', state);
+    return state;
+  }
+
+  /** On this computer, a browser that stays signed in is the person at it; from elsewhere its token counts for nothing. */
+  authenticate(token: string, loopback: boolean): CallerScope | undefined {
+    const caller = this.#tokens.authenticate(token);
+    const device = caller && this.services.pcs.store.get(caller.deviceId);
+    if (!device || isRevoked(device) || (caller.here && !loopback)) return undefined;
+    this.services.pcs.store.seen(device.id, device.status, this.services.clock.now());
+    if (caller.here) return { kind: 'owner', person: true, deviceId: device.id };
+    return { kind: 'device', deviceId: device.id };
+  }
+
+  /** Gives the browser in which the person is signed in now a token of its own, which outlasts this runtime. */
+  keepSignedIn(name: string, former?: string): string {
+    const { pcs, clock, db } = this.services;
+    // One that still signs in is kept: were it ended here, a lost answer would leave the browser with none.
+    if (former && this.authenticate(former, true)) return former;
+    const now = clock.now();
+    const id = newId('dev', now);
+    return db.tx(() => {
+      pcs.store.upsert({
+        ...{ id, name, kind: 'browser', role: 'client', fingerprint: sha256Hex(id), addresses: [], caps: {} },
+        ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },
+      });
+      pcs.emit(id);
+      return this.#tokens.issueDevice(id, name, true);
+    });
+  }
+
+  /** Takes a phone in, or in again. Gives its device id. */
+  pairPhone({ info: { id, name, pub }, user, replace, personId, joinedAs }: AcceptedPhone): string {
+    const { pcs, clock, db } = this.services;
+    const fingerprint = sha256Hex(fromBase64Url(pub));
+    const sameKey = pcs.store.byFingerprint(fingerprint);
+    const twins = replace ? this.twinsOf(name).filter((twin) => twin.personId === personId) : [];
+    const former = new Set([...(sameKey ? [sameKey] : []), ...twins].map((phone) => phone.id));
+    former.delete(id);
+    const now = clock.now();
+    db.tx(() => {
+      for (const old of former) this.#end(old);
+      pcs.store.upsert({
+        ...{ id, name: name.slice(0, maxDeviceNameLength) || 'Phone', kind: 'phone', role: 'client', fingerprint },
+        ...{ publicKey: pub, addresses: [], caps: {}, self: false, pairedAt: now, lastSeenAt: now },
+        // It has yet to link.
+        status: 'offline',
+        ...{ user, personId, joinedAs },
+      });
+      for (const changed of [...former, id]) pcs.emit(changed);
+    });
+    void this.emit();
+    return id;
+  }
+
+  /** The phones that a phone of that name may take the place of. */
+  twinsOf(name: string): OlderPhone[] {
+    return phoneTwins(this.services, name);
+  }
+
+  /** Signs a phone or browser out for good. `beforeTold` runs when that is done and nobody has heard of it yet. */
+  async revoke(deviceId: string, beforeTold?: () => void): Promise<void> {
+    this.services.db.tx(() => this.#end(deviceId));
+    try {
+      beforeTold?.();
+    } finally {
+      this.services.pcs.emit(deviceId);
+      await this.emit();
+    }
+  }
+
+  revoked(token: string): boolean {
+    return this.#tokens.isRevoked(token) || isRevoked(this.#deviceOf(token));
+  }
+
+  async pushConfig(scope: CallerScope, endpoint?: string): Promise<PushConfig> {
+    const { subscriptions } = this.push;
+    const isHeld = () =>
+      this.push.heldTargets().some(({ data, deviceId }) => data.endpoint === endpoint && deviceId === deviceOf(scope));
+    const subscribed = placesOf(scope).some((deviceId) => subscriptions.has(deviceId, endpoint)) || isHeld();
+    return { ...(await this.#pushKey()), subscribed };
+  }
+
+  /** A member's phone is reached through the browser's own push service alone: the owner's PC asks no other for them. */
+  subscribe(scope: CallerScope, given: unknown): void {
+    const subscription = readPushSubscription(given);
+    const isMembers = scope.kind === 'person';
+    if (isMembers && !isBrowserPushService(subscription.endpoint))
+      throwBadRequest("Notifications need the browser's own push service.");
+    this.push.subscriptions.save(subscription, deviceOf(scope), isMembers ? maxSubscriptionsOfMember : undefined);
+    void this.emit();
+  }
+
+  unsubscribe(scope: CallerScope, endpoint?: string): number {
+    const counts = placesOf(scope).map((deviceId) => this.push.subscriptions.remove(deviceId, endpoint));
+    const removed = counts.reduce((sum, count) => sum + count, 0);
+    if (removed > 0) void this.emit();
+    return removed;
+  }
+
+  #end(deviceId: string): void {
+    const { pcs, clock } = this.services;
+    this.#tokens.revokeDevice(deviceId);
+    this.push.subscriptions.remove(deviceId);
+    pcs.store.patch(deviceId, { status: 'revoked', revokedAt: clock.now() });
+  }
+
+  async #pushKey(): Promise<Omit<PushConfig, 'subscribed'>> {
+    try {
+      return { pushReady: true, vapidPublicKey: (await this.push.key()).pub };
+    } catch (error) {
+      const reason =
+        error instanceof PushKeyUnavailableError ? errorText(error) : 'The PC could not prepare notifications.';
+      return { pushReady: false, reason };
+    }
+  }
+
+  #deviceOf(token: string): Device | undefined {
+    const caller = this.#tokens.authenticate(token);
+    return caller && this.services.pcs.store.get(caller.deviceId);
+  }
+}
+
+function isRevoked(device: Device | undefined): boolean {
+  return device?.status === 'revoked' || device?.revokedAt !== undefined;
+}
+
+function deviceOf(scope: CallerScope): string | undefined {
+  return 'deviceId' in scope ? scope.deviceId : undefined;
+}
+
+/** A browser on this computer may have subscribed before it was to stay signed in. */
+function placesOf(scope: CallerScope): (string | undefined)[] {
+  const deviceId = deviceOf(scope);
+  return scope.kind === 'owner' && deviceId ? [deviceId, undefined] : [deviceId];
+}

@@ -1,0 +1,25 @@
+import { join } from 'node:path';
+import { type BuildOptions, build } from 'esbuild';
+import { buildDir, projectDir } from './folders.ts';
+
+const pageScripts: [file: string, entry: string, globalName?: string][] = [
+  ['relay.js', 'desktop/platform/chromium/page/relay.ts'],
+  ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
+];
+
+/** Writes what the desktop process puts into its pages. */
+export async function buildDesktop(): Promise<void> {
+  await Promise.all(
+    pageScripts.map(([file, entry, globalName]) =>
+      pageScript({
+        entryPoints: [join(projectDir, entry)],
+        outfile: join(buildDir, 'desktop', 'page', file),
+        globalName,
+      }),
+    ),
+  );
+}
+
+async function pageScript(options: BuildOptions): Promise<void> {
+  await build({ bundle: true, format: 'iife', target: 'chrome120', minify: true, logLevel: 'warning', ...options });
+}
