@@ -12,11 +12,19 @@ const looks = {
   },
 };
 
-/** A line lies below the header. */
-const height = 47;
+export type HeaderLayout = 'compact' | 'columns';
 
-export function buttonsLook(shade: Shade, dim: boolean): { ground: string; symbols: string; height: number } {
-  return { ...looks[dim ? 'dimmed' : 'normal'][shade], height };
+/** The page's header lines, without the border below them. */
+const heights = { columns: 47, compact: 51 };
+
+interface ButtonsState {
+  shade: Shade;
+  dim: boolean;
+  layout: HeaderLayout;
+}
+
+export function buttonsLook({ shade, dim, layout }: ButtonsState): { ground: string; symbols: string; height: number } {
+  return { ...looks[dim ? 'dimmed' : 'normal'][shade], height: heights[layout] };
 }
 
 export function windowGround(shade: Shade): string {
