@@ -35,6 +35,7 @@ interface MainWindowOptions {
 }
 
 const saveAfterMs = secondMs;
+const saveMs = 3 * secondMs;
 const firstScreen: Rectangle = { x: 0, y: 0, width: 1440, height: 900 };
 
 /** The app's one window. It comes and goes, and the app stays. */
@@ -106,7 +107,7 @@ export class MainWindow {
 
   setVoiceLive(live: boolean): void {
     this.#window?.page.setThrottled?.(!live);
-    if (this.#voice.setLive(live)) this.close();
+    if (this.#voice.setLive(live)) void this.close();
   }
 
   /** The app ends: from now on a window that closes is closed. */
@@ -144,15 +145,17 @@ export class MainWindow {
     this.#save({ knowsClosingQuits: true });
   }
 
-  /** A live call goes on. */
-  close(): void {
+  /** A live call goes on, and a page that could not save everything is kept out of sight. */
+  async close(): Promise<void> {
     const window = this.#window;
     if (!window) return;
     this.#notePlace();
     const answer = this.#voice.closeAsked();
-    if (answer === 'close') window.destroy();
-    else if (answer === 'hide') window.hide();
-    else window.minimize();
+    if (answer === 'minimize') return window.minimize();
+    window.hide();
+    const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
+    // The person may have brought it back meanwhile.
+    if (isSaved && !window.state.shown) window.destroy();
   }
 
   async #open(): Promise<void> {
@@ -229,7 +232,7 @@ export class MainWindow {
     if (answer.kind === 'ignore') return;
     const next = answer.kind === 'stop' ? `stopped (${answer.why})` : 'reload';
     this.options.log(`renderer gone (${reason}): ${next}`);
-    if (closes) this.close();
+    if (closes) void this.close();
     else if (answer.kind === 'stop') void this.#askAfterCrashes(window, answer.why);
     else {
       this.#timers.set(() => {
