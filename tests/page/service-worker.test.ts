@@ -7,6 +7,7 @@ import { launchRuntime } from '../support/runtime.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { desktopWindow, newProfile, openPage, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime, storedBodies } from './chat-page.ts';
+import { pushesInto } from './deliver-push.ts';
 
 const withWorker = { ...desktopWindow, serviceWorkers: 'allow' } as const;
 const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
@@ -56,21 +57,8 @@ test('pushes of one chat make one notice that counts them once each, until it is
   const runtime = await launchRuntime();
   const profile = await newProfile({ ...withWorker, permissions: ['notifications'] });
   const page = await openPage(runtime, { profile });
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
-  const devTools = await profile.newCDPSession(page);
-  const registrationId = await new Promise<string>((resolve) => {
-    devTools.on(
-      'ServiceWorker.workerRegistrationUpdated',
-      ({ registrations: [one] }) => one && resolve(one.registrationId),
-    );
-    void devTools.send('ServiceWorker.enable');
-  });
-  const push = (notice: object) =>
-    devTools.send('ServiceWorker.deliverPushMessage', {
-      origin: runtime.url,
-      registrationId,
-      data: JSON.stringify(notice),
-    });
+  const deliver = await pushesInto(page);
+  const push = (notice: object) => deliver(JSON.stringify(notice));
   // A browser without a screen shows no notices, so the worker gets a tray of its own.
   const [worker] = profile.serviceWorkers();
   await worker!.evaluate(`

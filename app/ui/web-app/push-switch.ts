@@ -1,6 +1,11 @@
 import { errorText } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { bytesOfBase64 } from '../data/files/base64.ts';
-import { callLater } from '../foundation/link/later-methods.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+
+/** Without the internet, Chromium neither subscribes nor gives up. */
+const pushServiceMs = 20 * secondMs;
 
 // Offered only where `canCall('pwa.pushSubscribe')`.
 
@@ -26,10 +31,10 @@ export async function turnNotificationsOn(): Promise<Switched> {
   try {
     const registration = await navigator.serviceWorker.getRegistration();
     if (!registration) return failed('The app could not start its background worker.');
-    const { ready, vapidPublicKey, reason } = await callLater('pwa.pushConfig');
-    if (!ready || !vapidPublicKey) return failed(reason || 'The PC cannot send notifications right now.');
-    const subscription = await subscribe(registration.pushManager, vapidPublicKey);
-    await callLater('pwa.pushSubscribe', { subscription: subscription.toJSON() });
+    const { pushReady, vapidPublicKey, reason } = await rpc.call('pwa.pushConfig', {});
+    if (!pushReady || !vapidPublicKey) return failed(reason || 'The PC cannot send notifications right now.');
+    const subscription = await answered(subscribe(registration.pushManager, vapidPublicKey));
+    await rpc.call('pwa.pushSubscribe', { subscription: subscription.toJSON() });
     return { ok: true, message: 'Notifications on' };
   } catch (error) {
     return failed(`Could not turn notifications on: ${errorText(error)}`);
@@ -39,12 +44,17 @@ export async function turnNotificationsOn(): Promise<Switched> {
 export async function turnNotificationsOff(): Promise<Switched> {
   try {
     const subscription = await (await navigator.serviceWorker?.getRegistration())?.pushManager.getSubscription();
-    await callLater('pwa.pushUnsubscribe', subscription ? { endpoint: subscription.endpoint } : undefined);
-    await subscription?.unsubscribe();
+    await rpc.call('pwa.pushUnsubscribe', { endpoint: subscription?.endpoint });
+    if (subscription) await answered(subscription.unsubscribe());
     return { ok: true, message: 'Notifications off' };
   } catch (error) {
     return failed(`Could not turn notifications off: ${errorText(error)}`);
   }
+}
+
+async function answered<Result>(work: Promise<Result>): Promise<Result> {
+  if (await waitAtMost(pushServiceMs, work)) return work;
+  throw new Error('The browser’s push service does not answer.');
 }
 
 /** A subscription made with another PC's key would get nothing. */

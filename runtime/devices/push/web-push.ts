@@ -32,10 +32,7 @@ interface HeldTarget extends PushTarget {
 export const heldTargetsNamespace = 'sync.push';
 export const heldKeysNamespace = 'sync.vapid';
 
-type Needs = Pick<
-  Services,
-  'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside' | 'settings'
->;
+type Needs = Pick<Services, 'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside'>;
 
 /** Reaches phones and browsers while the app is closed there. */
 export class WebPush {

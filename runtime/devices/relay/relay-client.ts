@@ -36,13 +36,14 @@ const maxCodeChars = 20;
 const maxFound = 4;
 /** Requests that this PC answers at the same time. */
 const maxAnswering = 64;
+
 export interface RelayEvents {
   /** Anything that `state` tells. */
   changed(): void;
   presence(fingerprint: string, online: boolean): void;
   /** Another device has opened a tunnel. Its messages come from the next round of the event loop on. */
   incoming(tunnel: RelayTunnel): void;
-  /** Answers a sealed request. `from` is a fingerprint that nobody has proved; `source` is the server's name for where it came from. */
+  /** Answers a sealed request. Nobody has proved the fingerprint; `source` is the server's name for where it came from. */
   pair(from: string, request: unknown, source?: string): Promise<unknown>;
 }
 

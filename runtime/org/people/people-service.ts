@@ -167,6 +167,7 @@ export class PeopleService {
 
   removeDevice(id: string, deviceId: string, actor = humanId): Person {
     if (this.tokens.revokeDevice(this.#stored(id).id, deviceId) === 0) throwNotFound('Device', { deviceId });
+    this.services.pwa.push.subscriptions.remove(deviceId);
     this.services.pcs.emit(deviceId);
     this.record(id, actor, 'device_removed', { deviceId });
     return this.emit(id);

@@ -1,12 +1,11 @@
 import { signal } from '@preact/signals';
 import type { Method } from '../../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
-import type { LaterMethod } from './later-methods.ts';
 
 /** Who this connection is; null before the first answer. */
 export const session = signal<SessionInfo | null>(null);
 
 /** Every optional read and every control that calls a method asks this first. */
-export function canCall(method: Method | LaterMethod): boolean {
+export function canCall(method: Method): boolean {
   return session.value?.allowedMethods.includes(method) ?? false;
 }
