@@ -106,7 +106,8 @@ export class WebPush {
     options: PushOptions,
   ): Promise<boolean> {
     const { clock, kv, log, outside } = this.services;
-    const level = isHeld ? 'debug' : 'warn';
+    const report = (what: string, why: object) =>
+      isHeld ? log.debug(`held ${what}`, { ...why }) : log.warn(what, { ...why });
     try {
       const { projectPage: contact } = outside.addresses;
       const authorization = vapidAuthorization(data.endpoint, pair, { now: clock.now(), contact });
@@ -115,9 +116,9 @@ export class WebPush {
       if (status === 404 || status === 410) {
         this.subscriptions.drop(data.endpoint);
         kv.delete(heldTargetsNamespace, data.endpoint);
-      } else log[level]('push rejected', { status });
+      } else report('push rejected', { status });
     } catch (error) {
-      log[level]('push failed', { error: errorText(error) });
+      report('push failed', { error: errorText(error) });
     }
     return false;
   }
