@@ -1,4 +1,6 @@
 import { secondMs } from '../../../common/time/durations.ts';
+import { HeldWire } from '../link/held-wire.ts';
+import type { LinkWire } from '../link/link-wire.ts';
 import type { Tunnel } from '../relay/relay-ways.ts';
 import { type DataChannel, FramedChannel } from './framed-channel.ts';
 import type { Health, PeerConnection } from './peer-connection.ts';
@@ -8,12 +10,12 @@ const lostCode = 1006;
 
 /** One try to open a path. It ends in an open wire, or in an outcome that says why not. */
 export class PathAttempt {
-  readonly opened: Promise<FramedChannel>;
+  readonly opened: Promise<LinkWire>;
   #connection?: PeerConnection;
   #wire?: FramedChannel;
   #isOver = false;
   #shaken?: NodeJS.Timeout;
-  #resolve!: (wire: FramedChannel) => void;
+  #resolve!: (wire: LinkWire) => void;
   #reject!: (error: Error) => void;
   readonly #timer: NodeJS.Timeout;
 
@@ -47,13 +49,15 @@ export class PathAttempt {
 
   carry(channel: DataChannel & { readyState: string; onopen?: (() => void) | null }): void {
     const wire = new FramedChannel(channel);
+    // Some dial and speak at once.
+    const held = new HeldWire(wire);
     wire.onClose(() => (this.#wire ? this.#end() : this.fail('failed')));
     const open = () => {
       if (this.#isOver) return;
       this.#wire = wire;
       clearTimeout(this.#timer);
       this.tunnel.close();
-      this.#resolve(wire);
+      this.#resolve(held);
     };
     if (channel.readyState === 'open') open();
     else channel.onopen = open;

@@ -102,6 +102,11 @@ export class DeviceMesh {
     return link.rpc.call(method, params, { ...options, timeoutMs });
   }
 
+  /** Dials the PC unless it is linked. */
+  async connect(deviceId: string): Promise<void> {
+    await this.#connect(deviceId);
+  }
+
   /** The answering side of a link that another PC opened. Nothing when its other link stays. */
   async accept(wire: LinkWire, expected?: string): Promise<string | undefined> {
     const { store } = this.services.pcs;

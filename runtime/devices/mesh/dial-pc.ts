@@ -16,6 +16,8 @@ import { openedWires, type Way } from './opened-wires.ts';
 const addressStaggerMs = 250;
 /** An address that leads nowhere stays silent for long, so the ways around it begin meanwhile. */
 const meetingAfterMs = 1500;
+/** A direct path takes a few seconds where a STUN server is silent. It spares the meeting server all that follows. */
+const tunnelAfterMs = 6000;
 const refusedCode = 4003;
 
 interface DialOptions {
@@ -79,7 +81,7 @@ function waysTo({ device, ownAddresses, meeting, keepAlive }: DialOptions): Way[
       open: () => dialPeer(address, device.fingerprint, keepAlive),
     })),
     { afterMs: meetingAfterMs, open: orFail(() => meeting?.direct(device), 'no direct path') },
-    { afterMs: meetingAfterMs, open: orFail(() => meeting?.tunnel(device), 'not at the meeting server') },
+    { afterMs: tunnelAfterMs, open: orFail(() => meeting?.tunnel(device), 'not at the meeting server') },
   ];
 }
 

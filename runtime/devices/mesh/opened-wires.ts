@@ -8,7 +8,7 @@ export interface Way {
 
 /**
  * The wires of several ways, in the order in which they open. Each way begins a moment after the one before, or at once
- * when nothing else is being tried: a dead address costs no more than that moment. Whoever stops asking has the rest closed.
+ * when that one fails: a dead address costs no more than that moment. Whoever stops asking has the rest closed.
  */
 export async function* openedWires(
   ways: readonly Way[],
@@ -16,6 +16,7 @@ export async function* openedWires(
 ): AsyncGenerator<LinkWire> {
   const opened: LinkWire[] = [];
   const waiting = [...ways];
+  let latest: Way | undefined;
   let trying = 0;
   let isOver = false;
   let timer: NodeJS.Timeout | undefined;
@@ -26,12 +27,13 @@ export async function* openedWires(
     const way = waiting.shift();
     if (!way || isOver) return;
     trying++;
+    latest = way;
     way
       .open()
       .then((wire) => (isOver ? wire.close() : opened.push(wire)), onFailure)
       .finally(() => {
         trying--;
-        if (trying === 0 && opened.length === 0) tryNext();
+        if (opened.length === 0 && (trying === 0 || way === latest)) tryNext();
         news();
       });
     if (waiting[0]) timer = setTimeout(tryNext, waiting[0].afterMs).unref();

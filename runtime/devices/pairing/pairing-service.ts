@@ -146,7 +146,8 @@ export class PairingService implements PairingEndpoint {
   }
 
   async handle(body: unknown, { address }: { address: string }): Promise<{ status: number; body: unknown }> {
-    return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, { address }) };
+    const caller = { address, isRelayed: address.startsWith('relay:') };
+    return { status: 200, body: await this.target.handle(isPlainObject(body) ? body : {}, caller) };
   }
 
   /** With the rights of the device at which the person answered. */

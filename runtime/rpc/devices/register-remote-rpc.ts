@@ -1,5 +1,4 @@
 import { remoteMethods } from '../../../common/methods/remote.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
 import { decide, pairCodes } from './remote.ts';
 
@@ -29,7 +28,7 @@ export const registerRemoteRpc = registrar(remoteMethods, {
   },
   'remote.decide': { ...byPerson, run: decide },
   'remote.qr': { agent: 'open', secure: true, run: pairCodes },
-  'remote.relay': { agent: 'setup', secure: true, run: () => refuseNotBuilt('remote.relay') },
+  'remote.relay': { agent: 'setup', secure: true, run: (_, { extras }) => extras.network.meeting.state() },
   'remote.newCompanyId': {
     ...byPerson,
     run: async (_, { extras }) => ({ companyId: await extras.network.island.newCompanyId() }),

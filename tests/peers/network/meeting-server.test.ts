@@ -1,0 +1,55 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { expect, onTestFinished } from 'vitest';
+import { projectDir } from '../../../scripts/folders.ts';
+import { Lab, onHosts } from './lab.ts';
+import { joinCompany, otherPc, setUp } from './two-homes.ts';
+
+const relay = 'ws://10.9.0.10:8787';
+
+/** A meeting server and a STUN server on the internet, at which a PC in each of two homes has its place. */
+async function twoHomes() {
+  const lab = new Lab();
+  // Only a nearby server may be spoken to without TLS.
+  lab.run('server', 'ip', 'addr', 'add', '10.9.0.10/24', 'dev', 'eth0');
+  for (const router of ['router1', 'router2'] as const)
+    lab.run(router, 'ip', 'route', 'add', '10.9.0.0/24', 'dev', 'wan');
+  const serve = async (...args: string[]) => {
+    const [program = '', ...before] = [...lab.on('server'), process.execPath];
+    const child = spawn(program, [...before, ...args], { cwd: projectDir, stdio: ['ignore', 'pipe', 'inherit'] });
+    onTestFinished(() => void child.kill());
+    await once(child.stdout, 'data');
+    return child;
+  };
+  const meetingServer = await serve('--import', 'tsx', 'fakes/meeting-server/meeting-server-cli.ts');
+  await serve('tests/peers/network/stun-server.mjs');
+  const pcs = await Promise.all([lab.launch('home'), lab.launch('away')]);
+  for (const pc of pcs) {
+    await pc.call('settings.update', { devices: { relay, stun: ['stun:45.9.0.10:3478'] } });
+    await expect.poll(async () => (await pc.call('remote.relay')).status).toBe('connected');
+  }
+  return { lab, home: pcs[0], away: pcs[1], meetingServer };
+}
+
+onHosts('PCs of two homes meet at the meeting server, and need it no more once they are linked', async () => {
+  const { home, away, meetingServer } = await twoHomes();
+  await setUp(home, 'Dana');
+  await joinCompany(away, home, 'companyId');
+  await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
+  await expect.poll(async () => (await home.call('remote.relay')).relayed).toEqual([]);
+
+  meetingServer.kill('SIGKILL');
+  await expect.poll(async () => (await home.call('remote.relay')).status).toBe('error');
+  expect((await otherPc(home))?.status).toBe('online');
+  expect((await otherPc(away))?.status).toBe('online');
+});
+
+onHosts('where routers let nothing straight through, the meeting server carries the link', async () => {
+  const { lab, home, away } = await twoHomes();
+  lab.symmetric();
+  await setUp(home, 'Dana');
+  await joinCompany(away, home, 'myId');
+  await expect.poll(async () => (await otherPc(home))?.status, { timeout: 15_000 }).toBe('online');
+  const { id } = (await otherPc(home)) ?? {};
+  expect((await home.call('remote.relay')).relayed).toEqual([id]);
+});
