@@ -32,7 +32,10 @@ interface HeldTarget extends PushTarget {
 export const heldTargetsNamespace = 'sync.push';
 export const heldKeysNamespace = 'sync.vapid';
 
-type Needs = Pick<Services, 'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside'>;
+type Needs = Pick<
+  Services,
+  'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside' | 'devices'
+>;
 
 /** Reaches phones and browsers while the app is closed there. */
 export class WebPush {
