@@ -1,3 +1,4 @@
+import type { PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
 import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
@@ -42,6 +43,9 @@ export interface RuntimeEvents {
   'ids.moved': { ids: [from: string, to: string][] };
   'remote.updated': PairingState;
   'device.upserted': Omit<Device, 'publicKey'>;
+  /** For the phone's link; no page hears of either. */
+  'phoneUse.request': PhoneStep;
+  'phoneUse.reply': PhoneStepReply;
 
   // Agents and people
   'agent.upserted': Agent;

@@ -9,6 +9,7 @@ import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceIdentity } from './devices/device-identity.ts';
 import type { DeviceMesh } from './devices/mesh/device-mesh.ts';
+import type { PhoneUse } from './devices/phones/list-phones.ts';
 import type { PwaService } from './devices/web-app/pwa-service.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
@@ -194,7 +195,7 @@ export interface Services {
   calendarSources: CalendarSources;
   relogin: Relogin;
   pointers: Later;
-  phones: Later;
+  phones: PhoneUse;
   browserRead: BrowserRead;
 
   people: PeopleService;

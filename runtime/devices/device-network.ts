@@ -16,6 +16,8 @@ import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
 import { welcomeMember } from './pairing/welcome-member.ts';
+import type { AttachPhone } from './phones/phone-hub.ts';
+import { Phones } from './phones/phones.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
 import { RelayManager } from './relay/relay-manager.ts';
@@ -36,6 +38,7 @@ export class DeviceNetwork {
   readonly island: CompanyIsland;
   readonly pairing: PairingService;
   readonly listener: PeerListener;
+  readonly phones: Phones;
   readonly meeting: RelayManager;
   readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
@@ -44,6 +47,7 @@ export class DeviceNetwork {
   constructor(
     private readonly services: Services,
     private readonly peerMode: () => PeerMode,
+    attachPhone: AttachPhone,
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
@@ -70,6 +74,7 @@ export class DeviceNetwork {
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
+    this.phones = new Phones(services, this.island, attachPhone);
     this.wakeFile = new WakeFile(services);
     services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
@@ -83,18 +88,28 @@ export class DeviceNetwork {
     this.listener = new PeerListener({
       services,
       portMap: this.#portMap,
-      router: new PeerRouter({ services, pairing: this.pairing }),
+      router: new PeerRouter({ services, pairing: this.pairing, phones: this.phones.links }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
-      isNeeded: () => pcs.linked().length > 0 || this.pairing.findable(),
+      isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.pairing.findable(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
     const { island, pairing, listener } = this;
-    this.meeting = new RelayManager({ services, island, pairing, port: () => listener.port });
+    this.meeting = new RelayManager({
+      services,
+      island,
+      pairing,
+      phones: this.phones.links,
+      port: () => listener.port,
+    });
   }
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, log } = this.services;
+    const { devices: mesh, host, log } = this.services;
+    const reconnect = () => {
+      mesh.start();
+      void this.listener.update(true).then(() => this.listener.announce());
+    };
     this.#stops.push(
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
@@ -103,12 +118,15 @@ export class DeviceNetwork {
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
-        mesh.start();
         this.meeting.client.networkChanged();
         this.#portMap?.renew();
-        void this.listener.update(true).then(() => this.listener.announce());
+        reconnect();
+      }),
+      host.onPower((event) => {
+        if (event === 'resume' || event === 'unlock') reconnect();
       }),
     );
+    this.phones.start();
     mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
     await guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();
@@ -120,6 +138,7 @@ export class DeviceNetwork {
 
   async stop(): Promise<void> {
     for (const stop of this.#stops) stop();
+    this.phones.stop();
     this.meeting.stop();
     this.wakeFile.stop();
     this.pairing.stop();

@@ -60,6 +60,8 @@ const knownAddresses = {
   documentStore: publicDocumentStore,
   // The maker's page that a phone opens from a pairing code.
   pairingPage: undefined,
+  // The maker's page of this program, where a phone gets the newest app.
+  productPage: undefined,
   // The maker's meeting server, and a public one that tells a PC its address outside.
   meetingServer: undefined,
   stunServer: 'stun:stun.cloudflare.com:3478',

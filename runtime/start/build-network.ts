@@ -49,7 +49,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     log,
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
-  const network = new DeviceNetwork(services, peerMode);
+  const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
@@ -61,7 +61,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     bridges,
     network,
   };
-  const rpc = new RpcHub(services, extras);
+  const rpc: RpcHub = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({
     services,

@@ -72,6 +72,7 @@ export class ScriptedDevice {
     /** The other's door for devices. */
     readonly url: string,
     readonly id = `dev_${randomBytes(8).toString('hex')}`,
+    readonly kind: 'pc' | 'phone' = 'pc',
   ) {}
 
   sign(data: Uint8Array | string): string {
@@ -88,7 +89,7 @@ export class ScriptedDevice {
   }
 
   get info(): Json {
-    return { id: this.id, name: 'Scripted', kind: 'pc', pub: this.pub, addresses: [] };
+    return { id: this.id, name: 'Scripted', kind: this.kind, pub: this.pub, addresses: [] };
   }
 
   /** Types the code, and shows itself with its four digits. */
@@ -127,9 +128,15 @@ export class ScriptedDevice {
     return this.post({ kind: 'remoteCancel', session, mac: mac('remote-cancel', session) });
   }
 
+  /** Its signed word that the other belongs to the company, as a device of that user. */
+  vouchFor({ id, kind, pub }: ScriptedDevice, user: unknown): Json {
+    const device = { n: 50, user, kind, name: `Scripted ${kind}`, key: pub, ref: id, addedAt: 1 };
+    return { device, by: this.pub, sig: this.sign(`ot-row-v1|${canonicalJson({ device, user: null })}|${this.pub}`) };
+  }
+
   /** Dials. `hello` may replace what this device says of itself. */
   async dial(hello: Json = {}): Promise<ScriptedLink> {
-    const socket = new WebSocket(`${this.url.replace('http', 'ws')}/peer`);
+    const socket = new WebSocket(`${this.url.replace('http', 'ws')}/peer${this.kind === 'phone' ? '/phone' : ''}`);
     const frames = inbox(socket);
     await once(socket, 'open');
     const [own, nonce] = [keyPair('x25519'), randomBytes(16)];

@@ -37,11 +37,16 @@ export class HandshakeFrames {
     });
   }
 
+  /** The other side has gone. */
+  get ended(): boolean {
+    return this.#ended;
+  }
+
   /** The next frame, with its text. A repeat of `skip` is passed over. */
   async next(signal: AbortSignal, skip?: string): Promise<{ text: string; fields: JsonObject }> {
     while (this.#frames.length === 0) {
       if (signal.aborted) throw new Error('Handshake timed out');
-      if (this.#ended) throw new Error('Handshake: the other side closed the connection');
+      if (this.#ended) throw otherSideGone();
       await new Promise<void>((resolve) => {
         this.#news = resolve;
         signal.addEventListener('abort', () => resolve(), { once: true });
@@ -61,4 +66,8 @@ export class HandshakeFrames {
     this.#isOver = true;
     return this.#frames.splice(0);
   }
+}
+
+export function otherSideGone(): Error {
+  return new Error('Handshake: the other side closed the connection');
 }

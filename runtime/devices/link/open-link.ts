@@ -14,7 +14,7 @@ import {
   proof,
   versionIn,
 } from './handshake.ts';
-import { HandshakeFrames } from './handshake-frames.ts';
+import { HandshakeFrames, otherSideGone } from './handshake-frames.ts';
 import { LinkChannel } from './link-channel.ts';
 import type { LinkWire } from './link-wire.ts';
 
@@ -109,6 +109,8 @@ async function answerHello(
   if (auth.t !== 'auth' || !hasProved(publicKey, proof('client', keys), auth))
     return refuse(wire, 'bad signature', "The other device's signature is not valid");
   if ((await admission.admit?.()) === false) return refuse(wire, 'unknown device', 'Unknown device');
+  // A channel on a wire that closed meanwhile would never learn of it.
+  if (frames.ended) throw otherSideGone();
   const peer = { id: admission.deviceId, publicKey, version: versionIn(fields) };
   const channel = new LinkChannel(wire, peer, { send: keys.toDialler, receive: keys.toListener });
   for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);

@@ -13,7 +13,8 @@ import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
 import { logPath, type RequestFacts, readRequestFacts } from '../../net/incoming/request-facts.ts';
 import type { Services } from '../../services.ts';
 import { KeepAlive } from '../keep-alive.ts';
-import { type LinkWire, markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
+import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
+import type { PhoneDoor } from '../relay/relay-ways.ts';
 
 const maxPeers = 32;
 const maxStrangers = 8;
@@ -33,13 +34,13 @@ const endpointOptions = {
 };
 const goingAway = 1001;
 const handshakeFailed = 4000;
+const paths = ['/peer', '/peer/phone', '/peer/pair', '/.well-known/ostrel'];
 const tailnetOnly = 'This PC accepts linked PCs only over its tailnet.';
 
 export interface PeerRouterParts {
   services: Pick<Services, 'clock' | 'log' | 'pcs' | 'devices'>;
   pairing: PairingEndpoint;
-  /** Phones that dial this PC directly. */
-  phones?: { accept(wire: LinkWire): Promise<string> };
+  phones: Pick<PhoneDoor, 'acceptDirect'>;
 }
 
 /** What other devices may ask of this PC, on every server that the listener opens. */
@@ -103,8 +104,7 @@ export class PeerRouter {
     const { pairing, services } = this.parts;
     const facts = readRequestFacts(request, () => false);
     if (!facts) throw new HttpError(400, 'bad_request', 'Invalid request URL.');
-    const isKnown = ['/peer', '/peer/pair', '/.well-known/ostrel', this.parts.phones && '/peer/phone'];
-    if (!isKnown.includes(facts.path)) throw new HttpError(404, 'not_found', 'Not found.');
+    if (!paths.includes(facts.path)) throw new HttpError(404, 'not_found', 'Not found.');
     const refusal = this.#refusal(request, facts, mode, !['GET', 'HEAD'].includes(request.method ?? ''));
     if (refusal) throw new HttpError(403, 'forbidden', refusal);
     if (facts.path === '/peer/pair')
@@ -131,7 +131,7 @@ export class PeerRouter {
 
   #upgradeRefusal(request: IncomingMessage, facts: RequestFacts, mode: PeerMode): number | undefined {
     const { log, pcs } = this.parts.services;
-    if (facts.path !== '/peer' && !(this.parts.phones && facts.path === '/peer/phone')) return 404;
+    if (facts.path !== '/peer' && facts.path !== '/peer/phone') return 404;
     if (this.#refusal(request, facts, mode, true)) return 403;
     const meant = facts.url.searchParams.get('to')?.toLowerCase();
     if (meant && meant !== pcs.self()?.fingerprint) {
@@ -159,14 +159,15 @@ export class PeerRouter {
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
-    const accept = (wire: LinkWire) => (isPhone && phones ? phones.accept(wire) : services.devices.accept(wire));
-    accept(socketWire(socket)).then(
+    const wire = socketWire(socket);
+    const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
+    accepted.then(
       (deviceId) => {
         if (this.#peers.has(socket)) this.#peers.set(socket, undefined);
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {
-        services.log.info('peer handshake failed', { remote, error: errorText(error) });
+        services.log.info(`${isPhone ? 'phone' : 'peer'} handshake failed`, { remote, error: errorText(error) });
         socket.close(handshakeFailed, 'handshake failed');
       },
     );

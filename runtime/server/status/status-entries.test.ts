@@ -64,10 +64,10 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     'phones',
     {
       phones: [
-        { name: 'A', via: 'app', use: 'off' },
-        { name: 'B', via: 'app', use: 'away' },
-        { name: 'C', via: 'app', use: 'on' },
-        { name: 'D', via: 'adb', pc: 'Desk' },
+        { id: '1', name: 'A', via: 'app', use: 'off' },
+        { id: '2', name: 'B', via: 'app', use: 'away' },
+        { id: '3', name: 'C', via: 'app', use: 'on' },
+        { id: '4', name: 'D', via: 'adb', pc: 'Desk' },
       ],
     },
     ['ok – Phones: linked: C (phone use on), D (ADB, on Desk)', /^needs you – Phones: A: phone use is off/],

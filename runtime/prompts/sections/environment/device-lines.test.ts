@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { DeviceStatus } from '../../../../common/records/device.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import type { ReachablePhone } from '../../../devices/device-status.ts';
+import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
 
 test('other PCs are named once they are paired, with what happens to the agent while its own is off', async () => {
@@ -18,8 +18,8 @@ test('other PCs are named once they are paired, with what happens to the agent w
 
 test('a phone is named with the way it is reached', () => {
   const phones: ReachablePhone[] = [
-    { name: 'Test', via: 'adb', pc: 'Laptop' },
-    { name: 'Own', via: 'app', use: 'on' },
+    { id: '1', name: 'Test', via: 'adb', pc: 'Laptop' },
+    { id: '2', name: 'Own', via: 'app', use: 'on' },
   ];
   expect(phonesLine(phones)).toMatch(
     /^Linked phones: Test \(over ADB, on Laptop\), Own \(the person's, Tamsel app, phone use on\) – .*; one on another PC .*; phone\.say .*theirs\.$/,

@@ -1,8 +1,8 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { listCompanies } from '../../../../machine/companies/companies.ts';
-import type { ReachablePhone } from '../../../devices/device-status.ts';
 import { linkedPcs } from '../../../devices/linked-pcs.ts';
+import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import { dotted, joined } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { firstOf } from './first-of.ts';

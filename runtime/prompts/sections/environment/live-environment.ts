@@ -7,7 +7,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { appName } from '../../../../common/records/connected-app.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { listPhones } from '../../../devices/device-status.ts';
+import { listPhones } from '../../../devices/phones/list-phones.ts';
 import { section } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';

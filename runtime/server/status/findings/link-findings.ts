@@ -3,7 +3,7 @@ import { appName, type ConnectedApp } from '../../../../common/records/connected
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
-import type { ReachablePhone } from '../../../devices/device-status.ts';
+import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import { type Finding, groupFindings, type StatusWord } from '../../../storage/status-entry.ts';
 
 const overShareText =

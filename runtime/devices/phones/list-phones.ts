@@ -1,0 +1,64 @@
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { isLinkablePhone } from './linkable-phone.ts';
+
+/** What agents can do with phones from this PC. */
+export interface PhoneUse {
+  /** Nothing for a phone whose app is not attached here. */
+  useOf(deviceId: string): 'on' | 'off' | undefined;
+  /** The device ids of attached app phones, and the serials of phones on a cable. */
+  here(): { app: string[]; adb: string[] };
+  adbInstalled(): boolean;
+}
+
+export interface ReachablePhone {
+  /** A device id, or the serial of a phone on a cable. */
+  id: string;
+  name: string;
+  via: 'app' | 'adb';
+  /** Of an app phone linked to this PC. */
+  use?: 'on' | 'off' | 'away';
+  /** The name of the other PC it hangs on. */
+  pc?: string;
+}
+
+/** The phones that agents can reach: those with the app first. */
+export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phones'>): ReachablePhone[] {
+  const phoneUse = ifBuilt(services.phones);
+  const here = attempt(() => phoneUse?.here()) ?? { app: [], adb: [] };
+  const views = attempt(() => services.devices.list()) ?? [];
+  const pcs = views.filter(
+    ({ kind, self, status }) => kind === 'pc' && !self && !['revoked', 'offline'].includes(status),
+  );
+  const rows = attempt(() => services.pcs.store.list({ kinds: ['phone'] })) ?? [];
+  const apps = rows.filter(isLinkablePhone).map(({ id, name }): ReachablePhone => {
+    const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
+    if (pc) return { id, name, via: 'app', pc: pc.name };
+    return { id, name, via: 'app', use: attempt(() => phoneUse?.useOf(id)) ?? 'away' };
+  });
+  const elsewhere = pcs.flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
+  const cabled = [
+    ...here.adb.map((id) => ({ id, pc: undefined })),
+    ...elsewhere.filter(({ id }) => !here.adb.includes(id)),
+  ];
+  return [...apps, ...cabled.map(({ id, pc }) => dropUndefined({ id, name: id, via: 'adb' as const, pc }))];
+}
+
+/** When the phone tools are offered. */
+export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
+  here: (services) =>
+    ifBuilt(services.phones)?.adbInstalled() === true || listPhones(services).some(({ via }) => via === 'app'),
+  why: (tool) =>
+    `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
+  named: true,
+};
+
+/** Another PC says what hangs on it. */
+function listedIn({ caps }: DeviceView, name: 'appPhones' | 'adbPhones'): string[] {
+  const listed = caps[name];
+  return Array.isArray(listed) ? listed.filter((id) => typeof id === 'string') : [];
+}

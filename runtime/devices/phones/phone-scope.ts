@@ -1,0 +1,32 @@
+import type { DeviceScope, PersonScope } from '../../../common/rpc.ts';
+import type { Services } from '../../services.ts';
+import { relationOf } from '../company/relations.ts';
+import { isLinkablePhone } from './linkable-phone.ts';
+
+/** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */
+export function phoneScope(
+  { pcs, numbers, people, devices }: Pick<Services, 'pcs' | 'numbers' | 'people' | 'devices'>,
+  deviceId: string,
+): DeviceScope | PersonScope | undefined {
+  const phone = pcs.store.get(deviceId);
+  if (!isLinkablePhone(phone) || devices.hooks.company?.isRemoved(phone.publicKey)) return undefined;
+  const personId = personOf({ pcs, numbers }, phone);
+  if (personId === undefined) return undefined;
+  const person = personId ? people.get(personId) : undefined;
+  if (personId && (!person || person.status === 'revoked')) return undefined;
+  if (!person || person.owner) return { kind: 'device', deviceId, secure: true };
+  return { kind: 'person', personId, deviceId, secure: true, role: person.role === 'ceo' ? 'ceo' : 'member' };
+}
+
+/** Empty for a phone whose person leads here; nothing when the phone has no place at this PC. */
+function personOf(
+  { pcs, numbers }: Pick<Services, 'pcs' | 'numbers'>,
+  phone: { id: string; publicKey: string },
+): string | undefined {
+  const [self, listed] = [numbers.self(), numbers.deviceByKey(phone.publicKey)];
+  if (!self || !listed) return pcs.store.personOf(phone.id) ?? '';
+  const user = numbers.user(listed.user);
+  if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
+  const { joinedAs, personId = '' } = relationOf(numbers, self.user, listed.user);
+  return joinedAs ? undefined : personId;
+}

@@ -1,0 +1,118 @@
+import { readFileSync } from 'node:fs';
+import { join as joinPath } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { company, join } from './danas-company.ts';
+import type { ScriptedLink } from './scripted-device.ts';
+
+type Json = Record<string, unknown>;
+
+/** Dana's company, with a PC of Ann, a member, and one of Bob, a CEO. */
+async function team() {
+  const { home, pc, phone, url } = await company();
+  const [ann, bob] = [pc(), pc()];
+  const { grant } = await join(home, ann, { name: 'Ann' });
+  await join(home, bob, { name: 'Bob', role: 'ceo' });
+  const { user } = (grant as { me: Json }).me;
+  return { home, url, phone, ann, bob, annsUser: user };
+}
+
+async function next(link: ScriptedLink, isMeant: (message: Json) => boolean): Promise<Json> {
+  for (;;) {
+    const message = await link.receive();
+    if (isMeant(message)) return message;
+  }
+}
+
+test('a phone that its company vouches for works as its person, and loses that with its place', async () => {
+  const { home, phone, ann, bob, annsUser } = await team();
+  const [danas, anns] = [phone(), phone()];
+  const danasRows = { rows: [bob.vouchFor(danas, 1)] };
+  const annsRows = { rows: [ann.vouchFor(anns, annsUser)] };
+  const [danasLink, annsLink] = [await danas.dial(danasRows), await anns.dial(annsRows)];
+  expect(await danasLink.call('session.info')).toMatchObject({ kind: 'device', secure: true });
+  expect(await annsLink.call('session.info')).toMatchObject({
+    kind: 'person',
+    person: { name: 'Ann', role: 'member' },
+  });
+  expect(await annsLink.call('devices.revoke', { id: danas.id })).toBe('This device is not allowed to do that.');
+
+  danasLink.send('{"t":"enrol"}');
+  expect(await danasLink.receive()).toMatchObject({ t: 'enrolled', company: { name: 'Acme' }, me: { user: 1 } });
+  await danasLink.call('events.subscribe', { topics: ['org'] });
+  await home.call('agents.create', { name: 'Mara' });
+  const news = await next(danasLink, ({ event }) => event === 'agent.upserted');
+  expect(news.data).toMatchObject({ name: 'Mara' });
+  const status = () => readFileSync(joinPath(home.data, 'STATUS.md'), 'utf8');
+  await expect.poll(status, { timeout: 5000 }).toMatch(/ok – Devices: \d+ Scripted phone \(phone\): linked$/m);
+
+  await home.call('devices.revoke', { id: danas.id });
+  await expect(next(danasLink, () => false)).rejects.toThrow('closed 1000');
+  const { id } = (await home.call('people.list')).find(({ name }) => name === 'Ann') ?? {};
+  await home.call('people.revoke', { id });
+  await expect(next(annsLink, () => false)).rejects.toThrow('closed 1000');
+  for (const again of [() => danas.dial(danasRows), () => danas.dial(), () => anns.dial(annsRows)])
+    await expect(again().then((link) => link.call('session.info'))).rejects.toThrow('closed 4003');
+  expect(home.problems()).toEqual([]);
+});
+
+test('an old phone app hears only that it has to be updated', async () => {
+  const { home, phone, bob } = await team();
+  const old = phone();
+  const link = await old.dial({ rows: [bob.vouchFor(old, 1)], p: 1 });
+  expect(await link.receive()).toEqual({ t: 'floor', need: 3, app: expect.any(String) });
+  const request = Buffer.from('GET /index.html HTTP/1.1\r\n\r\n').toString('base64');
+  for (const message of [
+    { id: 1, method: 'session.info' },
+    { t: 'enrol' },
+    { t: 'o', s: 0 },
+    { t: 'd', s: 0, b: request },
+  ])
+    link.send(JSON.stringify(message));
+  expect(await link.receive()).toMatchObject({ t: 'a', s: 0 });
+  const answer = Buffer.from(String((await link.receive()).b), 'base64').toString();
+  expect(answer).toMatch(/^HTTP\/1.1 426 .*This Tamsel app is older than your PC/s);
+  expect(await link.receive()).toEqual({ t: 'e', s: 0 });
+  expect((await home.call('devices.list')).find(({ id }) => id === old.id)).not.toMatchObject({ status: 'online' });
+});
+
+test('a hostile phone gets no further than its person, and keeps nobody else out', async () => {
+  const { home, phone, ann, bob, annsUser } = await team();
+  const anns = phone();
+  const rows = [ann.vouchFor(anns, annsUser)];
+  const posing = Object.assign(phone(), { keys: bob.keys, pub: bob.pub });
+  for (const [device, hello] of [
+    [phone(), {}],
+    [phone(), { rows }],
+    [posing, { id: bob.id }],
+    [posing, { rows: [ann.vouchFor(posing, annsUser)] }],
+    [anns, { rows: [ann.vouchFor(anns, 1)] }],
+  ] as const)
+    await expect(device.dial(hello).then((link) => link.call('session.info'))).rejects.toThrow('closed 4003');
+
+  for (let count = 0; count < 33; count++) {
+    const link = await anns.dial({ rows });
+    await link.call('session.info');
+    link.socket.pause();
+    onTestFinished(() => link.socket.terminate());
+  }
+  expect(await (await bob.dial()).call('ping')).toMatchObject({ ok: true });
+
+  const link = await anns.dial();
+  const deep = `{"id":1,"result":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;
+  for (const text of [
+    'null',
+    '[]',
+    '7',
+    '{"id":{}}',
+    '{"id":1,"error":null}',
+    '{"cancel":1}',
+    '{"t":"sync.page"}',
+    deep,
+  ])
+    link.send(text);
+  for (let count = 0; count < 2000; count++) link.send('{"t":"enrol"}');
+  expect(await link.call('session.info')).toMatchObject({ kind: 'person' });
+  link.send('no JSON');
+  await expect(next(link, () => false)).rejects.toThrow('closed 1000');
+  expect(home.problems()).toEqual([]);
+});
