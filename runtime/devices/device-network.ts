@@ -105,7 +105,11 @@ export class DeviceNetwork {
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, log } = this.services;
+    const { devices: mesh, host, log } = this.services;
+    const reconnect = () => {
+      mesh.start();
+      void this.listener.update(true).then(() => this.listener.announce());
+    };
     this.#stops.push(
       this.listener.onChange(({ addresses }) => {
         mesh.updateSelf({ addresses });
@@ -114,10 +118,12 @@ export class DeviceNetwork {
       }),
       watchNetwork(() => {
         log.info('network addresses changed', { cut: cutLostSockets() });
-        mesh.start();
         this.meeting.client.networkChanged();
         this.#portMap?.renew();
-        void this.listener.update(true).then(() => this.listener.announce());
+        reconnect();
+      }),
+      host.onPower((event) => {
+        if (event === 'resume' || event === 'unlock') reconnect();
       }),
     );
     this.phones.start();

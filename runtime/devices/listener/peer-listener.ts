@@ -7,6 +7,7 @@ import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { isPortTaken } from '../../net/incoming/listen.ts';
 import type { Services } from '../../services.ts';
 import type { PortMapKeeper } from '../router/port-map-keeper.ts';
 import { advertisedPeerUrls, globalIpv6Addresses, ipv4Addresses } from './own-addresses.ts';
@@ -170,8 +171,7 @@ export class PeerListener {
 
   async #bindFirst(host: string, configured: number, mode: PeerMode): Promise<{ server: Server; port: number }> {
     const { kv, clock } = this.parts.services;
-    const stored = kv.get(...remembered);
-    const fallback = isPlainObject(stored) && stored.configured === configured ? Number(stored.port) : undefined;
+    const fallback = fallbackPort(kv.get(...remembered), configured);
     const ports = [...new Set([fallback ?? configured, configured, 0])];
     let failure: unknown;
     for (const port of ports) {
@@ -181,7 +181,7 @@ export class PeerListener {
           kv.set(...remembered, { port: bound.port, configured }, clock.now());
         return bound;
       } catch (error) {
-        if (!['EADDRINUSE', 'EACCES'].includes(codeOf(error))) throw error;
+        if (!isPortTaken(error)) throw error;
         failure = error;
       }
     }
@@ -198,6 +198,7 @@ export class PeerListener {
         return { server, port: (server.address() as AddressInfo).port };
       } catch (error) {
         server.close();
+        if (!isPortTaken(error)) throw error;
         failure = error;
       }
     }
@@ -220,8 +221,7 @@ export class PeerListener {
 
   #config(): Config {
     const { mode, port } = attempt(() => this.parts.config()) ?? { mode: 'off' as const, port: defaultPort };
-    const isPort = Number.isInteger(port) && port >= 0 && port <= 65_535;
-    return { mode, port: isPort ? port : defaultPort };
+    return { mode, port: port === 0 || isPort(port) ? port : defaultPort };
   }
 
   #setState(state: Omit<PeerListenerState, 'addresses'>): void {
@@ -229,6 +229,16 @@ export class PeerListener {
     this.#state = state;
     if (isNews) this.announce();
   }
+}
+
+/** The port taken in place of a busy one. An older version kept its number alone. */
+function fallbackPort(stored: unknown, configured: number): number | undefined {
+  const { port, configured: busy } = isPlainObject(stored) ? stored : { port: stored, configured: defaultPort };
+  return busy === configured && isPort(port) ? port : undefined;
+}
+
+function isPort(port: unknown): port is number {
+  return Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65_535;
 }
 
 function codeOf(error: unknown): string {

@@ -95,7 +95,7 @@ async function closeServers(servers: (Server | undefined)[]): Promise<void> {
   await Promise.all(servers.map((server) => server && new Promise((resolve) => server.close(resolve))));
 }
 
-function isPortTaken(error: unknown): boolean {
+export function isPortTaken(error: unknown): boolean {
   const code = systemErrorCode(error);
   return code === 'EADDRINUSE' || code === 'EACCES';
 }
