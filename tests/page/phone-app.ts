@@ -12,8 +12,11 @@ export interface WireUnit {
   s: Row | null;
 }
 
+export const redDot =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==';
+
 /** Plays the Android app in the page: it carries the page's frames to the runtime, while its link is up. */
-function hostPage(token: string) {
+function hostPage({ token, screenshot }: { token: string; screenshot: string }) {
   const posted: Record<string, unknown>[] = [];
   let socket: WebSocket | undefined;
   const port = {
@@ -25,6 +28,7 @@ function hostPage(token: string) {
       posted.push(message);
       if (message.t === 'link') socket?.send(JSON.stringify(message.f));
       if (message.t === 'frame') port.tell({ t: 'frame', key: message.key, ok: true });
+      if (message.t === 'shot') port.tell({ t: 'shot', data: screenshot });
       if (message.t === 'ready') port.link(!sessionStorage.getItem('phone.offline'));
     },
     link(up: boolean, code?: number) {
@@ -63,9 +67,13 @@ type Port = typeof globalThis.tamselPhone & {
 
 /** The page inside the phone's app. */
 export class PhoneApp {
-  static async open(runtime: RuntimeProcess, route = '/chats', screen = phoneScreen): Promise<PhoneApp> {
+  static async open(
+    runtime: Pick<RuntimeProcess, 'url' | 'token'>,
+    route = '/chats',
+    screen = phoneScreen,
+  ): Promise<PhoneApp> {
     const page = await (await newProfile(screen)).newPage();
-    await page.addInitScript(hostPage, runtime.token);
+    await page.addInitScript(hostPage, { token: runtime.token, screenshot: redDot });
     await page.goto(`${runtime.url}/#${route}`);
     return new PhoneApp(page);
   }
@@ -132,7 +140,3 @@ export function unitsOf(runtime: RuntimeProcess, counter = 1): WireUnit[] {
     });
   });
 }
-
-export const shoot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { pagesFor } from './feedback-pages.ts';
-import { PhoneApp, shoot } from './phone-app.ts';
+import { PhoneApp, redDot } from './phone-app.ts';
 
 test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
   const mailbox = { publicKey: 'A'.repeat(43), project: 'tamsel-tests', apiKey: 'A'.repeat(39) };
@@ -39,18 +39,15 @@ test('in the phone app the page links through its host, and what is shared or pa
   await expect.poll(() => audio.isChecked()).toBe(true);
   await page.evaluate(`tamselPhone.tell({ t: 'crash', text: 'It fell over.' })`);
   await page.getByRole('checkbox', { name: 'Crash report attached' }).waitFor();
+  expect(await page.locator('.feedback-stage img').getAttribute('src')).toBe(redDot);
 });
-
-/** A red dot. */
-const picture =
-  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==';
 
 test('the phone app’s companies stand in the profile menu, and it gets their colours and faces', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('files.upload', {
     name: 'me.png',
     mime: 'image/png',
-    dataBase64: picture.slice(22),
+    dataBase64: redDot.slice(22),
   });
   await runtime.call('settings.update', { profile: { name: 'Anna', company: 'Company 3', avatarFileId: id } });
   const phone = await PhoneApp.open(runtime);
@@ -63,7 +60,7 @@ test('the phone app’s companies stand in the profile menu, and it gets their c
   await page.emulateMedia({ colorScheme: 'dark' });
   await expect.poll(async () => (await colours()).at(-1)).not.toEqual(['rgb(243, 243, 243)', 'rgb(243, 243, 243)']);
 
-  const others = Array.from({ length: 60 }, (_, n) => ({ id: `c${n}`, name: n ? ` Firm ${n} ` : '', avatar: picture }));
+  const others = Array.from({ length: 60 }, (_, n) => ({ id: `c${n}`, name: n ? ` Firm ${n} ` : '', avatar: redDot }));
   await phone.tell({
     t: 'companies',
     list: [{ name: 'no id' }, { id: 'own', name: 'Acme', current: true }, ...others],
@@ -73,14 +70,12 @@ test('the phone app’s companies stand in the profile menu, and it gets their c
   await page.getByText('Acme · 2 of 3 PCs online').waitFor();
   const companies = page.getByRole('menuitemcheckbox');
   expect(await companies.count()).toBe(49);
-  await shoot(page, 'companies');
   await page.getByRole('menuitemcheckbox', { name: 'Firm 1', exact: true }).tap();
   expect(await phone.posted('switch')).toEqual([{ t: 'switch', id: 'c1' }]);
 
   await phone.link(false);
   await phone.tell({ t: 'status', connected: false, floor: 'app', floorPc: 'Anna’s laptop', floorApp: '0.3.1' });
   await page.getByText('This app is older than Anna’s laptop (Tamsel 0.3.1) – update it').waitFor();
-  await shoot(page, 'floor');
 });
 
 test('the phone’s app serves the frames of mini-apps', async () => {
@@ -95,5 +90,4 @@ test('the phone’s app serves the frames of mini-apps', async () => {
   await runtime.call('messages.send', { conversationId: chatId, body: '[[app:Greeting|<h1>Good morning</h1>]]' });
   const app = phone.page.frameLocator('.mini-app iframe');
   await app.getByRole('heading', { name: 'Good morning' }).waitFor();
-  await shoot(phone.page, 'mini-app');
 });

@@ -17,7 +17,6 @@ import { watchRepairState } from '../frame/repair/repair-state.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
 import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
-import { watchPersonMarker } from './person-marker.ts';
 import { refuseStrayFiles } from './refuse-stray-files.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
@@ -61,6 +60,9 @@ function startWebApp(): void {
   }
   watchInstallPrompt();
   void registerServiceWorker();
-  watchPersonMarker();
   wireBackLayers();
+  void import('./person-marker.ts').then(
+    ({ watchPersonMarker }) => watchPersonMarker(),
+    () => undefined,
+  );
 }

@@ -2,8 +2,9 @@ import './access-screen.css';
 import { accessRemovedText, readPersonMarker } from '../boot/person-marker.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
-import { hostedShell } from '../foundation/hosts.ts';
+import { hostedShell, phoneHostPort } from '../foundation/hosts.ts';
 import { token } from '../foundation/link/token.ts';
+import { forgetCompany, phoneCompanies, switchCompany } from '../phone/host-facts.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
   return (
@@ -19,7 +20,30 @@ export function AccessScreen({ removed }: { removed: boolean }) {
 function WayBack({ removed }: { removed: boolean }) {
   if (hostedShell) return <ConnectAgain onClick={() => void hostedShell?.forget()} />;
   const colleague = removed && readPersonMarker();
-  return colleague ? <AskTheCeo {...accessRemovedText(colleague)} /> : <OpenTheAddress removed={removed} />;
+  if (colleague) return <AskTheCeo {...accessRemovedText(colleague)} />;
+  return phoneHostPort ? <LeaveTheCompany /> : <OpenTheAddress removed={removed} />;
+}
+
+/** In the Android app, which may hold other companies. */
+function LeaveTheCompany() {
+  const others = phoneCompanies.value.filter(({ current }) => !current);
+  return (
+    <>
+      <h1>This phone was removed.</h1>
+      {others.length > 0 && <p id="other-companies">Switch to another company</p>}
+      {others.map(({ id, name }) => (
+        <Button key={id} large aria-describedby="other-companies" onClick={() => switchCompany(id)}>
+          {name}
+        </Button>
+      ))}
+      <Button variant="ghost" onClick={forgetCompany}>
+        Forget this company
+      </Button>
+      <p>
+        To connect it again, enter the Company ID from Settings › Devices on a device of the company, and accept there.
+      </p>
+    </>
+  );
 }
 
 /** In the iPhone's app, which then asks for a code. */

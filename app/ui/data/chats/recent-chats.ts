@@ -4,11 +4,16 @@ import type { ChatSummary } from '../../../../common/records/conversation.ts';
 type Dated = Pick<ChatSummary, 'id' | 'lastMessageAt' | 'updatedAt'>;
 
 /** With the chat on screen, the page hears the lines of 200 chats. */
-const maxRecent = 199;
+let maxRecent = 199;
 const activeAt = new Map<string, number>();
 
 /** The chats that were active last. It changes only when one enters or leaves. */
 export const recentChatIds = signal<readonly string[]>([]);
+
+/** For a phone whose replica brings the lines. */
+export function hearOnlyOpenChat(): void {
+  maxRecent = 0;
+}
 
 export function rankChats(chats: readonly Dated[]): void {
   activeAt.clear();

@@ -55,6 +55,12 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       case 'chats.thread':
         return ask().then((chat) => numbered(chat as ChatSummary));
       case 'messages.send':
+        return ask().then((answer) => {
+          const line = replicaSeq(answer as Message);
+          store.addSent(line);
+          chatChanged(line.conversationId);
+          return line;
+        });
       case 'messages.edit':
         return ask().then((line) => replicaSeq(line as Message));
       default:

@@ -16,8 +16,8 @@ const line = (n: number, changes = {}) => {
   return { k: 'messages', id: `m${n}`, s: { ...row, priority: 'normal', ...changes } };
 };
 const task = (id: string, changes = {}) => {
-  const s = { kind: 'todo', title: id, notes: '', status: 'open', assignee_kind: 'human', created_at: 1, rev: 5 };
-  return { k: 'tasks', id, s: { ...s, ...changes } };
+  const s = { kind: 'todo', title: id, notes: '', status: 'open', assignee_kind: 'human', rev: 5 };
+  return { k: 'tasks', id, s: { ...s, created_at: 1, updated_at: 1, ...changes } };
 };
 const read = (id: string) => ({ k: 'reads', id: 'c', s: { reads: [['ada', 'm9'], 7, ['human', id]] } });
 
@@ -70,6 +70,8 @@ test('changes are told as the runtime’s events, each chat once', () => {
   const store = newStore();
   const events = (...changes: Parameters<LocalChatStore['apply']>[0]) => store.apply(changes).map(({ event }) => event);
   expect(events(chat(), line(1), line(2))).toEqual(['message.created', 'message.created', 'conversation.upserted']);
+  store.addSent({ ...store.linesOf('c')[0]!, id: 'm3', createdAt: 30, seq: 30 });
+  expect(events(line(3))).toEqual(['message.updated', 'conversation.upserted']);
   expect(events(line(1, { body: 'edited' }))).toEqual(['message.updated', 'conversation.upserted']);
   expect(events({ k: 'messages', id: 'm1', s: null })).toEqual(['message.removed', 'conversation.upserted']);
   expect(events(task('t'))).toEqual(['task.upserted']);

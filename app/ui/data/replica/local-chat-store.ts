@@ -66,6 +66,11 @@ export class LocalChatStore {
     this.#readHere.set(chatId, lineId);
   }
 
+  /** One that the PC has stored a moment ago: its row comes later. */
+  addSent(line: Line): void {
+    if (!this.#chatOfLine.has(line.id)) this.#addLine(line);
+  }
+
   /** Gives the events by which the runtime would have told the page of the same changes. */
   apply(changes: readonly Change[]): Told[] {
     const touched = new Set<string>();
@@ -129,22 +134,25 @@ export class LocalChatStore {
   #putLine(id: string, row: JsonObject | null, touchedLines: Set<string>): Told[] {
     const line = row && lineOf(id, row);
     const chatId = this.#chatOfLine.get(id);
-    const rest = chatId === undefined ? [] : (this.#lines.get(chatId) ?? []).filter((other) => other.id !== id);
     if (chatId !== undefined) {
-      this.#lines.set(chatId, rest);
+      this.#lines.set(
+        chatId,
+        this.linesOf(chatId).filter((other) => other.id !== id),
+      );
+      this.#chatOfLine.delete(id);
       touchedLines.add(chatId);
     }
-    if (!line) {
-      this.#chatOfLine.delete(id);
-      return chatId === undefined ? [] : [{ event: 'message.removed', data: { id, conversationId: chatId } }];
-    }
-    const { conversationId } = line;
-    const lines = this.#lines.get(conversationId) ?? [];
-    lines.push(line);
-    this.#lines.set(conversationId, lines);
-    this.#chatOfLine.set(id, conversationId);
-    touchedLines.add(conversationId);
+    if (!line) return chatId === undefined ? [] : [{ event: 'message.removed', data: { id, conversationId: chatId } }];
+    this.#addLine(line);
+    touchedLines.add(line.conversationId);
     return [{ event: chatId === undefined ? 'message.created' : 'message.updated', data: line as Message }];
+  }
+
+  #addLine(line: Line): void {
+    const lines = this.#lines.get(line.conversationId) ?? [];
+    lines.push(line);
+    this.#lines.set(line.conversationId, lines);
+    this.#chatOfLine.set(line.id, line.conversationId);
   }
 
   #putTask(id: string, row: JsonObject | null, touched: Set<string>): Told[] {

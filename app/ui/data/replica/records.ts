@@ -1,5 +1,6 @@
 // A PC's rows as records of the page. A row that lacks what the page cannot do without gives none.
-import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { type Agent, agentFromRow } from '../../../../common/records/agent.ts';
 import {
   type Conversation,
@@ -11,6 +12,7 @@ import { messageFromRow } from '../../../../common/records/message.ts';
 import { type Person, personFromRow } from '../../../../common/records/person.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import type { Line } from '../lines/line.ts';
+import { isTime } from './unit.ts';
 
 export interface StoredChat extends Conversation {
   members: Member[];
@@ -20,6 +22,7 @@ export interface StoredChat extends Conversation {
 
 type Columns = Record<string, 'string' | 'number'>;
 
+const dated: Columns = { created_at: 'number', updated_at: 'number' };
 const lineColumns: Columns = {
   conversation_id: 'string',
   author_id: 'string',
@@ -34,35 +37,45 @@ const taskColumns: Columns = {
   notes: 'string',
   status: 'string',
   assignee_kind: 'string',
-  created_at: 'number',
   rev: 'number',
+  ...dated,
 };
 
-export function chatOf(id: string, row: JsonObject): StoredChat | undefined {
-  if (!has(row, { title: 'string', created_at: 'number' })) return undefined;
-  const members = listOf(row.members).filter((member) => isPlainObject(member) && has(member, { member_id: 'string' }));
-  const person = members.find((member) => member.kind === 'human' && typeof member.read_id === 'string');
+export function chatOf(id: string, given: JsonObject): StoredChat | undefined {
+  const row = soundRow(id, given, { title: 'string', ...dated });
+  if (!row) return undefined;
+  const members = asObjects(row.members)
+    .map((member) => soundRow(id, member, { member_id: 'string' }))
+    .filter((member) => member !== undefined);
+  const person = members.find((member) => member.member_id === humanId);
   return {
-    ...conversationFromRow({ ...row, id }),
+    ...conversationFromRow(row),
     members: members.map((member) => memberFromRow({ ...member, conversation_id: id })),
-    readId: person ? String(person.read_id) : undefined,
+    readId: asText(person?.read_id) || undefined,
   };
 }
 
-export function lineOf(id: string, row: JsonObject): Line | undefined {
-  return has(row, lineColumns) ? replicaSeq(withSoundLists(messageFromRow({ ...row, id }))) : undefined;
+export function lineOf(id: string, given: JsonObject): Line | undefined {
+  const row = soundRow(id, given, lineColumns);
+  if (!row) return undefined;
+  const line = replicaSeq(messageFromRow(row));
+  const attachments = line.attachments.filter((file) => typeof file?.fileId === 'string');
+  return { ...line, attachments, mentions: line.mentions.filter((member) => typeof member === 'string') };
 }
 
-export function taskOf(id: string, row: JsonObject): Task | undefined {
-  return has(row, taskColumns) ? taskFromRow({ ...row, id }) : undefined;
+export function taskOf(id: string, given: JsonObject): Task | undefined {
+  const row = soundRow(id, given, taskColumns);
+  return row && taskFromRow(row);
 }
 
-export function agentOf(id: string, row: JsonObject): Agent | undefined {
-  return has(row, { name: 'string', created_at: 'number' }) ? agentFromRow({ ...row, id }) : undefined;
+export function agentOf(id: string, given: JsonObject): Agent | undefined {
+  const row = soundRow(id, given, { name: 'string', ...dated });
+  return row && agentFromRow(row);
 }
 
-export function personOf(id: string, row: JsonObject): Person | undefined {
-  return has(row, { name: 'string', created_at: 'number' }) ? personFromRow({ ...row, id }) : undefined;
+export function personOf(id: string, given: JsonObject): Person | undefined {
+  const row = soundRow(id, given, { name: 'string', ...dated });
+  return row && personFromRow(row);
 }
 
 /** Each PC numbers a chat's lines for itself, so here they stand by their time. */
@@ -70,15 +83,11 @@ export function replicaSeq<Numbered extends { seq: number; createdAt: number }>(
   return line.seq === line.createdAt ? line : { ...line, seq: line.createdAt };
 }
 
-export function listOf(value: unknown): JsonObject[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === 'object' && item !== null) : [];
-}
-
-function withSoundLists(line: Line): Line {
-  const attachments = line.attachments.filter((file) => typeof file?.fileId === 'string');
-  return { ...line, attachments, mentions: line.mentions.filter((id) => typeof id === 'string') };
-}
-
-function has(row: JsonObject, columns: Columns): boolean {
-  return Object.entries(columns).every(([column, type]) => typeof row[column] === type);
+/** The row with its id and without impossible times; nothing when it lacks one of the columns. */
+function soundRow(id: string, row: JsonObject, columns: Columns): JsonObject | undefined {
+  const sound = Object.fromEntries(
+    Object.entries(row).map(([column, value]) => [column, /(^|_)at$/.test(column) && !isTime(value) ? null : value]),
+  );
+  const isWhole = Object.entries(columns).every(([column, type]) => typeof sound[column] === type);
+  return isWhole ? { ...sound, id } : undefined;
 }

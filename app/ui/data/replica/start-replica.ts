@@ -1,12 +1,15 @@
 import { batch, effect, untracked } from '@preact/signals';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { emptyStorage } from '../../foundation/link/company.ts';
 import { replicaEvents } from '../../foundation/link/native/open-native-link.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { replaceChats } from '../chats/chat-store.ts';
+import { hearOnlyOpenChat } from '../chats/recent-chats.ts';
 import { pageSize } from '../lines/chat-lines.ts';
-import { maxKeptChats, seedLines } from '../lines/lines-store.ts';
+import { isSettled } from '../lines/line.ts';
+import { linesOf, maxKeptChats, removeLine, seedLines } from '../lines/lines-store.ts';
 import { offlineSince, storeLoaded } from '../load/store-state.ts';
 import { applyOfflineSnapshot } from '../offline/offline-snapshot.ts';
 import { offlineStore } from '../offline/offline-store.ts';
@@ -40,42 +43,51 @@ const toldHere: Told['event'][] = [
 export async function startReplica(): Promise<boolean> {
   const units = new UnitsStore(storage);
   serveReplica(units);
-  rpc.refused.subscribe((refused) => refused === 4403 && units.forget().catch(() => {}));
+  rpc.refused.subscribe((refused) => refused === 4403 && void units.forget().then(emptyStorage, emptyStorage));
   if (!(await UnitsStore.isFilled(storage).catch(() => false))) return false;
 
   const running = new Set<string>();
   const store = new LocalChatStore({ running, countsUnread: () => session.peek()?.kind !== 'person' });
   units.onChange = (changes) => tell(store.apply(changes));
-  store.apply(await units.open());
-  takeCalls(store);
-  await showRecords(store);
+  const filled = units.open().then((held) => store.apply(held));
+  takeCalls(store, filled);
+  const snapshot = await offlineStore.readApp().catch(() => undefined);
+  if (snapshot) applyOfflineSnapshot(snapshot);
+  await filled;
+  for (const event of toldHere) replicaEvents.add(event);
+  hearOnlyOpenChat();
+  showRecords(store);
   followRuns(store, running);
   return true;
 }
 
-function takeCalls(store: LocalChatStore): void {
+/** The page may already show its snapshot, and ask for more, while the replica is still being read. */
+function takeCalls(store: LocalChatStore, filled: Promise<unknown>): void {
   const isOnline = () => rpc.isOpen;
   const chatChanged = (id: string) => tell(store.told([id]));
-  rpc.standIn = answerCalls({ store, pages: new HistoryPages(store, isOnline), isOnline, chatChanged });
-  for (const event of toldHere) replicaEvents.add(event);
+  const answer = answerCalls({ store, pages: new HistoryPages(store, isOnline), isOnline, chatChanged });
+  rpc.standIn = (...call) => filled.then(() => answer(...call) ?? call[2]());
+  filled.then(
+    () => (rpc.standIn = answer),
+    () => (rpc.standIn = undefined),
+  );
   rpc.onOpen(() => {
     for (const [id, messageId] of store.readHere) rpc.call('chats.markRead', { id, messageId }).catch(() => {});
   });
 }
 
-/** The rest of what the page shows without a link comes from its snapshot. */
-async function showRecords(store: LocalChatStore): Promise<void> {
-  const snapshot = await offlineStore.readApp().catch(() => undefined);
+/** In the place of the snapshot's, which is older. What only the snapshot has stays. */
+function showRecords(store: LocalChatStore): void {
   const { chats } = store;
   batch(() => {
-    if (snapshot) applyOfflineSnapshot({ ...snapshot, conversations: [], agents: [], people: [], tasks: [] });
-    else offlineSince.value = Math.max(0, ...chats.map(({ lastMessageAt = 0 }) => lastMessageAt));
+    if (!storeLoaded.peek()) offlineSince.value = Math.max(0, ...chats.map(({ lastMessageAt = 0 }) => lastMessageAt));
     storeLoaded.value = true;
     agentList.value = [...store.agents.values()];
     peopleList.value = [...store.people.values()];
     replaceTasks(store.tasks);
     replaceChats(chats);
     for (const [place, { id, last }] of chats.toSorted(newestFirst).entries()) {
+      for (const line of linesOf(id)) if (isSettled(line)) removeLine(id, line.id);
       if (last) seedLines(id, place < maxKeptChats ? store.linesOf(id).slice(-pageSize) : [last]);
     }
   });

@@ -23,8 +23,11 @@ export function readUnit(value: unknown): Unit | undefined {
   const { k, id, v, at, s } = asObject(value);
   const isNamed = /^[a-z_.-]{1,40}$/.test(asText(k)) && asText(id).length > 0 && asText(id).length <= 300;
   // No later change could ever replace one from beyond all time.
-  const isDated = isStamp(v) && Number.isSafeInteger(at) && Number(at) >= 0 && Number(at) <= latestTime;
-  return isNamed && isDated && (s === null || isPlainObject(s)) ? (value as Unit) : undefined;
+  return isNamed && isStamp(v) && isTime(at) && (s === null || isPlainObject(s)) ? (value as Unit) : undefined;
+}
+
+export function isTime(value: unknown): value is number {
+  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0 && value <= latestTime;
 }
 
 export function isHuge({ s }: Unit): boolean {

@@ -27,12 +27,15 @@ const companyKeys: LocalKey[] = [unwrittenPrefix, followedKey, strandedKey, ...k
  * the page's: then nothing that waits here may reach it, and the page starts afresh.
  */
 export async function enterCompany(company: string): Promise<boolean> {
-  const same = await claimStorage(company, async () => {
-    for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
-    await wipeKv().catch(() => {});
-  });
+  const same = await claimStorage(company, emptyStorage);
   if (!same) location.replace(location.pathname);
   return same;
+}
+
+/** Of all that it holds of a company, unsent texts included. */
+export async function emptyStorage(): Promise<void> {
+  for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
+  await wipeKv().catch(() => {});
 }
 
 /**

@@ -21,10 +21,16 @@ export function serve(method: string, handler: (params: unknown) => unknown): vo
 /** The phone's link: its host relays frames to the company's PC and back. */
 export function openNativeLink(client: RpcClient): Promise<Link> {
   client.skipIds();
-  return establish(client, connect(client), 'phone');
+  // The page first hears whose company it is and which ids have moved, and may have to empty its storage.
+  const established: Promise<Link> = establish(
+    client,
+    connect(client, () => established),
+    'phone',
+  );
+  return established;
 }
 
-function connect(client: RpcClient): SocketLink {
+function connect(client: RpcClient, established: () => Promise<unknown>): SocketLink {
   let [isOpen, syncReady] = [false, false];
   let [markOpened, markClosed] = [() => {}, () => {}];
   const opened = new Promise<void>((resolve) => (markOpened = resolve));
@@ -56,7 +62,7 @@ function connect(client: RpcClient): SocketLink {
       if (replicaEvents.has(frame.event)) return;
       if (!('id' in frame && 'method' in frame)) return client.receiveFrame(frame);
       if (syncReady && frame.method === 'sync.lists') nativePost({ t: 'sync.lists-received', id: frame.id });
-      void answerRequest(frame).then((reply) => isOpen && send(reply));
+      void answerRequest(frame, established()).then((reply) => isOpen && send(reply));
     }),
   );
   void closed.then(() => {
@@ -72,8 +78,9 @@ function refusalOf(code: unknown): Refusal | null {
   return code === 4401 || code === 4403 || code === 4404 ? code : null;
 }
 
-async function answerRequest({ id, method, params }: JsonObject): Promise<object> {
+async function answerRequest({ id, method, params }: JsonObject, ready: Promise<unknown>): Promise<object> {
   try {
+    await ready;
     const handler = served.get(asText(method)) ?? throwNotFound(`Method ${asText(method)}`);
     return { id, result: await handler(params) };
   } catch (error) {
