@@ -26,6 +26,7 @@ export async function buildPage(): Promise<void> {
   await Promise.all([
     writeEntryPage(script, sheet, staticImports(outputs, script)),
     buildSandboxLibrary(),
+    buildPairPage(),
     ...plainFiles.map((name) => copyFile(join(sourceDir, name), join(pageDir, name))),
     ...spareSheets.map((path) => rm(join(projectDir, path))),
   ]);
@@ -80,6 +81,21 @@ async function buildSandboxLibrary(): Promise<void> {
     minify: true,
     logLevel: 'warning',
   });
+}
+
+/** Whoever scans a company's QR code gets this small page before the app. */
+async function buildPairPage(): Promise<void> {
+  const folder = join(pageDir, 'pair');
+  await build({
+    entryPoints: [join(sourceDir, 'pair', 'pair.tsx')],
+    outdir: folder,
+    bundle: true,
+    format: 'esm',
+    target,
+    minify: true,
+    logLevel: 'warning',
+  });
+  await copyFile(join(sourceDir, 'pair', 'index.html'), join(folder, 'index.html'));
 }
 
 /** The chunks without which a script does not run. */

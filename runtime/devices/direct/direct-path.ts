@@ -8,6 +8,7 @@ import type { DirectWays, Tunnel } from '../relay/relay-ways.ts';
 import { PathAttempt } from './path-attempt.ts';
 import { PeerConnection } from './peer-connection.ts';
 import { type Refusal, readSignal, sendRefusal, sendSignal, signalVersion } from './signals.ts';
+import { UnguardedStack } from './stack-guards.ts';
 
 const maxLive = 8;
 const failedMs = 30 * minuteMs;
@@ -131,7 +132,8 @@ export class DirectPath implements DirectWays {
   }
 
   #failed(attempt: PathAttempt, error: unknown): void {
-    this.parts.log.debug('direct path failed', { error: errorText(error) });
+    const level = error instanceof UnguardedStack ? 'warn' : 'debug';
+    this.parts.log[level]('direct path failed', { error: errorText(error) });
     attempt.fail('failed');
   }
 

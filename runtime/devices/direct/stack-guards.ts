@@ -37,6 +37,13 @@ interface Association {
   handleData(data: Buffer): Promise<void>;
 }
 
+/** Another version of the library, most likely. */
+export class UnguardedStack extends Error {
+  constructor() {
+    super('WebRTC stack stays unguarded');
+  }
+}
+
 /** Before a description is set. By itself the library asks a public server where none is named, and the first of several. */
 export function askOnlyTheseStunServers(peer: RTCPeerConnection, stun: readonly string[], askStun: AskStun): void {
   for (const connection of iceConnections(peer)) {
@@ -67,7 +74,7 @@ export function askOnlyTheseStunServers(peer: RTCPeerConnection, stun: readonly 
 export function guard(peer: RTCPeerConnection, failed: Failed): void {
   const transport = peer.sctpTransport;
   const connections = iceConnections(peer);
-  if (!transport || connections.length === 0) throw new Error('WebRTC stays unguarded');
+  if (!transport || connections.length === 0) throw new UnguardedStack();
   for (const connection of connections) {
     dropStrangers(connection);
     surviveLookup(connection);
@@ -92,7 +99,7 @@ function dropStrangers(connection: IceConnection): void {
       ({ remoteAddr, state, requestsReceived }) =>
         remoteAddr[0] === host && remoteAddr[1] === port && (state === succeeded || requestsReceived > 0),
     );
-  if (connection.protocols.length === 0) throw new Error('WebRTC stays unguarded');
+  if (connection.protocols.length === 0) throw new UnguardedStack();
   for (const { transport } of connection.protocols) {
     const take = transport.onData;
     transport.onData = (data, from) => {
@@ -117,7 +124,7 @@ function surviveLookup(connection: IceConnection): void {
 function containFailures<Sctp extends object>(sctp: Sctp, failed: Failed): Sctp {
   const association = sctp as unknown as Association;
   const handle = association.handleData;
-  if (typeof handle !== 'function') throw new Error('WebRTC stays unguarded');
+  if (typeof handle !== 'function') throw new UnguardedStack();
   association.handleData = async (data) => {
     try {
       await handle.call(association, data);

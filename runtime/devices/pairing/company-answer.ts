@@ -39,6 +39,12 @@ export interface CompanyAnswer {
   phone?: { deviceId: string };
 }
 
+/** A browser is signed in, and gets neither the company's key nor its lists. */
+export interface BrowserAnswer extends Pick<CompanyAnswer, 'v' | 'me'> {
+  company: { name: string };
+  phone: { deviceId: string; token: string };
+}
+
 /** `isShort`: it has to pass through the relay, whose answers are small. The newcomer hears of the others by sync. */
 export function buildCompanyAnswer(
   { numbers, pcs }: Pick<Services, 'numbers' | 'pcs'>,

@@ -6,7 +6,7 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
-import { buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
+import { type BrowserAnswer, buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
 import type { AcceptedRequest } from './pairing-target.ts';
 
 interface LinkParts {
@@ -20,7 +20,7 @@ export async function linkAcceptedDevice(
   services: Services,
   { island, createPerson, companyName }: LinkParts,
   { info, user: chosen, newPerson, replace, isShort }: AcceptedRequest,
-): Promise<CompanyAnswer> {
+): Promise<CompanyAnswer | BrowserAnswer> {
   const { numbers, notifications } = services;
   const self = island.self();
   if (!(await island.keys.ready()) || !self) {
@@ -51,7 +51,10 @@ export async function linkAcceptedDevice(
     body: `${info.name} joined as ${owner.name}'s ${isPc ? 'device' : 'phone'} (device ${answer.me.device}). Remove it in Settings › Devices.`,
     route: '#/settings/devices',
   });
-  return isPc ? answer : { ...answer, phone: { deviceId } };
+  if (info.kind !== 'browser') return isPc ? answer : { ...answer, phone: { deviceId } };
+  const person = user === self.user ? undefined : owner.ref;
+  const token = services.pwa.tokenFor({ id: deviceId, name: info.name }, person);
+  return { v: 1, me: answer.me, company: { name: answer.company.name }, phone: { deviceId, token } };
 }
 
 /** A device that asks again as the same person was accepted before, and went down before it had the answer. */

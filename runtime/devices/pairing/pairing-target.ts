@@ -13,7 +13,7 @@ import type { DeviceIdentity } from '../device-identity.ts';
 import { type Ephemeral, newEphemeral, sharedSecret } from '../link/agreement.ts';
 import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
 import { AskLimit } from './ask-limit.ts';
-import type { CompanyAnswer } from './company-answer.ts';
+import type { BrowserAnswer, CompanyAnswer } from './company-answer.ts';
 import {
   bytesOf,
   commitment,
@@ -87,7 +87,7 @@ export interface TargetParts {
   /** Why the device with this key may not add one for that user. */
   refusal(deciderKey: string, target: number | 'new'): string | undefined;
   /** Adds the device to the company. */
-  link(request: AcceptedRequest): Promise<CompanyAnswer>;
+  link(request: AcceptedRequest): Promise<CompanyAnswer | BrowserAnswer>;
   shown(request: IncomingRequest): void;
   changed(): void;
 }

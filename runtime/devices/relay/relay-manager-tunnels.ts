@@ -13,7 +13,7 @@ const maxHelloBytes = 4096;
 interface Parts {
   services: Pick<Services, 'devices' | 'pcs' | 'log'>;
   direct: DirectWays;
-  phones?: PhoneDoor;
+  phones: PhoneDoor;
 }
 
 /** Hands each tunnel that another device opened to whoever serves it. */
@@ -23,9 +23,8 @@ export class IncomingTunnels {
   take(tunnel: Tunnel): void {
     const { services, phones } = this.parts;
     const device = services.pcs.store.byFingerprint(tunnel.fingerprint);
-    if (device?.kind !== 'phone') this.#byFirstMessage(tunnel);
-    else if (phones) this.#serve('phone tunnel', tunnel, () => phones.accept(tunnel, device));
-    else tunnel.close();
+    if (device?.kind === 'phone') this.#serve('phone tunnel', tunnel, () => phones.accept(tunnel, device));
+    else this.#byFirstMessage(tunnel);
   }
 
   #byFirstMessage(tunnel: Tunnel): void {
@@ -43,7 +42,7 @@ export class IncomingTunnels {
       }
       const wire = new HeldWire(tunnel, [frame, isText]);
       const isUnknown = services.pcs.store.byFingerprint(tunnel.fingerprint) === undefined;
-      if (phones && isUnknown && isText && isPhoneHello(frame))
+      if (isUnknown && isText && isPhoneHello(frame))
         this.#serve('unknown phone tunnel', wire, () => phones.acceptUnknown(wire));
       else this.#serve('meeting tunnel', wire, () => services.devices.accept(wire));
     });

@@ -13,7 +13,7 @@ const companyKey = toBase64Url(company.publicKey);
 const phones = {
   accept: vi.fn(async () => {}),
   acceptDirect: async () => '',
-  acceptUnknown: async () => {},
+  acceptUnknown: vi.fn(async () => {}),
   traffic: () => [],
   onChange: () => () => {},
   prune: vi.fn(),
@@ -110,18 +110,33 @@ test('a phone that was removed is gone from the meeting server after its last me
   expect(phones.prune).toHaveBeenCalled();
 });
 
-test('an offer of a direct path is answered, and reaches nobody else', async () => {
+test('each tunnel goes to whoever serves what opened it', async () => {
   const server = await meetingServer();
-  const [home, laptop] = [await pc(server), await pc(server)];
+  const [home, other] = [await pc(server), await pc(server)];
   home.start();
-  const { client } = laptop.start();
-  const accept = vi.spyOn(home.services.devices, 'accept');
+  const { client } = other.start();
+  const accept = vi.spyOn(home.services.devices, 'accept').mockResolvedValue('');
   await vi.waitFor(() => expect(client.isOnline(home.fingerprint)).toBe(true));
-  const tunnel = await client.open(home.fingerprint);
-  const answer = new Promise<string>((resolve) => tunnel.onMessage((frame) => resolve(Buffer.from(frame).toString())));
-  tunnel.send(JSON.stringify({ t: 'rtc-pc', v: 2, op: 'offer' }));
-  expect(JSON.parse(await answer)).toEqual({ t: 'rtc-pc', v: 1, op: 'no', why: 'version' });
+  const open = async (first: object) => {
+    const tunnel = await client.open(home.fingerprint);
+    const answer = new Promise<string>((resolve) => tunnel.onMessage((frame) => resolve(String(Buffer.from(frame)))));
+    tunnel.send(JSON.stringify(first));
+    return { tunnel, answer };
+  };
+  const offer = await open({ t: 'rtc-pc', v: 2, op: 'offer' });
+  expect(JSON.parse(await offer.answer)).toEqual({ t: 'rtc-pc', v: 1, op: 'no', why: 'version' });
+  offer.tunnel.close();
+  const stranger = await open({ t: 'hello', rows: [{ device: { kind: 'phone' } }] });
+  await vi.waitFor(() => expect(phones.acceptUnknown).toHaveBeenCalledOnce());
+  stranger.tunnel.close();
   expect(accept).not.toHaveBeenCalled();
+
+  (await open({ t: 'hello' })).tunnel.close();
+  await vi.waitFor(() => expect(accept).toHaveBeenCalledOnce());
+  know(home, other, 'phone');
+  await open({ t: 'hello' });
+  await vi.waitFor(() => expect(phones.accept).toHaveBeenCalledOnce());
+  expect(accept).toHaveBeenCalledOnce();
 });
 
 function bound(manager: RelayManager): Pick<RelayManager, 'find' | 'post'> {

@@ -25,7 +25,7 @@ interface Parts {
   services: Services;
   island: Pick<CompanyIsland, 'relay' | 'isRemoved' | 'onChange'>;
   pairing: Pick<PairingService, 'findable' | 'wellKnown' | 'handle'>;
-  phones?: PhoneDoor;
+  phones: PhoneDoor;
   /** Where this PC listens to other devices. */
   port(): number | undefined;
 }
@@ -79,8 +79,8 @@ export class RelayManager {
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock' || event === 'online') this.client.nudge();
       }),
+      phones.onChange(() => this.#changed()),
     );
-    if (phones) this.#stops.push(phones.onChange(() => this.#changed()));
     this.#configure();
   }
 
@@ -163,14 +163,12 @@ export class RelayManager {
   }
 
   #phonePins(): KeyedDevice[] {
-    const { phones } = this.parts;
-    if (!phones) return [];
     const current = new Map(this.#keyed('phone').map((device) => [device.fingerprint, device]));
     for (const [fingerprint, entry] of this.#phones) {
       if (current.has(fingerprint)) continue;
       entry.leaves ??= setTimeout(() => {
         this.#phones.delete(fingerprint);
-        phones.prune();
+        this.parts.phones.prune();
         this.update();
       }, leavingMs).unref();
     }
@@ -189,7 +187,7 @@ export class RelayManager {
 
   #phoneTraffic(): RelayState['phones'] {
     const names = new Map(this.#keyed('phone').map(({ id, name }) => [id, name]));
-    const traffic = (this.parts.phones?.traffic() ?? []).flatMap((entry) => {
+    const traffic = this.parts.phones.traffic().flatMap((entry) => {
       const name = names.get(entry.deviceId);
       return name === undefined ? [] : { ...entry, name };
     });

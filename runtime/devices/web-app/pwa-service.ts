@@ -31,7 +31,7 @@ export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
 
 type Needs = Pick<
   Services,
-  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people'
+  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people' | 'devices'
 >;
 
 /** The phones and browsers that reach the company through its pages. */
@@ -119,8 +119,8 @@ export class PwaService {
     });
   }
 
-  /** Takes a phone in, or in again. Gives its device id. */
-  pairPhone({ info: { id, name, pub }, user, replace, personId, joinedAs }: AcceptedPhone): string {
+  /** Takes a phone or browser in, or in again. Gives its device id. */
+  pairPhone({ info: { id, name, pub, kind }, user, replace, personId, joinedAs }: AcceptedPhone): string {
     const { pcs, clock, db } = this.services;
     const fingerprint = sha256Hex(fromBase64Url(pub));
     const sameKey = pcs.store.byFingerprint(fingerprint);
@@ -128,19 +128,27 @@ export class PwaService {
     const former = new Set([...(sameKey ? [sameKey] : []), ...twins].map((phone) => phone.id));
     former.delete(id);
     const now = clock.now();
+    const isBrowser = kind === 'browser';
     db.tx(() => {
       for (const old of former) this.#end(old);
       pcs.store.upsert({
-        ...{ id, name: name.slice(0, maxDeviceNameLength) || 'Phone', kind: 'phone', role: 'client', fingerprint },
+        ...{ id, name: name.slice(0, maxDeviceNameLength) || 'Phone', role: 'client', fingerprint },
+        kind: isBrowser ? 'browser' : 'phone',
         ...{ publicKey: pub, addresses: [], caps: {}, self: false, pairedAt: now, lastSeenAt: now },
-        // It has yet to link.
-        status: 'offline',
+        // A phone has yet to link.
+        status: isBrowser ? 'online' : 'offline',
         ...{ user, personId, joinedAs },
       });
       for (const changed of [...former, id]) pcs.emit(changed);
     });
     void this.emit();
     return id;
+  }
+
+  /** What a browser that was accepted proves itself with, as the owner here or as another person of the company. */
+  tokenFor(browser: { id: string; name: string }, personId?: string): string {
+    if (personId) return this.services.people.tokens.issueFor(personId, browser);
+    return this.#tokens.issueDevice(browser.id, browser.name);
   }
 
   /** The phones that a phone of that name may take the place of. */

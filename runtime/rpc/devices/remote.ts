@@ -2,6 +2,7 @@ import { toDataURL } from 'qrcode';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { PairCode } from '../../../common/records/pairing.ts';
+import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 export const decide: Handler<'remote.decide'> = async (params, { extras, services }) => {
@@ -15,11 +16,16 @@ export const decide: Handler<'remote.decide'> = async (params, { extras, service
   return { ok: true };
 };
 
+/** Without a page of the maker's, a phone's browser joins at this company's own pages, where it can reach them. */
+async function ownPairingPage({ pwa }: Services): Promise<string | undefined> {
+  return (await pwa.urls()).find((url) => !url.startsWith('http://localhost:'));
+}
+
 export const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) => {
   const { island } = extras.network;
   await island.keys.ready();
   const { companyId, myId } = island.ids();
-  const address = services.outside.addresses.pairingPage ?? '';
+  const address = services.outside.addresses.pairingPage ?? (await ownPairingPage(services)) ?? '';
   const picture = async (code: string | undefined): Promise<PairCode | undefined> => {
     if (!code) return undefined;
     const url = `${address}/pair/#${code}`;

@@ -28,6 +28,12 @@ export class PersonTokens {
     });
   }
 
+  /** For a device that the company knows already. */
+  issueFor(personId: string, { id, name }: { id: string; name: string }): string {
+    const at = this.clock.now();
+    return insertToken(this.db, { kind: 'person', deviceId: id, scope: { personId }, name, at }).token;
+  }
+
   authenticate(token: unknown): { personId: string; deviceId: string; tokenId: string } | undefined {
     const row = findToken(this.db, 'person', token);
     const personId = row && personOfToken(row);

@@ -1,4 +1,5 @@
 import { effect, untracked } from '@preact/signals';
+import { browserName } from '../browser-name.ts';
 import { readLocal, writeLocal } from '../storage/local-store.ts';
 import { rpc } from './rpc.ts';
 import { canCall } from './session.ts';
@@ -29,9 +30,4 @@ async function exchange(used: string): Promise<void> {
 async function oneTab(work: () => Promise<void>): Promise<void> {
   if (navigator.locks) await navigator.locks.request(key, work);
   else await work();
-}
-
-function browserName(): string {
-  const known = { Edg: 'Edge', OPR: 'Opera', Firefox: 'Firefox', Chrome: 'Chrome', Safari: 'Safari' };
-  return Object.entries(known).find(([mark]) => navigator.userAgent.includes(`${mark}/`))?.[1] ?? 'Browser';
 }

@@ -75,6 +75,7 @@ export class StaticUi {
   /** The files that could answer a path, best first. */
   #filesFor(path: string): string[] {
     if (path === unbiddenIcon) return [join(this.root, 'icon.png')];
+    if (/^\/pair\/?$/.test(path)) return [join(this.root, 'pair', 'index.html')];
     const isTurnFile = path.startsWith(turnPrefix);
     const file = isTurnFile ? turnFile(path.slice(turnPrefix.length), this.dataDir) : safePath(this.root, path);
     if (!file) return [];

@@ -1,0 +1,102 @@
+import type { ComponentChildren } from 'preact';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import { attempt } from '../../../common/attempt.ts';
+import { readPairCode } from '../../../common/devices/pair-code.ts';
+import { browserName } from '../foundation/browser-name.ts';
+import { writeLocal } from '../foundation/storage/local-store.ts';
+import { MatchCode } from '../settings/devices/pairing/match-code.tsx';
+import { outgoingTexts } from '../settings/devices/pairing/outgoing-texts.ts';
+import { Joining, type JoinView } from './joining.ts';
+
+/** The four digits, and what becomes of this browser's request. */
+export function PairPage() {
+  const code = useMemo(() => attempt(() => readPairCode(location.hash.slice(1))), []);
+  return (
+    <main class="pair">
+      <h1>Connect to an existing company</h1>
+      <section>
+        {code ? (
+          <Request code={code} />
+        ) : (
+          <Row label="This link names no company" hint="Scan the QR code again, in Settings › Devices of the company" />
+        )}
+      </section>
+    </main>
+  );
+}
+
+function Request({ code }: { code: string }) {
+  const [view, setView] = useState<JoinView>({ typed: code, kind: 'company', code: '', status: 'waiting' });
+  const joining = useMemo(
+    () => new Joining(code, browserName(), (news) => setView((now) => ({ ...now, ...news }))),
+    [code],
+  );
+  useEffect(() => {
+    const leave = () => joining.cancel();
+    addEventListener('pagehide', leave);
+    void joining.run().then((token) => {
+      if (!token) return;
+      writeLocal('ot.token', token);
+      location.replace('/');
+    });
+    return () => removeEventListener('pagehide', leave);
+  }, [joining]);
+
+  const { title, hint, tone } = outgoingTexts({
+    ...view,
+    id: '',
+    deviceId: '',
+    name: '',
+    fingerprint: '',
+    expiresAt: 0,
+  });
+  const isShown = view.status === 'waiting' && view.code !== '';
+  const isOver = view.status !== 'waiting' && view.status !== 'accepted';
+  return (
+    <>
+      <Row label={title} hint={hint} isFailure={tone === 'error'}>
+        {isShown && <MatchCode code={view.code} />}
+        {isShown && (
+          <button type="button" class="button touch-target secondary" onClick={() => joining.cancel()}>
+            Cancel
+          </button>
+        )}
+        {isOver && (
+          <button type="button" class="button touch-target primary" onClick={() => location.reload()}>
+            Ask again
+          </button>
+        )}
+      </Row>
+      {isShown && view.kind === 'company' && (
+        <Row label="Your name" hint="The device that accepts sees it and makes you a person of the company">
+          <input
+            class="input"
+            aria-label="Your name"
+            autocomplete="name"
+            maxLength={80}
+            onChange={(event) => void joining.rename(event.currentTarget.value.trim()).catch(() => {})}
+          />
+        </Row>
+      )}
+    </>
+  );
+}
+
+interface RowProps {
+  label: string;
+  hint: string;
+  isFailure?: boolean;
+  children?: ComponentChildren;
+}
+
+function Row({ label, hint, isFailure, children }: RowProps) {
+  return (
+    <div class="setting">
+      <div class="text" aria-live="polite">
+        <b class={isFailure ? 'failed' : undefined}>{label}</b>
+        <small>{hint}</small>
+      </div>
+      {children && <div class="control">{children}</div>}
+    </div>
+  );
+}
