@@ -1,7 +1,9 @@
 // What the desktop process and the company's runtime, its child, say to each other. Calls and events have ports of their
 // own, which come with "connect".
 import type { ErrorData } from '../errors.ts';
+import type { RuntimeEvents } from '../events.ts';
 import { asObject, isPlainObject, type JsonObject } from '../json.ts';
+import type { BrokerState } from './desktop-bridge.ts';
 import type { AppFacts, PowerEvent } from './host-adapter.ts';
 
 export const portProtocol = 1;
@@ -27,9 +29,17 @@ export type HostResult = { type: 'host-result'; id: number } & (
   | { ok: false; error: ErrorData }
 );
 
-/** The runtime hears the last one of each kind again after a restart. */
-export type LastingMessage =
-  { type: 'event'; event: string; data: unknown } | { type: 'power'; event: DesktopPowerEvent };
+export interface DesktopEvents {
+  'update.state': RuntimeEvents['update.state'];
+  'broker.setup': BrokerState;
+}
+
+type EventMessage = {
+  [Name in keyof DesktopEvents]: { type: 'event'; event: Name; data: DesktopEvents[Name] };
+}[keyof DesktopEvents];
+
+/** A runtime that starts later hears the last one of each event, and what the power comes from. */
+export type LastingMessage = EventMessage | { type: 'power'; event: DesktopPowerEvent };
 
 export type DesktopPowerEvent = PowerEvent | 'suspend' | 'lock' | 'ac' | 'battery';
 

@@ -1,6 +1,11 @@
 import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import type { Port } from '../../common/desktop/port.ts';
-import type { DesktopPowerEvent, ShutdownReason } from '../../common/desktop/port-messages.ts';
+import type {
+  DesktopEvents,
+  DesktopPowerEvent,
+  LastingMessage,
+  ShutdownReason,
+} from '../../common/desktop/port-messages.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { RuntimeClient } from './runtime-client.ts';
@@ -83,8 +88,8 @@ export class RuntimeLink {
     this.#host?.send({ type: 'power', event });
   }
 
-  event(event: string, data: unknown): void {
-    this.#host?.send({ type: 'event', event, data });
+  event<Name extends keyof DesktopEvents>(event: Name, data: DesktopEvents[Name]): void {
+    this.#host?.send({ type: 'event', event, data } as LastingMessage);
   }
 
   start(): void {
