@@ -54,6 +54,8 @@ export class MainWindow {
   /** It was opened out of sight, and was maximized when it was last seen. */
   #maximizeOnShow = false;
   #pageCrashed = false;
+  /** We close it ourselves. */
+  #closing = false;
 
   constructor(private readonly options: MainWindowOptions) {
     this.#clock = options.clock ?? systemClock;
@@ -112,6 +114,7 @@ export class MainWindow {
 
   /** The app ends: from now on a window that closes is closed. */
   letGo(): void {
+    this.#closing = true;
     this.#voice.letGo();
   }
 
@@ -155,7 +158,10 @@ export class MainWindow {
     window.hide();
     const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
     // The person may have brought it back meanwhile.
-    if (isSaved && !window.state.shown) window.destroy();
+    if (!isSaved || window.state.shown) return;
+    this.#closing = true;
+    this.#crashes.reset();
+    window.destroy();
   }
 
   async #open(): Promise<void> {
@@ -175,7 +181,7 @@ export class MainWindow {
     this.#dim = false;
     this.#layout = 'columns';
     this.#pageCrashed = false;
-    this.#crashes.reset();
+    this.#closing = false;
     this.#maximizeOnShow = this.#state.maximized;
     this.#follow(window);
     channel.attach(window.page);
@@ -212,6 +218,14 @@ export class MainWindow {
     this.options.channel.detach();
     this.#tellPageGone();
     this.options.onClosed();
+    if (!this.#closing) this.#reopen();
+  }
+
+  /** The browser that showed the window has ended by itself. */
+  #reopen(): void {
+    const answer = this.#crashes.gone('browser ended', this.#clock.now());
+    this.options.log(`window gone: ${answer.kind === 'reload' ? 'opened again' : 'closed'}`);
+    if (answer.kind === 'reload') this.#timers.set(() => void this.show().catch(() => {}), answer.afterMs);
   }
 
   async #loadPage(window: ShellWindow, how: 'load' | 'reload'): Promise<void> {

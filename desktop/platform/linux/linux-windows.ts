@@ -49,10 +49,12 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
   page.onLoad((what) => {
     if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));
   });
-  return new LinuxWindow(page, frame, view, () => {
+  const window = new LinuxWindow(page, frame, view, () => {
     caught.stop();
     void browser.close().then(() => desk.close());
   });
+  void browser.ended.then(() => window.destroy());
+  return window;
 }
 
 const fill = ({ place: { width, height } }: Frame) => ({ x: 0, y: 0, width, height });

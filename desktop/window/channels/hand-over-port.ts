@@ -15,6 +15,7 @@ const leaseForm = /^[0-9a-f]{32}\.\d{1,15}$/;
 /** Gives the page its port to the runtime: one for each lease, so that no script in it gets a second one. */
 export class PortHandOver {
   #holder?: { pageId: number; lease: string };
+  #given?: Port;
 
   constructor(private readonly parts: Parts) {}
 
@@ -34,7 +35,11 @@ export class PortHandOver {
     const isGone = channel.pageId !== pageId;
     if ((isGone || !port) && this.#holder === holder) this.#holder = undefined;
     if (isGone) port?.close();
-    else if (port) channel.sendPort('runtime:port', port);
-    else channel.send('runtime:port', 'unavailable');
+    else if (port) {
+      // The page has done with the one before, which does not say so itself.
+      this.#given?.close();
+      this.#given = port;
+      channel.sendPort('runtime:port', port);
+    } else channel.send('runtime:port', 'unavailable');
   }
 }

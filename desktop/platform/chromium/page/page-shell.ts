@@ -11,20 +11,43 @@ export interface PageShell {
 // Taken before the page's scripts run, which could replace them to get hold of a port.
 const { apply, getOwnPropertyDescriptor } = Reflect;
 const { postMessage, start } = MessagePort.prototype;
-const { addEventListener, removeEventListener } = EventTarget.prototype;
+const { addEventListener, dispatchEvent, removeEventListener } = EventTarget.prototype;
+const CloseEvent = Event;
 const { stopImmediatePropagation } = Event.prototype;
 const readData = getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get as () => unknown;
 const readPorts = getOwnPropertyDescriptor(MessageEvent.prototype, 'ports')?.get as () => readonly MessagePort[];
+
+interface FromRelay {
+  channel: string;
+  args: unknown[];
+  /** The number of the port that comes along. */
+  port?: number;
+  ended?: number;
+}
 
 export function connect(tag: string): PageShell {
   const listeners: Listener[] = [];
   let relay: MessagePort | undefined;
   let early: object[] | undefined = [];
 
+  const given: Record<number, MessagePort> = Object.create(null);
+
   function hear(event: Event): void {
-    const { channel, args } = apply(readData, event, []) as { channel: string; args: unknown[] };
+    const { channel, args, port: number, ended } = apply(readData, event, []) as FromRelay;
+    if (ended !== undefined) {
+      end(ended);
+      return;
+    }
     const port = apply(readPorts, event, [])[0];
+    if (port && number !== undefined) given[number] = port;
     for (let at = 0; at < listeners.length; at++) listeners[at]?.(channel, args, port);
+  }
+
+  /** Chromium alone does not tell a port that its other end was closed. */
+  function end(number: number): void {
+    const port = given[number];
+    delete given[number];
+    if (port) apply(dispatchEvent, port, [new CloseEvent('close')]);
   }
 
   function take(event: Event): void {
