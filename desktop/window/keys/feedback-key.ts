@@ -17,8 +17,7 @@ export class FeedbackKey {
 
   /** "swallow" is a repeat, of which nobody needs to hear. Nothing for all other keys. */
   step(press: KeyPress): 'down' | 'up' | 'swallow' | undefined {
-    const isLetter = /^[a-z]$/i.test(press.key);
-    if (isLetter ? press.key.toLowerCase() !== 'f' : press.code !== 'KeyF') return undefined;
+    if (press.key.toLowerCase() !== 'f' && press.code !== 'KeyF') return undefined;
     if (press.type === 'keyup') {
       const wasHeld = this.#held;
       this.#held = false;
