@@ -52,6 +52,7 @@ test('a phone that was accepted or vouched for works as its person, and loses th
   expect(news.data).toMatchObject({ name: 'Mara' });
   const status = () => readFileSync(joinPath(home.data, 'STATUS.md'), 'utf8');
   await expect.poll(status, { timeout: 5000 }).toMatch(/ok – Devices: \d+ Scripted phone \(phone\): linked$/m);
+  expect(status()).toMatch(/^waits – Devices: \d+ Scripted: waiting since .* – work for it waits/m);
 
   await home.call('devices.revoke', { id: danas.id });
   await expect(next(danasLink, () => false)).rejects.toThrow('closed 1000');
