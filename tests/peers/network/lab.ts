@@ -32,6 +32,11 @@ export class Lab {
     this.#set('symmetric');
   }
 
+  /** The laptop leaves for the other home. */
+  travel(): void {
+    this.#set('travel');
+  }
+
   cut(host: Host): void {
     this.#cable(host, 'down');
   }
@@ -100,7 +105,7 @@ export class Lab {
     execFileSync('ip', ['-n', `${this.#prefix}${switchOf[host]}`, 'link', 'set', `to-${host}`, way]);
   }
 
-  #set(what: 'up' | 'down' | 'symmetric'): void {
+  #set(what: 'up' | 'down' | 'symmetric' | 'travel'): void {
     execFileSync('bash', [script, this.#prefix, what]);
   }
 }

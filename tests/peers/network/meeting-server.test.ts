@@ -2,13 +2,14 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished } from 'vitest';
 import { projectDir } from '../../../scripts/folders.ts';
-import { Lab, onHosts } from './lab.ts';
+import type { RuntimeProcess } from '../../support/runtime-process.ts';
+import { type Host, Lab, onHosts } from './lab.ts';
 import { joinCompany, otherPc, setUp } from './two-homes.ts';
 
 const relay = 'ws://10.9.0.10:8787';
 
-/** A meeting server and a STUN server on the internet, at which a PC in each of two homes has its place. */
-async function twoHomes() {
+/** A meeting server and a STUN server on the internet, at which both PCs have their place. */
+async function metPcs(...hosts: [Host, Host]) {
   const lab = new Lab();
   // Only a nearby server may be spoken to without TLS.
   lab.run('server', 'ip', 'addr', 'add', '10.9.0.10/24', 'dev', 'eth0');
@@ -23,16 +24,17 @@ async function twoHomes() {
   };
   const meetingServer = await serve('--import', 'tsx', 'fakes/meeting-server/meeting-server-cli.ts');
   await serve('tests/peers/network/stun-server.mjs');
-  const pcs = await Promise.all([lab.launch('home'), lab.launch('away')]);
+  const pcs = await Promise.all(hosts.map((host) => lab.launch(host)));
   for (const pc of pcs) {
     await pc.call('settings.update', { devices: { relay, stun: ['stun:45.9.0.10:3478'] } });
     await expect.poll(async () => (await pc.call('remote.relay')).status).toBe('connected');
   }
-  return { lab, home: pcs[0], away: pcs[1], meetingServer };
+  const [home, other] = pcs as [RuntimeProcess, RuntimeProcess];
+  return { lab, home, other, meetingServer };
 }
 
 onHosts('PCs of two homes meet at the meeting server, and need it no more once they are linked', async () => {
-  const { home, away, meetingServer } = await twoHomes();
+  const { home, other: away, meetingServer } = await metPcs('home', 'away');
   await setUp(home, 'Dana');
   await joinCompany(away, home, 'companyId');
   await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
@@ -45,11 +47,25 @@ onHosts('PCs of two homes meet at the meeting server, and need it no more once t
 });
 
 onHosts('where routers let nothing straight through, the meeting server carries the link', async () => {
-  const { lab, home, away } = await twoHomes();
+  const { lab, home, other: away } = await metPcs('home', 'away');
   lab.symmetric();
   await setUp(home, 'Dana');
   await joinCompany(away, home, 'myId');
   await expect.poll(async () => (await otherPc(home))?.status, { timeout: 15_000 }).toBe('online');
   const { id } = (await otherPc(home)) ?? {};
   expect((await home.call('remote.relay')).relayed).toEqual([id]);
+});
+
+onHosts('a laptop that is taken to another home stays linked', async () => {
+  const { lab, home, other: laptop } = await metPcs('home', 'laptop');
+  await setUp(home, 'Dana');
+  await joinCompany(laptop, home, 'myId');
+  await expect.poll(async () => (await otherPc(home))?.status).toBe('online');
+  expect((await home.call('remote.relay')).relayed).toEqual([]);
+
+  lab.travel();
+  await expect.poll(async () => (await laptop.call('remote.relay')).status, { timeout: 90_000 }).toBe('connected');
+  const { id: device } = (await otherPc(home)) ?? {};
+  const ping = () => home.call('system.update', { device }).then(String, (error: Error) => error.message);
+  await expect.poll(ping, { timeout: 60_000 }).toContain('without its app window');
 });
