@@ -23,12 +23,13 @@ async function next(link: ScriptedLink, isMeant: (message: Json) => boolean): Pr
   }
 }
 
-test('a phone that its company vouches for works as its person, and loses that with its place', async () => {
-  const { home, phone, ann, bob, annsUser } = await team();
+test('a phone that was accepted or vouched for works as its person, and loses that with its place', async () => {
+  const { home, phone, ann, annsUser } = await team();
   const [danas, anns] = [phone(), phone()];
-  const danasRows = { rows: [bob.vouchFor(danas, 1)] };
+  const joined = await join(home, danas, 1);
+  expect(joined).toMatchObject({ status: 'accepted', grant: { phone: { deviceId: danas.id } } });
   const annsRows = { rows: [ann.vouchFor(anns, annsUser)] };
-  const [danasLink, annsLink] = [await danas.dial(danasRows), await anns.dial(annsRows)];
+  const [danasLink, annsLink] = [await danas.dial(), await anns.dial(annsRows)];
   expect(await danasLink.call('session.info')).toMatchObject({ kind: 'device', secure: true });
   expect(await annsLink.call('session.info')).toMatchObject({
     kind: 'person',
@@ -50,7 +51,7 @@ test('a phone that its company vouches for works as its person, and loses that w
   const { id } = (await home.call('people.list')).find(({ name }) => name === 'Ann') ?? {};
   await home.call('people.revoke', { id });
   await expect(next(annsLink, () => false)).rejects.toThrow('closed 1000');
-  for (const again of [() => danas.dial(danasRows), () => danas.dial(), () => anns.dial(annsRows)])
+  for (const again of [() => danas.dial(), () => anns.dial(annsRows)])
     await expect(again().then((link) => link.call('session.info'))).rejects.toThrow('closed 4003');
   expect(home.problems()).toEqual([]);
 });

@@ -31,7 +31,7 @@ export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
 
 type Needs = Pick<
   Services,
-  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people'
+  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people' | 'devices'
 >;
 
 /** The phones and browsers that reach the company through its pages. */
