@@ -1,4 +1,5 @@
 import { backoffDelay, backoffTable } from '../../common/backoff.ts';
+import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import type { Port } from '../../common/desktop/port.ts';
 import {
   type DesktopFacts,
@@ -17,13 +18,6 @@ import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { RuntimeChild, Shell } from '../platform/shell.ts';
 import type { DesktopLog } from './log/desktop-log.ts';
-
-export type RuntimeStatus =
-  | { state: 'starting' }
-  | { state: 'up' }
-  /** `inMs` from now a new one starts. */
-  | { state: 'restarting'; inMs: number }
-  | { state: 'stopped' };
 
 interface RuntimeHostOptions {
   startRuntime: Shell['startRuntime'];

@@ -1,9 +1,10 @@
+import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import type { Port } from '../../common/desktop/port.ts';
 import type { DesktopPowerEvent, ShutdownReason } from '../../common/desktop/port-messages.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { RuntimeClient } from './runtime-client.ts';
-import type { RuntimeHost, RuntimeStatus } from './runtime-host.ts';
+import type { RuntimeHost } from './runtime-host.ts';
 
 interface LinkOptions {
   portWaitMs?: number;
