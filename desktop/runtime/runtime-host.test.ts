@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
 import { FakeRuntimeChild } from '../platform/fake/fake-runtime-child.ts';
-import { RuntimeHost, type RuntimeStatus } from './runtime-host.ts';
+import { RuntimeHost } from './runtime-host.ts';
 import { RuntimeLink } from './runtime-link.ts';
 
 function setUp() {

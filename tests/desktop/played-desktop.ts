@@ -1,13 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import { startRuntimeChild } from '../../desktop/platform/node/start-runtime-child.ts';
 import type { RuntimeChild } from '../../desktop/platform/shell.ts';
 import { HostOperations, type OperationParts } from '../../desktop/runtime/host/host-operations.ts';
 import { DesktopLog } from '../../desktop/runtime/log/desktop-log.ts';
 import { RuntimeClient } from '../../desktop/runtime/runtime-client.ts';
 import { runtimeEnvironment } from '../../desktop/runtime/runtime-environment.ts';
-import { RuntimeHost, type RuntimeStatus } from '../../desktop/runtime/runtime-host.ts';
+import { RuntimeHost } from '../../desktop/runtime/runtime-host.ts';
 import { RuntimeLink } from '../../desktop/runtime/runtime-link.ts';
 import { seal, unseal } from '../../runtime/storage/host/seal.ts';
 import { desktopRuntime } from '../../scripts/folders.ts';
