@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyringTexts } from '../../common/desktop/keyring-texts.ts';
 import type { RuntimeClient } from '../../desktop/runtime/runtime-client.ts';
+import { lockCompany } from '../../runtime/start/lock-company.ts';
 import { copiesDir, copyFiles, writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
 import { currentSchema } from '../../runtime/storage/data-file/schema-version.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
@@ -58,6 +59,17 @@ test('nothing runs on when the desktop process is killed', async () => {
   await expect.poll(() => left.filter(isRunning)).toEqual([]);
 });
 
+test('a company that another process runs is left alone until that one ends', async () => {
+  const data = tempFolder();
+  const other = lockCompany(data);
+  const { link } = playDesktop({ data });
+  const log = () => readFileSync(join(data, 'logs', 'main.log'), 'utf8');
+  await expect.poll(log).toContain('runtime failed to start: This company is already running.');
+  expect(existsSync(databaseFile({ data }))).toBe(false);
+  other.close();
+  await expect.poll(() => link.isUp).toBe(true);
+});
+
 test('an agent’s tools use the desktop, whose channel no program of theirs gets', async () => {
   const html: string[] = [];
   const desktop = playDesktop({
@@ -80,6 +92,11 @@ test('an agent’s tools use the desktop, whose channel no program of theirs get
   await useTool(window, 'shell.exec', { command: `ls -l /proc/self/fd > ${open}.part; mv ${open}.part ${open}` });
   await expect.poll(() => existsSync(open)).toBe(true);
   expect(readFileSync(open, 'utf8')).not.toMatch(/ ([3-9]|\d\d+) -> socket:/);
+
+  await window.call('settings.update', { security: { mode: 'secure' } });
+  await useTool(window, 'shell.exec', { command: 'echo asked' });
+  const notice = ['notice', 'Tamsel: Manager asks: Run echo asked'];
+  await expect.poll(() => desktop.asked).toContainEqual(notice);
 });
 
 test('a company with a damaged data file is repaired in every way that the desktop has', async () => {
