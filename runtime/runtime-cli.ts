@@ -16,7 +16,6 @@ export async function runHeadless(installDir: string): Promise<void> {
     process.exit(2);
   }
 
-  // The desktop has a lock of its own for this.
   const lock = lockCompany(given.dataDir);
   process.once('exit', () => lock.close());
 

@@ -4,6 +4,7 @@ import type { Port } from '../../common/desktop/port.ts';
 import {
   type DesktopFacts,
   type HostRequest,
+  type HostResult,
   type LastingMessage,
   type PortClient,
   parseRuntimeMessage,
@@ -175,7 +176,8 @@ export class RuntimeHost {
   async #answer(child: RuntimeChild, request: HostRequest): Promise<void> {
     const { id, op } = request;
     const reply = (answer: { ok: true; result: unknown } | { ok: false; error: ReturnType<typeof errorData> }) => {
-      if (child === this.#child) say(child, { type: 'host-result', id, ...answer });
+      // Fails for a result that cannot be sent, and then the failure is the answer.
+      if (child === this.#child) child.post({ type: 'host-result', id, ...answer } satisfies HostResult);
     };
     if (op === 'runtime.restart' || op === 'runtime.booting') {
       reply({ ok: true, result: { ok: true } });

@@ -12,6 +12,7 @@ import {
 } from '../../common/desktop/port-messages.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { nextRound } from '../../machine/next-round.ts';
 import type { Outside } from '../outside/outside.ts';
 import { portConnection } from '../server/rpc/port-connection.ts';
 import { desktopHost } from '../storage/host/desktop-host.ts';
@@ -66,6 +67,8 @@ export class DesktopChild {
   /** Also in the middle of a start, whose end it waits for. */
   async stop(reason: string): Promise<void> {
     const runtime = await this.#runtime;
+    // A call that asked for this restart gets its answer first.
+    await nextRound();
     await runtime?.shutdown(reason);
   }
 

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Device } from '../../common/records/device.ts';
 import { systemClock } from '../../common/time/clock.ts';
+import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { twoPcs } from '../devices/two-pcs.ts';
@@ -10,6 +11,7 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
+import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { finger } from './hands.ts';
 import { PhoneApp } from './phone-app.ts';
@@ -158,4 +160,33 @@ test('a colleague’s browser finds only itself', async () => {
   await page.getByRole('button', { name: 'Turn on' }).waitFor();
   expect(await page.getByRole('main').getByRole('heading', { level: 3 }).allTextContents()).toEqual(['This browser']);
   expect(link.refusedByRuntime).toEqual([]);
+});
+
+test('a new PC joins through the meeting server from its first screen', async () => {
+  const server = await MeetingServer.start();
+  onTestFinished(() => server.close());
+  const [home, fresh] = await Promise.all([launchSetUpRuntime({ peer: 'lan' }), launchRuntime({ peer: 'lan' })]);
+  await home.call('settings.update', { devices: { peerPort: 0 }, onboarding: { completed: true } });
+  await fresh.call('settings.update', { devices: { peerPort: 0, relay: server.url } });
+  const at = await openPage(home, { route: '/settings/devices' });
+  const address = at.getByRole('textbox', { name: 'Meeting server' });
+  await address.fill(server.url);
+  await address.press('Enter');
+  await at.getByText('A new device enters it to join the company · meeting server connected').waitFor();
+
+  const window = await (await newProfile()).newPage();
+  await window.addInitScript(desktopProcess, fresh.token);
+  await window.goto(`${fresh.url}/#/tasks`);
+  await window.getByRole('button', { name: /^Connect to an existing company/ }).click();
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  await window.getByLabel('Company ID or My ID').fill(companyId);
+  await window.getByRole('button', { name: 'Join' }).click();
+  await window.getByRole('img', { name: /^Code/ }).waitFor();
+  expect(await seriousProblems(window)).toEqual([]);
+
+  await at.getByRole('button', { name: 'Accept…' }).click();
+  await at.getByRole('textbox', { name: 'Name', exact: true }).fill('Mia');
+  await at.getByRole('button', { name: 'Accept', exact: true }).click();
+  await window.getByText('Connect to an existing company').waitFor({ state: 'detached' });
+  await at.getByText(/^PC · Mia · Online/).waitFor();
 });
