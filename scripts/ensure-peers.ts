@@ -23,6 +23,7 @@ const servers = [
   { program: '/usr/bin/xdotool', name: 'xdotool' },
   { program: '/usr/bin/dbus-daemon', name: 'dbus' },
   { program: '/usr/bin/dunst', name: 'dunst' },
+  { program: '/usr/bin/gnome-keyring-daemon', name: 'gnome-keyring' },
   { program: '/usr/bin/xfce4-panel', name: 'xfce4-panel' },
   { program: '/usr/bin/xfconf-query', name: 'xfconf' },
 ];
