@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-const moduleTests = '{common,machine,runtime,app,fakes}/**/*.test.ts';
+const moduleTests = '{common,machine,runtime,desktop,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 
 // Files share their imports, which cost more than most tests. So a test leaves no module's state changed, and one that

@@ -1,25 +1,21 @@
 // The headless entry. Its one line of output, `{"port", "token"}`, tells a parent process where to call.
 
-import { randomBytes } from 'node:crypto';
 import { homedir } from 'node:os';
-import { fileURLToPath } from 'node:url';
-import { errorText } from '../common/errors.ts';
 import { appVersion } from '../common/version.ts';
+import { newToken } from './new-token.ts';
 import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
 import { lockCompany } from './start/lock-company.ts';
 import { startRuntime } from './start/start-runtime.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
-async function runtimeMain(): Promise<void> {
-  const installDir = fileURLToPath(new URL('..', import.meta.url));
+export async function runHeadless(installDir: string): Promise<void> {
   const given = readCommandLine(process.argv.slice(2), process.env, installDir);
   if (!given) {
     console.error(usage);
     process.exit(2);
   }
 
-  // The desktop has a lock of its own for this.
   const lock = lockCompany(given.dataDir);
   process.once('exit', () => lock.close());
 
@@ -39,12 +35,3 @@ async function runtimeMain(): Promise<void> {
   }
   console.log(JSON.stringify({ port: runtime.port, token: personToken }));
 }
-
-function newToken(): string {
-  return randomBytes(32).toString('hex');
-}
-
-runtimeMain().catch((error: unknown) => {
-  console.error(`runtime failed to start: ${errorText(error)}`);
-  process.exit(1);
-});

@@ -14,6 +14,7 @@ export async function buildAll(): Promise<void> {
   try {
     await Promise.all([
       bundle('runtime/bundle/run-bundle.ts', 'runtime/runtime-cli.js'),
+      bundle('runtime/bundle/run-bundle.ts', 'runtime/desktop-runtime.js'),
       bundleRuntime('runtime/runtime.cjs'),
       bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
@@ -45,7 +46,7 @@ async function exchange(triesLeft = 9): Promise<void> {
 /** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
 async function bundleRuntime(name: string): Promise<void> {
   const outfile = join(buildDir, name);
-  await bundle('runtime/runtime-cli.ts', name, {
+  await bundle('runtime/runtime.ts', name, {
     format: 'cjs',
     sourcemap: false,
     define: { 'import.meta.url': 'moduleUrl' },

@@ -5,6 +5,7 @@ import { buildDir, projectDir } from './folders.ts';
 const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['relay.js', 'desktop/platform/chromium/page/relay.ts'],
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
+  ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
 ];
 
 /** Writes what the desktop process puts into its pages. */

@@ -7,4 +7,5 @@ export const distDir = join(projectDir, 'dist');
 /** Where a build stands until it is whole. */
 export const buildDir = `${distDir}.${process.pid}`;
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');
+export const desktopRuntime = join(distDir, 'runtime', 'desktop-runtime.js');
 export const resourcesDir = join(projectDir, 'resources');

@@ -1,3 +1,5 @@
+import type { StoredFile } from '../records/stored-file.ts';
+
 export interface BrokerState {
   state: 'unavailable' | 'checking' | 'missing' | 'asking' | 'waiting' | 'installed' | 'other-user';
   why?: 'later' | 'declined' | 'unanswered' | 'failed';
@@ -12,25 +14,70 @@ export interface DesktopBroker {
   onState(listener: (state: BrokerState) => void): () => void;
 }
 
-/** What the desktop window gives its page. */
+/** A folder that a new agent is to live in, and what the agent might be called. */
+export interface HomeFolder {
+  home: string;
+  name: string;
+  role: string;
+}
+
+export type RuntimeStatus =
+  | { state: 'starting' }
+  | { state: 'up' }
+  /** `inMs` from now a new one starts. */
+  | { state: 'restarting'; inMs: number }
+  | { state: 'stopped' };
+
+/** What the window is to show, when a notice was clicked. */
+export interface WindowTarget {
+  conversationId?: string;
+  taskId?: string;
+}
+
+type Listen<Value> = (listener: (value: Value) => void) => () => void;
+
+/** What the desktop window gives its page. A member that this desktop cannot fill is missing. */
 export interface DesktopBridge {
   connect(): unknown;
   /** Can be taken once. The connector calls back with the runtime's port, or with an error. */
   claimConnector(): (done: (port: unknown, error?: unknown) => void) => void;
   platform?: string;
+  /** The app runs from its sources. */
+  development?: boolean;
+  titleBarHeight?: number;
+  onRuntime?: Listen<RuntimeStatus>;
   openExternal(address: string): Promise<unknown>;
-  /** The chooser gives nothing when it is cancelled. */
-  files?: { pickFolder?(purpose: string): Promise<string | null | undefined> };
+  files?: {
+    /** Stores what the person chooses. */
+    pick?(kind: 'files' | 'images' | 'folder'): Promise<StoredFile[]>;
+    /** The chooser gives nothing when it is cancelled. */
+    pickFolder?(purpose: string): Promise<string | null | undefined>;
+    /** Opens a stored file, or shows it in its folder. */
+    openPath?(fileId: string, reveal?: boolean): Promise<unknown>;
+  };
+  clipboard?: { writeText(text: string): Promise<unknown> };
   /** Lets the page open the microphone or the camera. */
   armMedia?(kinds: ('audio' | 'video')[]): Promise<unknown>;
-  /** A picture of the window, as a data address. */
-  capture?: { window(): Promise<string> };
+  /** Pictures of the window and of the first screen, as data addresses. */
+  capture?: { window(): Promise<string>; screen?(): Promise<string> };
   /** The shortcut of the feedback key, which works in the window's browser tabs too. */
   onFeedbackKey?(listener: (phase: 'down' | 'up') => void): () => void;
+  onNavigate?: Listen<WindowTarget>;
+  /** What has to be saved before the window goes away. The app waits a moment for it. */
+  onPrepareRestart?(save: () => unknown): () => void;
+  /** A call that is live goes on when its window is closed. */
+  voiceLive?(live: boolean): void;
   broker?: DesktopBroker;
   bubbleState?(): Promise<{ wayland?: boolean }>;
-  /** Downloads, installs or restarts, by what the updater is at. */
-  updates?: { apply(): Promise<unknown> };
+  updates?: {
+    state?(): Promise<unknown>;
+    /** Downloads, installs or restarts, by what the updater is at. */
+    apply(): Promise<unknown>;
+    defer?(): Promise<unknown>;
+    /** The page holds nothing that a restart would lose. */
+    setReady?(ready: boolean): void;
+  };
+  onUpdate?: Listen<unknown>;
   setTitleBarDim?(dim: boolean): unknown;
   setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
 }

@@ -43,7 +43,7 @@ export interface HostAdapter {
   encrypt(text: string): Promise<Uint8Array>;
   /** Fails for bytes that were changed or sealed under another key. */
   decrypt(sealed: Uint8Array, deadlineMs?: number): Promise<string>;
-  /** Says whether the notice was shown. */
+  /** Says whether the person clicked it, which may take minutes. */
   notify(notice: HostNotice): Promise<boolean>;
   openExternal(address: string): Promise<void>;
   /** With `reveal`, opens the folder that holds the path. */

@@ -1,5 +1,5 @@
-// What is started as `dist/runtime/runtime-cli.js`. The runtime itself (`runtime/runtime-cli.ts`) lies beside it with
-// its compile cache, which the build made: reading so much code anew would take half of every start.
+// What is started as `dist/runtime/runtime-cli.js` or `desktop-runtime.js`. The runtime itself (`runtime/runtime.ts`)
+// lies beside them with its compile cache, which the build made: reading so much code anew would take half of every start.
 
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';

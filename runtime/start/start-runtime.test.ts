@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs } from '../../common/time/durations.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
+import { databaseAt } from '../../tests/support/database-at.ts';
 import { emptyMachine } from '../../tests/support/empty-machine.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
@@ -12,6 +13,8 @@ import { EngineRegistry } from '../engines/engine-registry.ts';
 import { FakeEngine } from '../engines/fake/fake-engine.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
+import { currentSchema } from '../storage/data-file/schema-version.ts';
+import { databaseFile } from '../storage/data-paths.ts';
 import { readInstall } from '../storage/installs/install-record.ts';
 import { startRuntime } from './start-runtime.ts';
 
@@ -33,6 +36,13 @@ async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
   onTestFinished(() => runtime.shutdown('test'));
   return runtime;
 }
+
+test('the desktop waits longer for a start that upgrades the data', async () => {
+  const dataDir = tempFolder();
+  databaseAt(currentSchema - 1, databaseFile({ data: dataDir })).close();
+  const { services } = await start({}, dataDir);
+  expect((services.host as FakeHost).requests).toEqual([['extendBoot', 'restore']]);
+});
 
 test('a PC that joins a company gets no organisation of its own', async () => {
   const { services } = await start({ start: 'join' });

@@ -30,8 +30,12 @@ export async function ask(home: RuntimeProcess, device: ScriptedDevice) {
   return { asked, id: request?.id };
 }
 
-export async function join(home: RuntimeProcess, device: ScriptedDevice, newPerson: object) {
+/** As a new person's device, or as one of `user`, which is a number. */
+export async function join(home: RuntimeProcess, device: ScriptedDevice, owner: object | number) {
   const { asked, id } = await ask(home, device);
-  await home.call('remote.decide', { id, accept: true, newPerson });
+  await home.call('remote.decide', {
+    ...{ id, accept: true },
+    ...(typeof owner === 'number' ? { user: owner } : { newPerson: owner }),
+  });
   return device.collect(asked);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ownPcs } from './two-pcs.ts';
+import { ownPcs, twoPcs } from './two-pcs.ts';
 
 test('a step on another PC of the person waits for them there, and that PC’s journal says what was done', async () => {
   const [home, laptop] = await ownPcs();
@@ -18,4 +18,19 @@ test('a step on another PC of the person waits for them there, and that PC’s j
 
   const [, other] = await home.call('devices.list');
   await expect(home.call('system.update', { device: other?.id })).rejects.toThrow('without its app window');
+});
+
+test('an agent’s request to join a company is seen there only once the person here has said yes', async () => {
+  const [home, laptop] = await twoPcs();
+  const code = (await home.call('remote.state')).self.companyId;
+  const chat = (await laptop.call('chats.list')).find(({ settings }) => settings.direct);
+  const body = `[[tool:devices.connect ${JSON.stringify({ code })}]]`;
+  await laptop.call('messages.send', { conversationId: chat?.id, body });
+  const asked = async () => (await laptop.call('remote.state')).outgoing;
+  await expect.poll(asked).toMatchObject({ status: 'confirm', company: "Dana's firm", code: '' });
+  expect((await home.call('remote.state')).incoming).toEqual([]);
+
+  await laptop.call('remote.confirm');
+  const [request] = (await home.call('remote.state')).incoming;
+  expect(await asked()).toMatchObject({ status: 'waiting', code: request?.code });
 });

@@ -1,6 +1,13 @@
+import { sign } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join as joinPath } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { systemClock } from '../../common/time/clock.ts';
+import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
+import { dialLink } from '../../runtime/devices/link/open-link.ts';
+import { RelayClient } from '../../runtime/devices/relay/relay-client.ts';
+import { fromBase64Url, sha256Hex } from '../../runtime/storage/devices/encodings.ts';
+import { memoryLog } from '../support/memory-log.ts';
 import { company, join } from './danas-company.ts';
 import type { ScriptedLink } from './scripted-device.ts';
 
@@ -23,12 +30,13 @@ async function next(link: ScriptedLink, isMeant: (message: Json) => boolean): Pr
   }
 }
 
-test('a phone that its company vouches for works as its person, and loses that with its place', async () => {
-  const { home, phone, ann, bob, annsUser } = await team();
+test('a phone that was accepted or vouched for works as its person, and loses that with its place', async () => {
+  const { home, phone, ann, annsUser } = await team();
   const [danas, anns] = [phone(), phone()];
-  const danasRows = { rows: [bob.vouchFor(danas, 1)] };
+  const joined = await join(home, danas, 1);
+  expect(joined).toMatchObject({ status: 'accepted', grant: { phone: { deviceId: danas.id } } });
   const annsRows = { rows: [ann.vouchFor(anns, annsUser)] };
-  const [danasLink, annsLink] = [await danas.dial(danasRows), await anns.dial(annsRows)];
+  const [danasLink, annsLink] = [await danas.dial(), await anns.dial(annsRows)];
   expect(await danasLink.call('session.info')).toMatchObject({ kind: 'device', secure: true });
   expect(await annsLink.call('session.info')).toMatchObject({
     kind: 'person',
@@ -44,15 +52,30 @@ test('a phone that its company vouches for works as its person, and loses that w
   expect(news.data).toMatchObject({ name: 'Mara' });
   const status = () => readFileSync(joinPath(home.data, 'STATUS.md'), 'utf8');
   await expect.poll(status, { timeout: 5000 }).toMatch(/ok – Devices: \d+ Scripted phone \(phone\): linked$/m);
+  expect(status()).toMatch(/^waits – Devices: \d+ Scripted: waiting since .* – work for it waits/m);
 
   await home.call('devices.revoke', { id: danas.id });
   await expect(next(danasLink, () => false)).rejects.toThrow('closed 1000');
   const { id } = (await home.call('people.list')).find(({ name }) => name === 'Ann') ?? {};
   await home.call('people.revoke', { id });
   await expect(next(annsLink, () => false)).rejects.toThrow('closed 1000');
-  for (const again of [() => danas.dial(danasRows), () => danas.dial(), () => anns.dial(annsRows)])
+  for (const again of [() => danas.dial(), () => anns.dial(annsRows)])
     await expect(again().then((link) => link.call('session.info'))).rejects.toThrow('closed 4003');
   expect(home.problems()).toEqual([]);
+});
+
+test('a phone loses the rights that its person loses', async () => {
+  const { home, phone } = await company();
+  await join(home, phone(), { name: 'Bob', role: 'ceo' });
+  const { id } = (await home.call('people.list')).find(({ name }) => name === 'Bob') ?? {};
+  const bobs = phone();
+  const { user } = (await home.call('devices.list')).find(({ kind }) => kind === 'phone') ?? {};
+  await join(home, bobs, user ?? 0);
+  const link = await bobs.dial();
+  expect(await link.call('session.info')).toMatchObject({ kind: 'device' });
+  await home.call('people.save', { id, role: 'member' });
+  await expect(next(link, () => false)).rejects.toThrow('closed 1000');
+  expect(await (await bobs.dial()).call('session.info')).toMatchObject({ kind: 'person', person: { name: 'Bob' } });
 });
 
 test('an old phone app hears only that it has to be updated', async () => {
@@ -111,8 +134,48 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
   ])
     link.send(text);
   for (let count = 0; count < 2000; count++) link.send('{"t":"enrol"}');
-  expect(await link.call('session.info')).toMatchObject({ kind: 'person' });
+  link.send('{"id":2,"method":"session.info"}');
+  let enrolled = 0;
+  const isAnswer = ({ t, id }: Json) => id === 2 || (t === 'enrolled' && ++enrolled < 0);
+  expect(await next(link, isAnswer)).toMatchObject({ result: { kind: 'person' } });
+  expect(enrolled).toBeLessThan(10);
   link.send('no JSON');
   await expect(next(link, () => false)).rejects.toThrow('closed 1000');
+  expect(home.problems()).toEqual([]);
+});
+
+test('a phone that is away from home links through the meeting server, until it is removed', async () => {
+  const server = await MeetingServer.start();
+  onTestFinished(() => server.close());
+  const { home, phone } = await company();
+  await home.call('settings.update', { devices: { relay: server.url } });
+  const away = phone();
+  const { grant } = await join(home, away, 1);
+  const pc = (grant as { devices: Json[] }).devices.find(({ kind }) => kind === 'pc');
+  const homeKey = fromBase64Url(String(pc?.key));
+  const identity = { publicKey: away.keys.raw, sign: (data: Uint8Array) => sign(null, data, away.keys.secret) };
+  const client = new RelayClient({
+    identity,
+    log: memoryLog(),
+    clock: systemClock,
+    events: { changed() {}, presence() {}, incoming() {}, pair: async () => ({}) },
+  });
+  onTestFinished(() => client.stop());
+  client.setPeers([{ fingerprint: sha256Hex(homeKey), publicKey: String(pc?.key) }], false);
+  client.configure(server.url);
+  await expect.poll(() => client.isOnline(sha256Hex(homeKey))).toBe(true);
+  const dial = async () =>
+    dialLink(await client.open(sha256Hex(homeKey)), { ...identity, deviceId: away.id }, { expect: () => 'home' });
+
+  const channel = await dial();
+  const closed = new Promise((resolve) => channel.onClose(resolve));
+  const answer = new Promise((resolve) => channel.onMessage(resolve));
+  channel.send({ id: 1, method: 'session.info' });
+  expect(await answer).toMatchObject({ id: 1, result: { kind: 'device', secure: true } });
+  const traffic = { deviceId: away.id, via: 'relay', direct: 0, relay: expect.any(Number) };
+  expect((await home.call('remote.relay')).phones).toMatchObject([traffic]);
+  await home.call('devices.revoke', { id: away.id });
+  await closed;
+  await expect(dial()).rejects.toThrow();
   expect(home.problems()).toEqual([]);
 });

@@ -1,7 +1,20 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Device } from '../../common/records/device.ts';
+import { systemClock } from '../../common/time/clock.ts';
+import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
+import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
+import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { twoPcs } from '../devices/two-pcs.ts';
+import { colleagueToken } from '../support/colleague.ts';
+import { launchRuntime } from '../support/runtime.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, phoneScreen } from './browser.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
+import { launchSetUpRuntime } from './chat-page.ts';
+import { desktopProcess } from './desktop-process.ts';
+import { FaultyLink } from './faulty-link.ts';
+import { finger } from './hands.ts';
+import { PhoneApp } from './phone-app.ts';
 
 test('two people compare four digits, and a PC joins the company as a new person’s', async () => {
   const [home, laptop] = await twoPcs();
@@ -26,4 +39,154 @@ test('two people compare four digits, and a PC joins the company as a new person
 
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();
+});
+
+/** Nobody answers to it. */
+const publicKey = 'A'.repeat(43);
+
+/** The same company, started again with devices that joined it earlier. */
+async function withDevices(runtime: RuntimeProcess, devices: Partial<Device>[]): Promise<RuntimeProcess> {
+  await runtime.stop('SIGKILL');
+  runtime.withData((db) => {
+    const store = new DeviceStore(db);
+    for (const [index, device] of devices.entries()) {
+      const id = `dev_old${index}aaaaaaaa`;
+      const known = { id, name: id, kind: 'pc' as const, role: 'home' as const, fingerprint: id, addresses: [] };
+      store.upsert({ ...known, caps: {}, status: 'offline', self: false, ...device });
+    }
+  });
+  return launchRuntime({ data: runtime.data, peer: 'lan' });
+}
+
+test.each([desktopWindow, phoneScreen])(
+  'a browser shows thirty devices, with a link and without: %j',
+  async (screen) => {
+    const former = await launchSetUpRuntime();
+    await former.call('settings.update', { devices: { peerPort: 0 }, onboarding: { completed: true } });
+    const phones = Array.from({ length: 28 }, (_, n) => ({
+      name: `Phone ${n}`,
+      kind: 'phone' as const,
+      lastSeenAt: 1,
+    }));
+    const runtime = await withDevices(former, [
+      {
+        name: 'Workshop PC with a name that goes on and on and on and on',
+        caps: { version: '0.0.1', wakeKey: 'k' },
+        publicKey,
+      },
+      ...phones,
+    ]);
+    const profile = await newProfile(screen);
+    const link = await FaultyLink.into(profile);
+    link.answer = ({ method }) => (method === 'remote.relay' ? { status: 'error', error: 'No such host' } : undefined);
+    const page = await openPage(runtime, { route: '/settings/devices', profile });
+    const expectUsable = async () =>
+      expect([
+        ...(await seriousProblems(page)),
+        ...('hasTouch' in screen ? await smallTouchTargets(page) : []),
+      ]).toEqual([]);
+
+    await page.getByText(/^This PC/).waitFor();
+    await page.getByText('only this network for now (no such host)').waitFor();
+    await page.getByRole('button', { name: /^Wake Workshop/ }).click();
+    await page.getByText(/^Could not wake Workshop/).waitFor();
+    await expectUsable();
+
+    const address = page.getByRole('textbox', { name: 'Meeting server' });
+    await address.fill('ws://203.0.113.5');
+    await address.press('Enter');
+    await page.getByText('A meeting server address looks like wss://host').waitFor();
+    await expect.poll(() => address.inputValue()).toBe('');
+    await address.fill(' wss://Meet.test:443/ ');
+    await address.press('Enter');
+    await expect.poll(async () => (await runtime.call('settings.get')).devices.relay).toBe('wss://meet.test');
+    await page.getByText('Not connected: No such host').waitFor();
+
+    await page.getByRole('button', { name: 'Remove devices not seen for 30 days' }).click();
+    await page.getByText(/and 22 more\. They leave the company/).waitFor();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+
+    await link.cut();
+    await page.reload();
+    await page
+      .getByText(/^PC · .*Not reachable/)
+      .first()
+      .waitFor();
+    expect(await page.getByText(/^This PC|^PC · .*Online/).count()).toBe(0);
+    expect(await page.getByRole('button', { name: /^Wake/ }).count()).toBe(0);
+    await expectUsable();
+  },
+);
+
+test('the phone’s app wakes a PC when no other PC can, and forgets the company', async () => {
+  const former = await launchSetUpRuntime();
+  await former.call('settings.update', { devices: { peerPort: 0 } });
+  const runtime = await withDevices(former, [
+    { name: 'Studio PC', caps: { wakeKey: 'its-key' }, publicKey },
+    { id: 'dev_pixel', name: 'Pixel', kind: 'phone' },
+  ]);
+  const token = runtime.withData((db) => new DeviceTokens(db, systemClock).issueDevice('dev_pixel'));
+  const phone = await PhoneApp.open({ url: runtime.url, token }, '/settings/devices');
+  const { page } = phone;
+  const wake = page.getByRole('button', { name: 'Wake Studio PC' });
+  await wake.waitFor();
+  await phone.tell({ t: 'status', connected: true, wake: true });
+  await finger.press(wake);
+  await expect.poll(() => phone.posted('wake')).toHaveLength(1);
+  const [{ id } = {}] = await phone.posted('wake');
+  expect(await phone.posted('wake')).toEqual([{ t: 'wake', id, key: 'its-key', name: 'Studio PC' }]);
+  await phone.tell({ t: 'woken', id, error: 'No answer from its helper.' });
+  await page.getByText('Could not wake Studio PC · No answer from its helper.').waitFor();
+
+  await phone.link(false);
+  await finger.press(wake);
+  await expect.poll(() => phone.posted('wake')).toHaveLength(2);
+  await phone.tell({ t: 'woken', id });
+  await page.getByText(/^Waking Studio PC/).waitFor();
+
+  await page.getByText(/^The Tamsel app shows new messages itself/).waitFor();
+  expect([...(await seriousProblems(page)), ...(await smallTouchTargets(page))]).toEqual([]);
+  await page.getByRole('button', { name: 'Forget' }).tap();
+  await expect.poll(() => phone.posted('forget')).toHaveLength(1);
+});
+
+test('a colleague’s browser finds only itself', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id } = await runtime.call('people.save', { name: 'Max' });
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  const page = await profile.newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, '/settings/devices'));
+  await page.getByRole('button', { name: 'Turn on' }).waitFor();
+  expect(await page.getByRole('main').getByRole('heading', { level: 3 }).allTextContents()).toEqual(['This browser']);
+  expect(link.refusedByRuntime).toEqual([]);
+});
+
+test('a new PC joins through the meeting server from its first screen', async () => {
+  const server = await MeetingServer.start();
+  onTestFinished(() => server.close());
+  const [home, fresh] = await Promise.all([launchSetUpRuntime({ peer: 'lan' }), launchRuntime({ peer: 'lan' })]);
+  await home.call('settings.update', { devices: { peerPort: 0 }, onboarding: { completed: true } });
+  await fresh.call('settings.update', { devices: { peerPort: 0, relay: server.url } });
+  const at = await openPage(home, { route: '/settings/devices' });
+  const address = at.getByRole('textbox', { name: 'Meeting server' });
+  await address.fill(server.url);
+  await address.press('Enter');
+  await at.getByText('A new device enters it to join the company · meeting server connected').waitFor();
+
+  const window = await (await newProfile()).newPage();
+  await window.addInitScript(desktopProcess, fresh.token);
+  await window.goto(`${fresh.url}/#/tasks`);
+  await window.getByRole('button', { name: /^Connect to an existing company/ }).click();
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  await window.getByLabel('Company ID or My ID').fill(companyId);
+  await window.getByRole('button', { name: 'Join' }).click();
+  await window.getByRole('img', { name: /^Code/ }).waitFor();
+  expect(await seriousProblems(window)).toEqual([]);
+
+  await at.getByRole('button', { name: 'Accept…' }).click();
+  await at.getByRole('textbox', { name: 'Name', exact: true }).fill('Mia');
+  await at.getByRole('button', { name: 'Accept', exact: true }).click();
+  await window.getByText('Connect to an existing company').waitFor({ state: 'detached' });
+  await at.getByText(/^PC · Mia · Online/).waitFor();
 });

@@ -67,7 +67,11 @@ type Port = typeof globalThis.tamselPhone & {
 
 /** The page inside the phone's app. */
 export class PhoneApp {
-  static async open(runtime: RuntimeProcess, route = '/chats', screen = phoneScreen): Promise<PhoneApp> {
+  static async open(
+    runtime: Pick<RuntimeProcess, 'url' | 'token'>,
+    route = '/chats',
+    screen = phoneScreen,
+  ): Promise<PhoneApp> {
     const page = await (await newProfile(screen)).newPage();
     await page.addInitScript(hostPage, { token: runtime.token, screenshot: redDot });
     await page.goto(`${runtime.url}/#${route}`);

@@ -31,6 +31,8 @@ test('a phone opens without a link, is read there, and catches up; each line sta
   await phone.page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
   await chat.loaded();
   await expect.poll(async () => (await chat.settled()).at(-1)).toBe('line 70');
+  await phone.page.reload();
+  await expect.poll(async () => (await chat.settled()).slice(-2)).toEqual(['line 69', 'line 70']);
   await phone.page.getByRole('button', { name: 'Back' }).tap();
 
   await phone.link(true);

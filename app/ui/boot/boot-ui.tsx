@@ -3,14 +3,14 @@ import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
-import { phoneHostPort } from '../foundation/hosts.ts';
+import { desktopBridge, phoneHostPort } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { startLink } from '../foundation/link/start-link.ts';
 import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
 import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
-import { startRouter } from '../foundation/routes/router.ts';
+import { goTo, navigate, startRouter } from '../foundation/routes/router.ts';
 import { restoreTextSizes } from '../foundation/text-size.ts';
 import { AppRoot } from '../frame/app-root.tsx';
 import { watchRepairState } from '../frame/repair/repair-state.ts';
@@ -26,6 +26,10 @@ export function bootUi(): void {
   watchThemeShade();
   syncThemeColor();
   startRouter();
+  desktopBridge?.onNavigate?.(({ conversationId, taskId }) => {
+    if (taskId) navigate({ view: 'tasks', task: taskId });
+    else if (conversationId) goTo.chat(conversationId);
+  });
   watchCompactLayout();
   watchPageVisible();
   restoreTextSizes();

@@ -29,11 +29,11 @@ export async function turnNotificationsOn(): Promise<Switched> {
     return failed('Notifications are blocked for this site in the browser settings.');
   }
   try {
-    const registration = await navigator.serviceWorker.getRegistration();
-    if (!registration) return failed('The app could not start its background worker.');
+    if (!(await navigator.serviceWorker.getRegistration()))
+      return failed('The app could not start its background worker.');
     const { pushReady, vapidPublicKey, reason } = await rpc.call('pwa.pushConfig', {});
     if (!pushReady || !vapidPublicKey) return failed(reason || 'The PC cannot send notifications right now.');
-    const subscription = await answered(subscribe(registration.pushManager, vapidPublicKey));
+    const subscription = await answered(subscribe(vapidPublicKey));
     await rpc.call('pwa.pushSubscribe', { subscription: subscription.toJSON() });
     return { ok: true, message: 'Notifications on' };
   } catch (error) {
@@ -58,7 +58,9 @@ async function answered<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 /** A subscription made with another PC's key would get nothing. */
-async function subscribe(manager: PushManager, base64url: string): Promise<PushSubscription> {
+async function subscribe(base64url: string): Promise<PushSubscription> {
+  // On a first visit the worker may still be starting.
+  const { pushManager: manager } = await navigator.serviceWorker.ready;
   const key = bytesOfBase64(base64url.replaceAll('-', '+').replaceAll('_', '/'));
   const old = await manager.getSubscription();
   const oldKey = old?.options.applicationServerKey;

@@ -176,17 +176,12 @@ export class AppPage implements ShellPage {
 
   #receive(message: unknown): void {
     if (!isPlainObject(message)) return;
-    const { channel, args, port, ended, handle, button } = message;
+    const { channel, args, port, handle, button } = message;
     if (typeof channel === 'string' && Array.isArray(args))
       for (const listener of [...this.#heard]) listener(channel, args);
     else if (typeof handle === 'boolean') this.isOnHandle = handle;
     else if (button) for (const listener of [...this.#pressed]) listener(button as WindowButton);
     else if (typeof port === 'number') this.#ports.get(port)?.post(message.message);
-    else if (typeof ended === 'number') {
-      const held = this.#ports.get(ended);
-      this.#ports.delete(ended);
-      held?.close();
-    }
   }
 }
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
+import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions } from '../shell.ts';
 import { openLinuxWindow } from './linux-windows.ts';
 
@@ -16,6 +17,7 @@ export interface LinuxShellOptions {
 /** The window side of the app on a Linux desktop. Fails where there is no screen, or no browser. */
 export class LinuxShell {
   readonly platform = 'linux';
+  readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
 
   constructor(private readonly options: LinuxShellOptions) {}

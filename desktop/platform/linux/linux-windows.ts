@@ -37,8 +37,10 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     env: options.env,
     args: ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents', size],
   });
-  await guardRequests(browser, wanted);
+  let top: unknown;
+  await guardRequests(browser, wanted, (frame) => frame === top);
   const tab = await firstTab(browser);
+  top = tab.targetId;
   tab.on('Page.windowOpen', ({ url }) => wanted.refused(String(url)));
   const page = await AppPage.prepare(tab, { bridge: wanted.bridge, scripts: options.scripts, origin: appOrigin });
   const background = colorNumber(wanted.background);
@@ -47,10 +49,12 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
   page.onLoad((what) => {
     if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));
   });
-  return new LinuxWindow(page, frame, view, () => {
+  const window = new LinuxWindow(page, frame, view, () => {
     caught.stop();
     void browser.close().then(() => desk.close());
   });
+  void browser.ended.then(() => window.destroy());
+  return window;
 }
 
 const fill = ({ place: { width, height } }: Frame) => ({ x: 0, y: 0, width, height });
@@ -74,13 +78,18 @@ async function firstTab(browser: BrowserPipe): Promise<Tab> {
 }
 
 /** Holds every request for one of our own addresses, and every page that a frame would open. */
-async function guardRequests(browser: BrowserPipe, { serve, mayOpen, refused }: WindowOptions): Promise<void> {
+async function guardRequests(
+  browser: BrowserPipe,
+  { serve, mayOpen, refused }: WindowOptions,
+  isTop: (frame: unknown) => boolean,
+): Promise<void> {
   browser.on('Fetch.requestPaused', (paused, session) => {
     if (session) return;
     const url = isPlainObject(paused.request) ? String(paused.request.url) : '';
     const isDocument = paused.resourceType === 'Document';
-    if (isDocument && !mayOpen(url, 'top')) {
-      refused(url);
+    const frame = isTop(paused.frameId) ? 'top' : 'inner';
+    if (isDocument && !mayOpen(url, frame)) {
+      if (frame === 'top') refused(url);
       void browser.call('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Aborted' }).catch(() => {});
     } else if (readShellAddress(url)) void answerRequest(browser, paused, serve);
     else void browser.call('Fetch.continueRequest', { requestId: paused.requestId }).catch(() => {});

@@ -4,10 +4,12 @@ import type { Desk, Place } from './desk.ts';
 const byPerson = 1;
 const mainButton = 1;
 const doublePressMs = 400;
+const pullPixels = 4;
 const anyButton = 0;
 const anyModifier = 0x8000;
 const moveByPointer = 8;
 const toRoot = 0x180000;
+const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x11.eventMask.Button1Motion;
 const noDecorations = [2, 0, 0, 0, 0];
 const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
 
@@ -32,6 +34,8 @@ export class Frame {
   /** The view that gets what is typed. */
   #active = 0;
   #pressedAt = 0;
+  /** Where the person holds a handle. */
+  #held?: { x: number; y: number };
   place: Place;
 
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
@@ -106,7 +110,7 @@ export class Frame {
     const clip = desk.client.AllocID();
     desk.do('CreateWindow', clip, this.id, place.x, place.y, place.width, place.height, 0, 0, 0, 0, {});
     desk.do('ReparentWindow', window, clip, 0, 0);
-    desk.do('GrabButton', window, 0, x11.eventMask.ButtonPress, 0, 1, 0, 0, anyButton, anyModifier);
+    desk.do('GrabButton', window, 0, whilePressed, 0, 1, 0, 0, anyButton, anyModifier);
     for (const id of [window, clip]) desk.do('MapWindow', id);
     const view = new View(desk, { window, clip });
     this.#views.set(window, view);
@@ -141,6 +145,8 @@ export class Frame {
   async #hear(event: XEvent, isHandle: () => boolean): Promise<void> {
     const { name, wid } = event;
     if (name === 'ButtonPress' && this.#views.has(wid)) return this.#press(event, isHandle());
+    if (name === 'ButtonRelease') this.#held = undefined;
+    if (name === 'MotionNotify') return this.#pull(event);
     if (wid !== this.id) return;
     if (name === 'FocusIn') this.#tell('focus');
     if (name === 'FocusOut') this.#tell('blur');
@@ -152,17 +158,28 @@ export class Frame {
   }
 
   /** A press gives its view what is typed from now on, and goes on to the page, unless it pulls the whole window. */
-  async #press({ wid, rootx, rooty, keycode, time }: XEvent, pulls: boolean): Promise<void> {
+  #press({ wid, rootx, rooty, keycode, time }: XEvent, pulls: boolean): void {
     const desk = this.#desk;
     this.#active = wid;
     this.#focusActive();
-    if (!pulls || keycode !== mainButton) return desk.do('AllowEvents', 2, 0);
+    if (!pulls || keycode !== mainButton) {
+      desk.do('AllowEvents', 2, 0);
+      return;
+    }
     const isDouble = time - this.#pressedAt < doublePressMs;
     this.#pressedAt = isDouble ? 0 : time;
+    this.#held = isDouble ? undefined : { x: rootx, y: rooty };
     if (isDouble) this.#tell('double press');
     desk.do('AllowEvents', 0, 0);
-    desk.do('UngrabPointer', 0);
-    if (!isDouble) await this.#tellManager('_NET_WM_MOVERESIZE', [rootx, rooty, moveByPointer, 1, byPerson]);
+  }
+
+  /** Only now the window manager takes over: had the button been released before, the window would stick to the pointer. */
+  async #pull({ rootx, rooty }: XEvent): Promise<void> {
+    const held = this.#held;
+    if (!held || Math.hypot(rootx - held.x, rooty - held.y) < pullPixels) return;
+    this.#held = undefined;
+    this.#desk.do('UngrabPointer', 0);
+    await this.#tellManager('_NET_WM_MOVERESIZE', [held.x, held.y, moveByPointer, 1, byPerson]);
   }
 
   async #moved({ width, height }: XEvent): Promise<void> {

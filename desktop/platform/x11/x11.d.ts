@@ -43,7 +43,13 @@ declare module 'x11' {
 
   const x11: {
     eventMask: Record<
-      'StructureNotify' | 'SubstructureNotify' | 'ButtonPress' | 'FocusChange' | 'PropertyChange',
+      | 'StructureNotify'
+      | 'SubstructureNotify'
+      | 'ButtonPress'
+      | 'ButtonRelease'
+      | 'Button1Motion'
+      | 'FocusChange'
+      | 'PropertyChange',
       number
     >;
     createClient(options: { display?: string }, done: Answer<Display>): void;

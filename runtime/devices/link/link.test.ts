@@ -112,6 +112,20 @@ test.each<[string, (frame: Buffer) => (string | Buffer)[]]>([
   expect(heard).toEqual([1]);
 });
 
+test('a device that has gone while it was admitted gets no channel', async () => {
+  const [from, to] = wirePair();
+  const admit = async () => {
+    from.close();
+    await setImmediate();
+    await setImmediate();
+    return true;
+  };
+  const dial = dialLink(from, testDevice('dev_a'), { expect: () => 'dev_b' });
+  const accept = acceptLink(to, testDevice('dev_b'), { trust: () => ({ deviceId: 'dev_a', admit }) });
+  await expect(accept).rejects.toThrow('closed the connection');
+  await dial;
+});
+
 test('keys that prove nothing are refused', () => {
   const { privateKey } = newEphemeral();
   expect(() => sharedSecret(privateKey, new Uint8Array(31))).toThrow('bad key');

@@ -52,7 +52,7 @@ export function readCaps(value: unknown): JsonObject | undefined {
   return isKept ? value : undefined;
 }
 
-/** Whoever holds the wake key can wake the PC. */
+/** Only the person's own pages get the key by which a PC is woken. */
 export function publicCaps({ wakeKey, ...caps }: JsonObject): JsonObject {
   return wakeKey ? { ...caps, wakeable: true } : caps;
 }

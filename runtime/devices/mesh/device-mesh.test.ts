@@ -96,6 +96,7 @@ test('an address that leads nowhere does not hold up the way around it', async (
   know(laptop, home);
   const { WebSocket } = await import('ws');
   home.services.devices.hooks.meeting = {
+    state: () => ({ status: 'connected' }),
     addresses: () => [],
     direct: () => undefined,
     async tunnel() {

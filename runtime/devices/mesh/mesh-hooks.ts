@@ -1,4 +1,5 @@
 // What the mesh reaches through others. Each is handed to it once it exists, and taken back when it stops.
+import type { RelayState } from '../../../common/devices/relay-state.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
@@ -8,6 +9,7 @@ import type { PeerCallOptions } from '../link/peer-rpc.ts';
 
 /** The ways to a PC that no address of its own leads to. */
 export interface MeetingWays {
+  state(): RelayState;
   /** Addresses that the meeting server knows of the PC. */
   addresses(device: Device): string[];
   /** Straight through both routers. */

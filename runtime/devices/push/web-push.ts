@@ -32,7 +32,10 @@ interface HeldTarget extends PushTarget {
 export const heldTargetsNamespace = 'sync.push';
 export const heldKeysNamespace = 'sync.vapid';
 
-type Needs = Pick<Services, 'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside'>;
+type Needs = Pick<
+  Services,
+  'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs' | 'numbers' | 'people' | 'outside' | 'devices'
+>;
 
 /** Reaches phones and browsers while the app is closed there. */
 export class WebPush {
@@ -106,7 +109,8 @@ export class WebPush {
     options: PushOptions,
   ): Promise<boolean> {
     const { clock, kv, log, outside } = this.services;
-    const level = isHeld ? 'debug' : 'warn';
+    const report = (what: string, why: object) =>
+      isHeld ? log.debug(`held ${what}`, { ...why }) : log.warn(what, { ...why });
     try {
       const { projectPage: contact } = outside.addresses;
       const authorization = vapidAuthorization(data.endpoint, pair, { now: clock.now(), contact });
@@ -115,9 +119,9 @@ export class WebPush {
       if (status === 404 || status === 410) {
         this.subscriptions.drop(data.endpoint);
         kv.delete(heldTargetsNamespace, data.endpoint);
-      } else log[level]('push rejected', { status });
+      } else report('push rejected', { status });
     } catch (error) {
-      log[level]('push failed', { error: errorText(error) });
+      report('push failed', { error: errorText(error) });
     }
     return false;
   }

@@ -68,6 +68,7 @@ export class RelayManager {
     const { services, island, phones } = this.parts;
     const { bus, host, devices: mesh } = services;
     mesh.hooks.meeting = {
+      state: () => this.state(),
       addresses: ({ fingerprint }) => this.client.addresses(fingerprint),
       direct: ({ fingerprint }) => this.#direct.dial(fingerprint),
       tunnel: ({ fingerprint }) => this.#tunnel(fingerprint),

@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { RelayState } from '../../../common/devices/relay-state.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -8,34 +9,38 @@ import { publicCaps } from '../mesh/device-info.ts';
 import { pcOutdated } from '../mesh/outdated.ts';
 import { ownLoad, type PeerLoad, readPeerLoad } from '../mesh/peer-load.ts';
 import { agentHomes, agentsOn, oneHomeHint } from './agent-homes.ts';
+import { listedPhones } from './listed-phones.ts';
 
 const pingMs = 5 * secondMs;
 
 export const listDevicesTool = defineTool({
   name: 'devices.list',
   description:
-    "Lists this PC and the linked PCs: state, capabilities, load (free memory, agent turns at work), security (each PC's own mode, otherPcs), link (round trip, slow, clock offset), agents running there, homeFor (at home there), commOnly (no tools or agents). Tools with device: <number> run on any of the PCs; without it on my home device, else this PC. The company's ID, my own ID and the meeting server come with it; a new PC types one of the two IDs to link (devices.connect).",
+    "Lists this PC and the linked PCs: state, capabilities, load (free memory, agent turns at work), security (each PC's own mode, otherPcs), link (round trip, slow, clock offset), agents running there, homeFor (at home there), commOnly (no tools or agents); the linked phones. Tools with device: <number> run on any of the PCs; without it on the PC I work on. The company's ID, my own ID and the meeting server come with it; a new PC types one of the two IDs to link (devices.connect).",
   fields: {},
   category: 'read',
   needs: {},
   describe: () => reversibleEffect('List linked PCs'),
-  async run(_, { services, agent }) {
+  async run(_, { services }) {
     const { devices: mesh, pcs } = services;
     const views = mesh.list().filter(({ kind, status }) => kind === 'pc' && status !== 'revoked');
-    const home = views.find(({ id }) => id === pcs.agentElsewhere(agent.id));
-    const isOnOther = home && home.status !== 'pairing' && home.joinedAs !== 'employee';
     const { name, n } = pcs.self() ?? {};
     return dropUndefined({
       youAreOn: name,
       thisDevice: n,
       ...mesh.hooks.company?.ids(),
-      homeDevice: isOnOther ? home.n : undefined,
-      note: isOnOther ? `Without device, my device tools run on ${home.name}.` : undefined,
+      ...meetingServer(mesh.hooks.meeting?.state()),
       devices: await Promise.all(views.map((view) => describePc(services, view))),
+      ...listedPhones(services),
       oneHome: oneHomeHint(services),
     });
   },
 });
+
+function meetingServer({ status, error }: Pick<RelayState, 'status' | 'error'> = { status: 'off' }) {
+  if (status === 'off' || status === 'connected') return { meetingServer: status };
+  return { meetingServer: 'connecting', meetingServerError: error };
+}
 
 async function describePc(services: Services, view: DeviceView) {
   const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;

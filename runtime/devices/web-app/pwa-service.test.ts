@@ -82,12 +82,19 @@ test('notices go only to who may still read them', async () => {
   const bob = admitColleague(services, 'Bob');
   const user = numbers.userOf(ann.personId)?.n ?? 0;
   pairPhone(services, 'browser');
+  const joinedBrowser = (whose: number, personId?: string) => {
+    const info = { ...phoneInfo('Browser'), kind: 'browser' as const };
+    pwa.tokenFor({ id: pwa.pairPhone({ info, user: whose, personId }), name: info.name }, personId);
+    return info.id;
+  };
   const phones = {
     computer: undefined,
     browser: 'browser',
     phone: pwa.pairPhone({ info: phoneInfo('Phone'), user: 1 }),
     annsTablet: ann.deviceId,
     annsPhone: pwa.pairPhone({ info: phoneInfo('Ann’s'), user, personId: ann.personId }),
+    joined: joinedBrowser(1),
+    annsJoined: joinedBrowser(user, ann.personId),
     bobs: bob.deviceId,
     unknown: 'dev_gone',
   };
@@ -95,17 +102,20 @@ test('notices go only to who may still read them', async () => {
     pwa.push.subscriptions.save(subscription(`https://push.example.org/${name}`), deviceId);
   const readers = async (personId?: string) =>
     (await pwa.push.ownTargets(personId)).map(({ data }) => data.endpoint.slice(25)).join(' ');
-  expect([await readers(), await readers(ann.personId)]).toEqual(['computer browser phone', 'annsTablet annsPhone']);
+  expect([await readers(), await readers(ann.personId)]).toEqual([
+    'computer browser phone joined',
+    'annsTablet annsPhone annsJoined',
+  ]);
 
   await pwa.revoke('browser');
   people.removeDevice(ann.personId, ann.deviceId);
-  expect([await readers(), await readers(ann.personId)]).toEqual(['computer phone', 'annsPhone']);
+  expect([await readers(), await readers(ann.personId)]).toEqual(['computer phone joined', 'annsPhone annsJoined']);
   people.revoke(ann.personId);
   people.revoke(bob.personId);
   expect([await readers(ann.personId), await readers(bob.personId), await readers()]).toEqual([
     '',
     '',
-    'computer phone',
+    'computer phone joined',
   ]);
 });
 

@@ -15,7 +15,7 @@ import type { DeviceInfo } from '../mesh/device-info.ts';
 import { isBrowserPushService, readPushSubscription } from '../push/subscription.ts';
 import { PushKeyUnavailableError } from '../push/vapid-key.ts';
 import { WebPush } from '../push/web-push.ts';
-import { personAt } from './device-reader.ts';
+import { readerAt } from './device-reader.ts';
 import { phoneTwins } from './phone-twins.ts';
 import { WebAppUrls } from './web-app-urls.ts';
 
@@ -31,7 +31,7 @@ export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
 
 type Needs = Pick<
   Services,
-  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people'
+  'db' | 'kv' | 'clock' | 'log' | 'bus' | 'host' | 'outside' | 'settings' | 'pcs' | 'numbers' | 'people' | 'devices'
 >;
 
 /** The phones and browsers that reach the company through its pages. */
@@ -60,7 +60,7 @@ export class PwaService {
     const notified = new Set([...this.push.subscriptions.list(), ...this.push.heldTargets()].map((at) => at.deviceId));
     const devices = this.services.pcs.store
       .list({ kinds: ['phone', 'browser'] })
-      .filter((device) => personAt(this.services, device) === humanId)
+      .filter(({ id }) => readerAt(this.services, id) === humanId)
       .map(({ id, name, pairedAt = 0, lastSeenAt }) =>
         dropUndefined({
           ...{ id, name: name || 'Phone', createdAt: pairedAt, lastSeenAt },

@@ -1,4 +1,4 @@
-import type { Pixels } from '../../media/png/pixels.ts';
+import type { Pixels } from '../../../machine/png/pixels.ts';
 
 /** A part of an image that is painted black before it leaves the PC. Places and sizes are fractions of the image. */
 export interface CoverBlock {

@@ -1,6 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { downscaleRgb } from '../../media/png/pixels.ts';
-import { decodePng, encodePng } from '../../media/png/png-codec.ts';
+import { downscaleRgb } from '../../../machine/png/pixels.ts';
+import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import type { Services } from '../../services.ts';
 import { type CoverBlock, paintBlocks } from './cover-blocks.ts';
 import { pictureAlone } from './picture-alone.ts';

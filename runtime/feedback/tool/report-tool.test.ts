@@ -4,8 +4,8 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { decodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { decodePng } from '../../media/png/png-codec.ts';
 import { sample } from '../../media/samples.test-support.ts';
 import { feedbackRuntime } from '../feedback.test-support.ts';
 

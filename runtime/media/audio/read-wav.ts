@@ -1,4 +1,4 @@
-import { hasMark } from '../facts/marks.ts';
+import { hasMark } from '../../../machine/files/marks.ts';
 import type { Sound } from './pcm.ts';
 import { clampSample, pcmRate } from './pcm.ts';
 

@@ -1,5 +1,5 @@
+import { fromEachMarkBackwards } from '../../../machine/files/marks.ts';
 import type { WindowReader } from '../store/read-window.ts';
-import { fromEachMarkBackwards } from './marks.ts';
 import type { RecordingFacts } from './probe-facts.ts';
 
 const headBytes = 256 * 1024;

@@ -1,5 +1,5 @@
+import { fromEachMarkBackwards, hasMark } from '../../../machine/files/marks.ts';
 import type { WindowReader } from '../store/read-window.ts';
-import { fromEachMarkBackwards, hasMark } from './marks.ts';
 import type { RecordingFacts } from './probe-facts.ts';
 import { sniffMime } from './sniff-mime.ts';
 

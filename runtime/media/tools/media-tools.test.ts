@@ -1,13 +1,13 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { encodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
 import { ReclaimQueue } from '../clean-up/reclaim-queue.ts';
 import { mediaCompany } from '../library/library.test-support.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';
-import { encodePng } from '../png/png-codec.ts';
 import { sample } from '../samples.test-support.ts';
 import { FileRepo } from '../store/file-repo.ts';
 

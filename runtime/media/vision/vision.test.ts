@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { decodePng, encodePng } from '../png/png-codec.ts';
 import { damaged, sample } from '../samples.test-support.ts';
 import { pngFallback } from './convert-image.ts';
 import { prepareVisionImages } from './prepare-vision-images.ts';

@@ -53,8 +53,9 @@ export function personOfToken(row: TokenRow): string | undefined {
   return typeof personId === 'string' && personId ? personId : undefined;
 }
 
-export function hasLiveToken(db: Database, kind: TokenKind, deviceId: string, now: number): boolean {
-  const sql = `SELECT 1 FROM tokens WHERE kind = ? AND device_id = ? AND revoked_at IS NULL
-    AND (expires_at IS NULL OR expires_at > ?)`;
-  return db.get(sql, [kind, deviceId, now]) !== undefined;
+/** With which the device calls now. */
+export function liveTokenOf(db: Database, deviceId: string, now: number): TokenRow | undefined {
+  const sql = `SELECT * FROM tokens WHERE device_id = ? AND kind IN ('device', 'person') AND revoked_at IS NULL
+    AND (expires_at IS NULL OR expires_at > ?) ORDER BY kind = 'person' DESC`;
+  return db.get<TokenRow>(sql, [deviceId, now]);
 }

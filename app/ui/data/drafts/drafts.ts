@@ -1,6 +1,7 @@
 import { computed, type Signal, signal } from '@preact/signals';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -78,12 +79,12 @@ export function takeDraftBack(chatId: string): void {
   entry.stash = undefined;
 }
 
-export function flushDraft(chatId: string): void {
-  if (drafts.get(chatId)?.timer) void saveDraftNow(chatId);
+export async function flushDraft(chatId: string): Promise<void> {
+  if (drafts.get(chatId)?.timer) await saveDraftNow(chatId);
 }
 
-function flushDrafts(): void {
-  for (const chatId of drafts.keys()) flushDraft(chatId);
+async function flushDrafts(): Promise<void> {
+  await Promise.all([...drafts.keys()].map(flushDraft));
 }
 
 /** Empties the composer, and saves nothing. */
@@ -136,6 +137,7 @@ export async function followServerDrafts(): Promise<void> {
 export async function restoreDrafts(): Promise<void> {
   addEventListener('pagehide', flushDrafts);
   document.addEventListener('visibilitychange', flushDrafts);
+  desktopBridge?.onPrepareRestart?.(flushDrafts);
   // Where two tabs have come to differ, each keeps its own text.
   hearOtherTabs((save, textBefore) => {
     const entry = held(save.conversationId);

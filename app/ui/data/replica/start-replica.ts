@@ -8,8 +8,7 @@ import { kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-k
 import { replaceChats } from '../chats/chat-store.ts';
 import { hearOnlyOpenChat } from '../chats/recent-chats.ts';
 import { pageSize } from '../lines/chat-lines.ts';
-import { isSettled } from '../lines/line.ts';
-import { linesOf, maxKeptChats, removeLine, seedLines } from '../lines/lines-store.ts';
+import { forgetSettledLines, maxKeptChats, putLine, seedLines } from '../lines/lines-store.ts';
 import { offlineSince, storeLoaded } from '../load/store-state.ts';
 import { applyOfflineSnapshot } from '../offline/offline-snapshot.ts';
 import { offlineStore } from '../offline/offline-store.ts';
@@ -87,8 +86,10 @@ function showRecords(store: LocalChatStore): void {
     replaceTasks(store.tasks);
     replaceChats(chats);
     for (const [place, { id, last }] of chats.toSorted(newestFirst).entries()) {
-      for (const line of linesOf(id)) if (isSettled(line)) removeLine(id, line.id);
-      if (last) seedLines(id, place < maxKeptChats ? store.linesOf(id).slice(-pageSize) : [last]);
+      // The snapshot's lines may bear a PC's numbers.
+      forgetSettledLines(id);
+      const lines = place < maxKeptChats ? store.linesOf(id).slice(-pageSize) : [];
+      if (last && !seedLines(id, lines)) putLine(last, { create: true, mayLoad: false });
     }
   });
   kvRemoveAll('chat-lines:').catch(() => {});

@@ -2,20 +2,15 @@ import { UsageMeter } from '../usage-meter.tsx';
 import './rail.css';
 import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
+import { Lazy } from '../../controls/lazy.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { isCurrent, offeredDestinations, railDestinations } from '../destinations/destinations.ts';
 import type { DestinationKey } from '../destinations/rail-order.ts';
-import {
-  canReorder,
-  draggedKey,
-  dropTarget,
-  moveDestination,
-  railDragProps,
-  railMenu,
-} from '../destinations/reorder-rail.ts';
 import { ProfileButton } from '../profile-button.tsx';
 import { areaTitles } from '../views/areas.ts';
 import { sidebarOpen, toggleSidebar } from './frame-layout.ts';
+
+const reorder = new Lazy(() => import('../destinations/reorder-rail.ts'));
 
 export function Rail() {
   return (
@@ -43,23 +38,24 @@ function RailItem({ id }: { id: DestinationKey }) {
   const { icon, open, badge } = railDestinations[id];
   const label = areaTitles[id];
   const count = badge?.() ?? 0;
-  const menuHandlers = useContextMenu(() => railMenu(id));
+  const order = reorder.get();
+  const menuHandlers = useContextMenu(() => order?.railMenu(id) ?? []);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!event.altKey || (event.key !== 'ArrowUp' && event.key !== 'ArrowDown')) return;
     event.preventDefault();
-    moveDestination(id, event.key === 'ArrowUp' ? -1 : 1);
+    order?.moveDestination(id, event.key === 'ArrowUp' ? -1 : 1);
   }
 
-  const reordering = canReorder() && {
+  const reordering = order?.canReorder() && {
     ...menuHandlers,
-    ...railDragProps(id),
+    ...order.railDragProps(id),
     onKeyDown,
     'aria-keyshortcuts': 'Alt+ArrowUp Alt+ArrowDown',
   };
   return (
     <IconButton
-      class={draggedKey.value === id ? 'dragging' : undefined}
+      class={order?.draggedKey.value === id ? 'dragging' : undefined}
       icon={icon}
       iconSize={18}
       label={label}
@@ -67,7 +63,7 @@ function RailItem({ id }: { id: DestinationKey }) {
       pressed={isCurrent(id)}
       aria-current={isCurrent(id) ? 'page' : undefined}
       data-nav={id}
-      data-drop={dropTarget.value?.key === id ? dropTarget.value.side : undefined}
+      data-drop={order?.dropTarget.value?.key === id ? order.dropTarget.value.side : undefined}
       onClick={open}
       {...reordering}
     >

@@ -1,4 +1,5 @@
 import { listen } from '../../controls/listen.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
 
 /**
  * One model for each text that is edited, however many panes show it. A model that nobody shows stays for as long as
@@ -7,6 +8,15 @@ import { listen } from '../../controls/listen.ts';
 export class HeldModels<Model extends { readonly unsaved: boolean }> {
   readonly #entries = new Map<string, { model: Model; holders: number }>();
   #stopAsking?: () => void;
+
+  /** Without `save`, only the person saves. */
+  constructor(private readonly save?: (model: Model) => Promise<void>) {
+    // The desktop's window stays, out of sight, when this fails.
+    desktopBridge?.onPrepareRestart?.(async () => {
+      await Promise.all(this.all().map((model) => this.save?.(model)));
+      if (this.all().some(({ unsaved }) => unsaved)) throw new Error('Something is not saved yet.');
+    });
+  }
 
   get(key: string): Model | undefined {
     return this.#entries.get(key)?.model;

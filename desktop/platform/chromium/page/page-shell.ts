@@ -8,25 +8,67 @@ export interface PageShell {
   onMessage(listener: Listener): void;
 }
 
+// Taken before the page's scripts run, which could replace them to get hold of a port.
+const { apply, getOwnPropertyDescriptor } = Reflect;
+const { postMessage, start } = MessagePort.prototype;
+const { addEventListener, dispatchEvent, removeEventListener } = EventTarget.prototype;
+const CloseEvent = Event;
+const { stopImmediatePropagation } = Event.prototype;
+const readData = getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get as () => unknown;
+const readPorts = getOwnPropertyDescriptor(MessageEvent.prototype, 'ports')?.get as () => readonly MessagePort[];
+
+interface FromRelay {
+  channel: string;
+  args: unknown[];
+  /** The number of the port that comes along. */
+  port?: number;
+  ended?: number;
+}
+
 export function connect(tag: string): PageShell {
   const listeners: Listener[] = [];
-  const relay = new Promise<MessagePort>((resolve) => {
-    const take = (event: MessageEvent) => {
-      if (event.data !== tag) return;
-      event.stopImmediatePropagation();
-      removeEventListener('message', take, true);
-      const [port] = event.ports;
-      if (port) resolve(port);
-    };
-    addEventListener('message', take, true);
-  });
-  void relay.then((port) => {
-    port.onmessage = ({ data: { channel, args }, ports }) => {
-      for (const listener of listeners) listener(channel, args, ports[0]);
-    };
-  });
+  let relay: MessagePort | undefined;
+  let early: object[] | undefined = [];
+
+  const given: Record<number, MessagePort> = Object.create(null);
+
+  function hear(event: Event): void {
+    const { channel, args, port: number, ended } = apply(readData, event, []) as FromRelay;
+    if (ended !== undefined) {
+      end(ended);
+      return;
+    }
+    const port = apply(readPorts, event, [])[0];
+    if (port && number !== undefined) given[number] = port;
+    for (let at = 0; at < listeners.length; at++) listeners[at]?.(channel, args, port);
+  }
+
+  /** Chromium alone does not tell a port that its other end was closed. */
+  function end(number: number): void {
+    const port = given[number];
+    delete given[number];
+    if (port) apply(dispatchEvent, port, [new CloseEvent('close')]);
+  }
+
+  function take(event: Event): void {
+    if (apply(readData, event, []) !== tag) return;
+    apply(stopImmediatePropagation, event, []);
+    apply(removeEventListener, window, ['message', take, true]);
+    relay = apply(readPorts, event, [])[0];
+    if (!relay) return;
+    apply(addEventListener, relay, ['message', hear]);
+    apply(start, relay, []);
+    for (let at = 0; early && at < early.length; at++) apply(postMessage, relay, [early[at]]);
+    early = undefined;
+  }
+
+  apply(addEventListener, window, ['message', take, true]);
   return {
-    send: (channel, ...args) => void relay.then((port) => port.postMessage({ channel, args })),
-    onMessage: (listener) => void listeners.push(listener),
+    send(channel, ...args) {
+      const message = { channel, args };
+      if (relay) apply(postMessage, relay, [message]);
+      else if (early) early[early.length] = message;
+    },
+    onMessage: (listener) => void (listeners[listeners.length] = listener),
   };
 }

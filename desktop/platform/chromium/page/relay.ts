@@ -26,11 +26,11 @@ dropBrowserKeys();
 function hear(message: ToPage): void {
   if ('buttons' in message) drawButtons(message.buttons, (button) => say({ button }));
   else if ('channel' in message) {
-    const { port, ...call } = message;
-    bridge.postMessage(call, port === undefined ? [] : [openPort(port)]);
+    bridge.postMessage(message, message.port === undefined ? [] : [openPort(message.port)]);
   } else if ('ended' in message) {
     ports.get(message.ended)?.close();
     ports.delete(message.ended);
+    bridge.postMessage(message);
   } else ports.get(message.port)?.postMessage(message.message);
 }
 
@@ -38,9 +38,6 @@ function openPort(port: number): MessagePort {
   const { port1, port2 } = new MessageChannel();
   ports.set(port, port1);
   port1.onmessage = ({ data }) => say({ port, message: data });
-  port1.addEventListener('close', () => {
-    if (ports.delete(port)) say({ ended: port });
-  });
   return port2;
 }
 

@@ -25,14 +25,18 @@ export function drawButtons(look: ButtonsLook, press: (button: WindowButton) => 
   host ??= addButtons(press);
   const root = document.documentElement;
   root.style.setProperty('--window-buttons', `${symbols.length * width}px`);
-  host.style.cssText = `position:fixed;top:0;right:0;z-index:2147483647;display:flex;height:${look.height}px;background:${look.ground};color:${look.symbols}`;
+  host.style.cssText = `position:fixed;inset:0 0 auto auto;margin:0;border:0;padding:0;display:flex;height:${look.height}px;background:${look.ground};color:${look.symbols}`;
+  // Above a dialog that has been opened since.
+  if (host.matches(':popover-open')) host.hidePopover();
+  host.showPopover();
 }
 
 /** Says, as the pointer moves, whether a press under it would move the window. */
 export function watchHandle(tell: (isHandle: boolean) => void): void {
   let told = false;
-  const look = ({ clientY, target }: PointerEvent) => {
-    const isHandle = clientY < height && target instanceof Element && !target.closest(ownPresses) && target !== host;
+  const look = ({ clientX, clientY, target }: PointerEvent) => {
+    const isOnLine = clientY < height && clientX < innerWidth - symbols.length * width;
+    const isHandle = isOnLine && target instanceof Element && !target.closest(ownPresses);
     if (isHandle !== told) tell((told = isHandle));
   };
   for (const event of ['pointermove', 'pointerover'] as const)
@@ -41,6 +45,7 @@ export function watchHandle(tell: (isHandle: boolean) => void): void {
 
 function addButtons(press: (button: WindowButton) => void): HTMLElement {
   const place = document.createElement('div');
+  place.popover = 'manual';
   const shadow = place.attachShadow({ mode: 'closed' });
   const style = document.createElement('style');
   style.textContent = `button{all:unset;display:grid;place-items:center;width:${width}px;height:100%}
@@ -56,5 +61,20 @@ function addButtons(press: (button: WindowButton) => void): HTMLElement {
     shadow.append(button);
   }
   document.documentElement.append(place);
+  pressUnderDialogs(place, press);
   return place;
+}
+
+/** An open dialog keeps every click from what lies outside it. The window can be closed all the same. */
+function pressUnderDialogs(place: HTMLElement, press: (button: WindowButton) => void): void {
+  const look = (event: MouseEvent) => {
+    const fromRight = Math.floor((innerWidth - event.clientX) / width);
+    const [name] = symbols.at(-1 - fromRight) ?? [];
+    if (event.target === place || event.clientY >= height || !name) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'click') press(name);
+  };
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const)
+    addEventListener(type, look, true);
 }

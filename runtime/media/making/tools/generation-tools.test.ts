@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
+import { encodePng } from '../../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
-import { encodePng } from '../../png/png-codec.ts';
 import { makingCompany } from '../making.test-support.ts';
 import { generationRoutes } from '../routes/generation-routes.ts';
 

@@ -15,7 +15,7 @@ import { useChatTopic } from '../use-chat-topic.ts';
 import type { NotesState } from './notes-autosave.ts';
 import { NotesAutosave } from './notes-autosave.ts';
 
-const models = new HeldModels<NotesAutosave>();
+const models = new HeldModels<NotesAutosave>((notes) => notes.flush());
 
 // What could not be saved while the link was down goes out now, also when its pane is closed.
 rpc.onOpen(() => {

@@ -93,8 +93,10 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
         </div>
       )}
       <div class="actions">
-        <Button onClick={onClose}>Back</Button>
-        <Button variant="primary" type="submit" busy={busy} disabled={!isReady}>
+        <Button large onClick={onClose}>
+          Back
+        </Button>
+        <Button large variant="primary" type="submit" busy={busy} disabled={!isReady}>
           Accept
         </Button>
       </div>

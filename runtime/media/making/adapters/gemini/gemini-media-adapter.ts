@@ -1,7 +1,7 @@
 import { asNumber, asText } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
+import { hasMark } from '../../../../../machine/files/marks.ts';
 import { pcm16Wav } from '../../../audio/write-wav.ts';
-import { hasMark } from '../../../facts/marks.ts';
 import type { GenerationKind } from '../../generation-kinds.ts';
 import { generationKinds } from '../../generation-kinds.ts';
 import type { GeneratedMedia } from '../../generation-request.ts';

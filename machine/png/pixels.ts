@@ -1,5 +1,5 @@
-import type { Region } from '../../../common/media/media-ref.ts';
-import { nextRound } from '../../../machine/next-round.ts';
+import type { Region } from '../../common/media/media-ref.ts';
+import { nextRound } from '../next-round.ts';
 
 const rowsPerRound = 32;
 

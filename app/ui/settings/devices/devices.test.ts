@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import type { RelayState } from '../../../../common/devices/relay-state.ts';
+import type { DeviceView } from '../../../../common/records/device.ts';
+import { meetingServerHint, phoneHint } from './connection/connection-texts.ts';
+import { deviceHint, isStale } from './list/device-texts.ts';
+import { versionText } from './update/pc-versions.ts';
+import { updateNotice } from './update/update-texts.ts';
+
+const now = new Date(2026, 4, 12, 15).getTime();
+const minutesAgo = (minutes: number) => now - minutes * 60_000;
+
+function device(more: Partial<DeviceView>): DeviceView {
+  const { kind = 'pc', status = 'online' } = more;
+  return {
+    id: 'a',
+    name: 'A',
+    role: 'home',
+    fingerprint: 'f',
+    addresses: [],
+    caps: {},
+    self: false,
+    ...more,
+    kind,
+    status,
+  };
+}
+
+test.each<[Partial<DeviceView>, string]>([
+  [{ link: { rttMs: 999, at: now } }, 'PC · Online · 999 ms'],
+  [{ link: { rttMs: 2000, slow: true, at: now } }, 'PC · Online · Slow connection · 2.0 s'],
+  [{ link: { rttMs: 12, at: minutesAgo(6) } }, 'PC · Online'],
+  [
+    { status: 'offline', link: { rttMs: 12, at: now }, lastSeenAt: minutesAgo(3) },
+    'PC · Not reachable · Last seen 3 min ago',
+  ],
+  [{ status: 'offline', away: { reason: 'update', at: minutesAgo(19) } }, 'PC · Updating… · since 19 min ago'],
+  [
+    { status: 'offline', away: { reason: 'update', at: minutesAgo(20) } },
+    'PC · Not back after its update · 20 min ago',
+  ],
+  [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
+  [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(0) }, 'Phone · Last used just now · Communication only'],
+])('a device with %j', (more, hint) => {
+  expect(deviceHint(device(more), { now })).toBe(hint);
+});
+
+test('a PC is behind the newest other one that is still in the company; phones that rest for 30 days are stale', () => {
+  const pc = (id: string, version: string, more?: object) => device({ id, name: id, caps: { version }, ...more });
+  const pcs = [pc('Old', '1.9.0'), pc('Studio', '1.10.0'), pc('Gone', '2.0.0', { status: 'revoked' })];
+  expect(pcs.slice(0, 2).map((one) => versionText(one, pcs))).toEqual(['1.9.0 – behind Studio 1.10.0', '1.10.0']);
+
+  const lastSeenAt = minutesAgo(30 * 24 * 60);
+  const resting = [{ kind: 'phone', lastSeenAt }, { kind: 'phone' }, { kind: 'pc', lastSeenAt }] as const;
+  expect(resting.map((one) => isStale(device(one), now))).toEqual([true, false, false]);
+});
+
+test('a notice about several PCs counts those that get an update', () => {
+  const notice = updateNotice([
+    { name: 'A', answer: { ok: true, status: 'available', automaticInstall: false, availableVersion: '2.0.0' } },
+    { name: 'B', answer: { ok: true } },
+    { name: 'C', error: 'C is offline right now.' },
+  ]);
+  expect(notice).toEqual({
+    title: 'Updating 1 of 3 PCs',
+    body: 'A: install 2.0.0 by hand · B: asked · C: C is offline right now.',
+    tone: 'error',
+  });
+});
+
+test('the meeting server counts as off once its address is gone, and a full quota matters only while it is connected', () => {
+  const hint = (address: string, state?: RelayState) => meetingServerHint(address, state, now);
+  expect(hint('', { status: 'connected' })).toMatch(/^Off/);
+  expect(hint('wss://a.test')).toBe('Connecting…');
+  expect(hint('wss://a.test', { status: 'connected', peersOnline: 1, held: 'quota' })).toMatch(
+    /^Connected · 1 linked PC online there · fallback at today’s limit, direct only until .*\d at the latest$/,
+  );
+  expect(hint('wss://a.test', { status: 'error', error: 'no such host', held: 'quota' })).toBe(
+    'Not connected: no such host',
+  );
+  const phone = { deviceId: 'p', name: 'Pixel', direct: 0, relay: 2048 };
+  expect(phoneHint({ ...phone, since: minutesAgo(24 * 60) }, now)).toMatch(/2 KB via the meeting server today$/);
+  expect(phoneHint({ ...phone, since: minutesAgo(60) }, now)).toMatch(/server since \d/);
+});

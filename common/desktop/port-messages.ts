@@ -1,0 +1,70 @@
+// What the desktop process and the company's runtime, its child, say to each other. Calls and events have ports of their
+// own, which come with "connect".
+import type { ErrorData } from '../errors.ts';
+import type { RuntimeEvents } from '../events.ts';
+import { asObject, isPlainObject, type JsonObject } from '../json.ts';
+import type { BrokerState } from './desktop-bridge.ts';
+import type { AppFacts, PowerEvent } from './host-adapter.ts';
+
+export const portProtocol = 1;
+
+/** The runtime knows its own resources. */
+export type DesktopFacts = Omit<AppFacts, 'resourcesDir'>;
+
+export interface RuntimeInit {
+  type: 'init';
+  token: string;
+  personToken?: string;
+  protocol: typeof portProtocol;
+  app: DesktopFacts;
+  /** The host operations that this desktop has. */
+  offers: string[];
+}
+
+/** "main" is the desktop process itself, "desktop" the person at the window. */
+export type PortClient = 'main' | 'desktop';
+
+export type HostResult = { type: 'host-result'; id: number } & (
+  | { ok: true; result: unknown }
+  | { ok: false; error: ErrorData }
+);
+
+export interface DesktopEvents {
+  'update.state': RuntimeEvents['update.state'];
+  'broker.setup': BrokerState;
+}
+
+type EventMessage = {
+  [Name in keyof DesktopEvents]: { type: 'event'; event: Name; data: DesktopEvents[Name] };
+}[keyof DesktopEvents];
+
+/** A runtime that starts later hears the last one of each event, and what the power comes from. */
+export type LastingMessage = EventMessage | { type: 'power'; event: DesktopPowerEvent };
+
+export type DesktopPowerEvent = PowerEvent | 'suspend' | 'lock' | 'ac' | 'battery';
+
+export type ShutdownReason = 'quit' | 'update';
+
+export type ToRuntime =
+  | RuntimeInit
+  | { type: 'connect'; client: PortClient }
+  | HostResult
+  | LastingMessage
+  | { type: 'shutdown'; reason: ShutdownReason };
+
+export interface HostRequest {
+  type: 'host';
+  id: number;
+  op: string;
+  args: JsonObject;
+}
+
+export type FromRuntime = { type: 'ready'; token: string; protocol: number } | HostRequest;
+
+/** Nothing for what is no such message. */
+export function parseRuntimeMessage(message: unknown): FromRuntime | undefined {
+  const { type, token, protocol, id, op, args = {} } = asObject(message);
+  if (type === 'ready' && typeof token === 'string' && typeof protocol === 'number') return { type, token, protocol };
+  if (type !== 'host' || !Number.isSafeInteger(id) || typeof op !== 'string' || !isPlainObject(args)) return undefined;
+  return { type, id: id as number, op, args };
+}

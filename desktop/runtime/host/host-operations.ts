@@ -1,0 +1,238 @@
+import { attempt } from '../../../common/attempt.ts';
+import { clamp } from '../../../common/clamp.ts';
+import type { HostRequest } from '../../../common/desktop/port-messages.ts';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import type { DesktopServices } from '../../platform/services.ts';
+import { AwakeHolds } from './awake-holds.ts';
+import { HostNotices, type NoticeWindow } from './host-notices.ts';
+import { absolutePath, captureTarget, shortText, wholeNumber } from './read-args.ts';
+import { SecretStorage } from './secret-storage.ts';
+
+type Work = (args: JsonObject) => Promise<unknown>;
+
+/** What the operations are done with. Without an optional part, its operations are refused. */
+export interface OperationParts {
+  services: Pick<DesktopServices, 'keyring' | 'opener' | 'power' | 'idleSeconds' | 'notices' | 'badge' | 'beep'>;
+  window: NoticeWindow;
+  /** Beside the system's badge, for the tray and the window's title. */
+  onBadge(count: number): void;
+  capture?: {
+    screenshot(wanted: { target: JsonObject; format: 'jpeg' | 'png'; maxEdge?: number }): Promise<unknown>;
+    displays(): Promise<unknown>;
+  };
+  memory?: { info(): Promise<JsonObject>; relieve(): Promise<number> };
+  /** Each checks the request itself. */
+  media?: Partial<Record<'analyze' | 'audio' | 'image' | 'preview', Work>>;
+  printPdf?(html: string): Promise<Uint8Array>;
+  companies?: { open: Work; remove: Work };
+  updates?: { apply(): Promise<unknown>; install?(installer: string): Promise<unknown> };
+  repair?: {
+    fresh?(dataSchema?: number): Promise<void>;
+    bringBack?(appSchema: number): Promise<void>;
+    relaunch?(): Promise<void>;
+    downloads?(): Promise<string>;
+  };
+  clock?: Clock;
+  timers?: Timers;
+}
+
+const maxBadge = 99_999;
+const ok = { ok: true };
+
+const noMedia = 'is not available in this build of the app.';
+const noSideBrowser = 'The side browser is not available in this window.';
+const noMemory = 'Memory readings are not available in this window.';
+
+/** What a desktop without the part for an operation says. */
+const missing: Record<string, string> = {
+  idleSeconds: 'The time since the last input is not known on this system.',
+  keepAwake: 'This system cannot be kept awake.',
+  screenshot: 'The screen could not be captured.',
+  displays: 'The screens are not known here.',
+  'memory.info': noMemory,
+  'memory.relieve': noMemory,
+  'media.analyze': 'Video frames are not available in this build of the app.',
+  'media.audio': `Decoding recordings ${noMedia}`,
+  'media.image': `Preparing images ${noMedia}`,
+  'media.preview': 'Video previews are not available in this build of the app.',
+  'pdf.print': 'PDFs are not available in this build of the app.',
+  sideBrowser: noSideBrowser,
+  sideCast: noSideBrowser,
+  sideInput: noSideBrowser,
+  sideNav: noSideBrowser,
+  'company.open': 'Other companies open only in the desktop app.',
+  'company.remove': 'Companies are removed only in the desktop app.',
+  'app.install': 'This app cannot install a build here.',
+  'app.update': 'This app cannot update itself here.',
+  'repair.fresh': 'Starting fresh is not available here.',
+  'repair.bringBack': 'Bringing back old data is not available here.',
+  'repair.relaunch': 'Opening Tamsel again is not available here.',
+  'repair.downloads': 'Downloads is not available here.',
+  'runtime.restart': 'The runtime host answers this request.',
+  'runtime.booting': 'The runtime host answers this request.',
+};
+
+/** What the runtime asks of the desktop, which alone has a keyring, a screen and a person before it. */
+export class HostOperations {
+  readonly #awake: AwakeHolds;
+  readonly #operations: Record<string, Work | undefined>;
+
+  constructor(parts: OperationParts) {
+    this.#awake = new AwakeHolds(parts.services.power);
+    this.#operations = {
+      ...storageOperations(parts),
+      ...this.#awakeOperations(parts),
+      ...personOperations(parts),
+      ...screenOperations(parts),
+      ...mediaOperations(parts),
+      ...appOperations(parts),
+    };
+  }
+
+  /** The operations that this desktop has. */
+  offers(): string[] {
+    return Object.keys(this.#operations).filter((op) => this.#operations[op]);
+  }
+
+  async handle({ op, args }: HostRequest): Promise<unknown> {
+    const work = Object.hasOwn(this.#operations, op) ? this.#operations[op] : undefined;
+    if (work) return work(args);
+    return Object.hasOwn(missing, op)
+      ? throwUnavailable(missing[op] ?? '')
+      : throwBadRequest('Unknown host operation.');
+  }
+
+  /** The runtime that wanted the PC awake is gone. */
+  releaseAll(): void {
+    this.#awake.releaseAll();
+  }
+
+  #awakeOperations({ services }: OperationParts): Record<string, Work | undefined> {
+    return {
+      keepAwake:
+        services.power.keepAwake && (async ({ reason = '' }) => ({ id: this.#awake.hold(shortText(reason, 200)) })),
+      releaseAwake: async ({ id }) => {
+        this.#awake.release(wholeNumber(id) ?? throwBadRequest('Invalid id.'));
+        return ok;
+      },
+    };
+  }
+}
+
+function storageOperations({ services }: OperationParts): Record<string, Work> {
+  const storage = new SecretStorage(services.keyring);
+  return {
+    'storage.ready': async () => {
+      const reason = await storage.problem();
+      return reason ? { available: false, reason } : { available: true };
+    },
+    encrypt: async ({ plain }) => ({ cipher: await storage.encrypt(plain) }),
+    decrypt: async ({ cipher }) => ({ plain: await storage.decrypt(cipher) }),
+  };
+}
+
+function personOperations(parts: OperationParts): Record<string, Work | undefined> {
+  const { services, window, onBadge, clock, timers } = parts;
+  const notices = new HostNotices({ services, window, clock, timers });
+  return {
+    notify: async (args) => {
+      const { title, body = '', tag, silent } = args;
+      const notice = { title: shortText(title, 120), body: shortText(body, 400), silent: silent === true };
+      return notices.show(notice, typeof tag === 'string' ? firstChars(tag, 120) : undefined, args);
+    },
+    openExternal: async ({ url }) => {
+      const address = attempt(() => new URL(String(url)));
+      if (!address || !['http:', 'https:', 'mailto:'].includes(address.protocol)) {
+        throw new OstrelError('forbidden', 'Only web and mail links can be opened.');
+      }
+      await services.opener.link(address.href);
+      return ok;
+    },
+    openPath: async ({ path, reveal }) => {
+      await services.opener
+        .path(absolutePath(path, 'Invalid path.'), reveal === true)
+        .catch(() => throwUnavailable('The file could not be opened.'));
+      return ok;
+    },
+    idleSeconds:
+      services.idleSeconds &&
+      (async () => ({ seconds: Math.max(0, Math.floor((await services.idleSeconds?.()) ?? 0)) })),
+    setBadge: async ({ count }) => {
+      const shown = typeof count === 'number' && count > 0 ? clamp(Math.floor(count), 0, maxBadge) : 0;
+      attempt(() => services.badge?.set(shown));
+      onBadge(shown);
+      return ok;
+    },
+  };
+}
+
+function screenOperations({ capture, memory }: OperationParts): Record<string, Work | undefined> {
+  return {
+    displays: capture && (async () => ({ displays: await capture.displays() })),
+    screenshot:
+      capture &&
+      (async ({ target, format, maxEdge }) => {
+        const edge = maxEdge === undefined ? undefined : wholeNumber(maxEdge);
+        if (maxEdge !== undefined && (edge === undefined || edge < 320 || edge > 2_400)) {
+          throwBadRequest('Invalid image size.');
+        }
+        return capture.screenshot({
+          target: captureTarget(target),
+          format: format === 'jpeg' ? 'jpeg' : 'png',
+          maxEdge: edge,
+        });
+      }),
+    'memory.info': memory && (() => memory.info()),
+    'memory.relieve': memory && (async () => ({ tabs: await memory.relieve() })),
+  };
+}
+
+function mediaOperations({ media, printPdf }: OperationParts): Record<string, Work | undefined> {
+  return {
+    'media.analyze': media?.analyze?.bind(media),
+    'media.audio': media?.audio?.bind(media),
+    'media.image': media?.image?.bind(media),
+    'media.preview': media?.preview?.bind(media),
+    'pdf.print':
+      printPdf &&
+      (async ({ html }) => ({
+        data: await printPdf(typeof html === 'string' ? html : throwBadRequest('Invalid html.')),
+      })),
+  };
+}
+
+function appOperations({ companies, updates, repair, timers }: OperationParts): Record<string, Work | undefined> {
+  const fresh = repair?.fresh?.bind(repair);
+  const bringBack = repair?.bringBack?.bind(repair);
+  const relaunch = repair?.relaunch?.bind(repair);
+  const downloads = repair?.downloads?.bind(repair);
+  const install = updates?.install?.bind(updates);
+  return {
+    'company.open': companies?.open.bind(companies),
+    'company.remove': companies?.remove.bind(companies),
+    'app.update': updates && (() => updates.apply()),
+    'app.install':
+      install &&
+      (async ({ installer }) => {
+        const path = absolutePath(installer, 'Invalid installer path.');
+        // The answer leaves first: the installer ends the runtime.
+        const begin = () => void install(path).catch(() => {});
+        if (timers) timers.set(begin, 0);
+        else setTimeout(begin, 0);
+        return ok;
+      }),
+    'repair.fresh': fresh && (async ({ schema }) => fresh(wholeNumber(schema)).then(() => ok)),
+    'repair.bringBack':
+      bringBack &&
+      (async ({ appSchema }) => {
+        await bringBack(wholeNumber(appSchema) ?? throwUnavailable(missing['repair.bringBack'] ?? ''));
+        return ok;
+      }),
+    'repair.relaunch': relaunch && (async () => relaunch().then(() => ok)),
+    'repair.downloads': downloads && (async () => ({ path: await downloads() })),
+  };
+}

@@ -1,0 +1,77 @@
+import { errorText } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { DesktopLog } from '../log/desktop-log.ts';
+import { type QuitActions, quitSteps } from './quit-steps.ts';
+import { runQuitSteps } from './run-quit-steps.ts';
+
+interface QuitHooks {
+  /** An update wanted this quit, but its installer did not start: the app goes on. */
+  isFailedUpdateQuit(): boolean;
+  /** The window lets go, and the reason of the quit is written down. */
+  begin(): void;
+  cleanup: (() => void)[];
+  /** An update has already stopped everything for this quit. */
+  commitDrainedQuit(): boolean;
+  quitReadyLine(): string | undefined;
+  actions(): QuitActions;
+  /** Lets the system start the app when something is due. */
+  armDueStart(): unknown;
+  /** Closes the shell, after which the process ends. */
+  end(): unknown;
+  exit(code: number): void;
+  log: DesktopLog;
+  timers?: Timers;
+}
+
+const forcedExitMs = 10 * secondMs;
+
+/** Ends the app in order, whatever hangs. */
+export class Quit {
+  #running = false;
+
+  constructor(private readonly hooks: QuitHooks) {}
+
+  /** For every wish to quit: the window's, the tray's, the system's. */
+  async quit(): Promise<void> {
+    const { hooks } = this;
+    const { log } = hooks;
+    if (this.#running) return;
+    if (hooks.isFailedUpdateQuit()) {
+      log.line('update quit cancelled: installer did not start');
+      return;
+    }
+    this.#running = true;
+    for (const step of [() => hooks.begin(), ...hooks.cleanup]) this.#guarded(step);
+    log.line('quitting');
+    try {
+      const drained = hooks.commitDrainedQuit();
+      const ready = drained && hooks.quitReadyLine();
+      if (ready) log.line(ready);
+      await runQuitSteps(quitSteps(hooks.actions(), drained), log);
+      await hooks.armDueStart();
+    } catch (error) {
+      log.line(`quit step failed: ${errorText(error)}`);
+    }
+    this.#forceExit();
+    log.close();
+    this.#guarded(() => hooks.end());
+  }
+
+  #guarded(step: () => unknown): void {
+    try {
+      step();
+    } catch (error) {
+      this.hooks.log.line(`quit step failed: ${errorText(error)}`);
+    }
+  }
+
+  /** Nobody else would end a process that something keeps alive. */
+  #forceExit(): void {
+    const { log, exit, timers = unrefTimers } = this.hooks;
+    timers.set(() => {
+      log.line('drained quit did not end the app; forcing exit');
+      exit(0);
+    }, forcedExitMs);
+  }
+}

@@ -1,0 +1,106 @@
+import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { Port } from '../../common/desktop/port.ts';
+import type {
+  DesktopEvents,
+  DesktopPowerEvent,
+  LastingMessage,
+  ShutdownReason,
+} from '../../common/desktop/port-messages.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import { RuntimeClient } from './runtime-client.ts';
+import type { RuntimeHost } from './runtime-host.ts';
+
+interface LinkOptions {
+  portWaitMs?: number;
+  timers?: Timers;
+}
+
+/** What the rest of the desktop process has of the runtime. */
+export class RuntimeLink {
+  readonly rpc: RuntimeClient;
+  readonly #timers: Timers;
+  readonly #portWaitMs: number;
+  readonly #listeners = new Set<(status: RuntimeStatus) => void>();
+  readonly #waiters = new Set<(port: Port | undefined) => void>();
+  #host?: RuntimeHost;
+  #status: RuntimeStatus = { state: 'starting' };
+
+  constructor({ portWaitMs = minuteMs, timers = unrefTimers }: LinkOptions = {}) {
+    this.#portWaitMs = portWaitMs;
+    this.#timers = timers;
+    this.rpc = new RuntimeClient({ timers });
+  }
+
+  /** The host's `onStatus` is `handleStatus`. */
+  bind(host: RuntimeHost): void {
+    this.#host = host;
+  }
+
+  get status(): RuntimeStatus {
+    return { ...this.#status };
+  }
+
+  get isUp(): boolean {
+    return this.#status.state === 'up';
+  }
+
+  onChange(listener: (status: RuntimeStatus) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  readonly handleStatus = (status: RuntimeStatus): void => {
+    this.#status = status;
+    if (status.state === 'up') {
+      const port = this.#host?.connect('main');
+      if (port) this.rpc.attach(port);
+      this.#settle(() => this.#host?.connect('desktop'));
+    } else if (status.state !== 'starting') this.rpc.detach();
+    if (status.state === 'stopped') this.#settle(() => undefined);
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener({ ...status });
+      } catch {
+        // One listener's failure is not the others'.
+      }
+    }
+  };
+
+  /** A port on which the window's page speaks for the person. Nothing when the runtime does not come up in time. */
+  async desktopPort(): Promise<Port | undefined> {
+    const { state } = this.#status;
+    if (!this.#host || state === 'stopped') return undefined;
+    const port = state === 'restarting' ? undefined : this.#host.connect('desktop');
+    if (port) return port;
+    return new Promise((resolve) => {
+      const settle = (given: Port | undefined) => {
+        this.#timers.clear(timer);
+        this.#waiters.delete(settle);
+        resolve(given);
+      };
+      const timer = this.#timers.set(() => settle(undefined), this.#portWaitMs);
+      this.#waiters.add(settle);
+    });
+  }
+
+  power(event: DesktopPowerEvent): void {
+    this.#host?.send({ type: 'power', event });
+  }
+
+  event<Name extends keyof DesktopEvents>(event: Name, data: DesktopEvents[Name]): void {
+    this.#host?.send({ type: 'event', event, data } as LastingMessage);
+  }
+
+  start(): void {
+    this.#host?.start();
+  }
+
+  async stop(reason?: ShutdownReason): Promise<void> {
+    await this.#host?.stop(reason);
+  }
+
+  #settle(port: () => Port | undefined): void {
+    for (const settle of [...this.#waiters]) settle(port());
+  }
+}

@@ -1,0 +1,184 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { DesktopFacts } from '../common/desktop/port-messages.ts';
+import { errorText } from '../common/errors.ts';
+import { appQuit } from './assembly/app-quit.ts';
+import { closeByPerson } from './assembly/close-window.ts';
+import { desktopPaths } from './assembly/desktop-paths.ts';
+import { followSettings } from './assembly/follow-settings.ts';
+import { passPowerOn } from './assembly/pass-power-on.ts';
+import type { Shell } from './platform/shell.ts';
+import { HostOperations } from './runtime/host/host-operations.ts';
+import { DesktopLog } from './runtime/log/desktop-log.ts';
+import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
+import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
+import { RuntimeHost } from './runtime/runtime-host.ts';
+import { RuntimeLink } from './runtime/runtime-link.ts';
+import { SettingsMirror } from './start/settings-mirror.ts';
+import type { BridgeFacts } from './window/bridge/bridge.ts';
+import { PortHandOver } from './window/channels/hand-over-port.ts';
+import { limitedLines } from './window/channels/limited-lines.ts';
+import { MediaArming } from './window/channels/media-arming.ts';
+import { servePage } from './window/channels/page-channels.ts';
+import { WindowChannel } from './window/channels/window-channel.ts';
+import { FilePicker } from './window/files/file-picker.ts';
+import { MainWindow } from './window/main-window.ts';
+import { ScreenCapture } from './window/pictures/screen-capture.ts';
+import { servePageFiles } from './window/serve-page.ts';
+import { readWindowState, writeWindowState } from './window/state/window-state.ts';
+import { TrayIcon } from './window/tray/tray-icon.ts';
+import { WorkStop } from './window/tray/work-stop.ts';
+import { windowTitle } from './window/window-title.ts';
+
+export interface DesktopStart {
+  shell: Shell;
+  /** The folder of the built app. */
+  appDir: string;
+  app: DesktopFacts;
+  /** Nothing for the first company of this PC. */
+  company: string | null;
+  /** Without showing the window. */
+  background: boolean;
+  env: NodeJS.ProcessEnv;
+  /** The system's languages, the preferred one first. */
+  languages: string[];
+  /** Writes down why the app ends, for the next start. */
+  recordQuit(by: 'person' | 'update' | 'system'): void;
+  exit(code: number): void;
+}
+
+export interface Desktop {
+  /** Brings the window to the front. */
+  show(): Promise<void>;
+  quit(): Promise<void>;
+}
+
+/** Builds the parts of the desktop process, joins them and starts them. */
+export async function startDesktop(start: DesktopStart): Promise<Desktop> {
+  const { shell, app, company, env, languages } = start;
+  const { services } = shell;
+  const paths = desktopPaths(start.appDir, app.dataDir);
+  const log = new DesktopLog({ dir: paths.logs, echo: !app.packaged });
+  const line = (text: string) => log.line(text);
+  logUnhandledErrors(process, line);
+  line(`starting ${app.version}${app.packaged ? '' : ' (development)'}${env.OSTREL_TEST_DATA ? ' (test data)' : ''}`);
+
+  const link = new RuntimeLink();
+  const { rpc } = link;
+  const settings = new SettingsMirror(rpc);
+  const title = () => windowTitle({ company, companies: app.companies, settings: settings.current });
+  const refreshTitle = () => {
+    window.setTitle(title());
+    tray.refresh();
+  };
+  const show = () => window.show().catch((error) => line(`window not shown: ${errorText(error)}`));
+  const openOutside = (address: string) => services.opener.link(address);
+
+  const arming = new MediaArming(async (kinds) => window.page?.allowCapture(kinds));
+  const channel = new WindowChannel({
+    onReadyChange() {},
+    onLoaded() {
+      channel.send('runtime:status', link.status);
+      refreshTitle();
+    },
+  });
+  const pictures = new ScreenCapture(services.screens, () => window.page);
+  const notify = (heading: string, body: string) =>
+    void services.notices?.show({ title: heading, body, silent: false }, (clicked) => clicked && void show());
+
+  const tray = new TrayIcon({
+    tray: services.tray,
+    icon: paths.icon,
+    name: title,
+    platform: shell.platform,
+    open: () => void show(),
+    quit: () => void quit.quit(),
+    stopWork: () => void workStop.stop(),
+    resumeWork: () => void workStop.resume(),
+  });
+  const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, log: line });
+
+  const operations = new HostOperations({
+    services,
+    window: {
+      isFocused: () => window.isFocused,
+      show: () => void show(),
+      navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
+    },
+    onBadge: (count) => tray.setBadge(count),
+    capture: services.screens && pictures,
+  });
+  const host = new RuntimeHost({
+    startRuntime: (options) => shell.startRuntime(options),
+    module: paths.runtime,
+    env: runtimeEnvironment({ env, dataDir: app.dataDir, languages }),
+    launchToken: randomBytes(32).toString('hex'),
+    personToken: testPersonToken(env),
+    app,
+    operations,
+    onStatus: link.handleStatus,
+    log,
+  });
+  link.bind(host);
+  link.onChange((status) => {
+    channel.send('runtime:status', status);
+    if (status.state === 'up') {
+      settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
+      workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
+    } else if (status.state !== 'starting') {
+      operations.releaseAll();
+      workStop.reset();
+    }
+  });
+
+  const refusal = limitedLines(line);
+  const ports = new PortHandOver({ channel, desktopPort: () => link.desktopPort(), log: line, refusal });
+  const files = new FilePicker(services.dialogs, rpc);
+  const facts: BridgeFacts = {
+    platform: shell.platform,
+    development: !app.packaged,
+    has: { updates: false, screens: services.screens !== undefined },
+  };
+  const window: MainWindow = new MainWindow({
+    openWindow: (options) => shell.openWindow(options),
+    services,
+    title,
+    page: {
+      icon: paths.icon,
+      bridge: `const facts = ${JSON.stringify(facts)};\n${readFileSync(paths.bridge, 'utf8')}`,
+      serve: servePageFiles(paths.ui),
+      developerTools: !app.packaged,
+    },
+    channel,
+    // Until the bubble is there, nothing else would show that a call goes on.
+    keepsCallsBy: 'minimize',
+    state: readWindowState(paths.data),
+    saveState: (state) => writeWindowState(paths.data, state),
+    openOutside,
+    onPage: (page) =>
+      servePage(page, {
+        channel,
+        ports,
+        arming,
+        pictures: { window: () => pictures.windowDataUrl(), screen: () => pictures.screenDataUrl() },
+        files,
+        writeClipboard: (text) => services.clipboard.write(text),
+        openOutside,
+        window,
+        online: () => link.power('online'),
+      }),
+    closeAsked: () =>
+      void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
+    onFocus() {},
+    onClosed: () => arming.disarm(),
+    log: line,
+  });
+  followSettings(settings, { refreshTitle, applyTheme: (theme) => window.applyTheme(theme) });
+  const stopPower = passPowerOn(services.power, link);
+  const quit = appQuit({ start, link, window, channel, operations, tray, workStop, stopPower, log });
+
+  host.start();
+  tray.create();
+  if (!start.background) await window.show();
+  return { show, quit: () => quit.quit() };
+}

@@ -1,0 +1,91 @@
+// Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
+// guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
+import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
+import { askDesktop } from './ask-desktop.ts';
+import { listeners } from './listeners.ts';
+import { PortRequests } from './port-requests.ts';
+import { watchKeys } from './watch-keys.ts';
+
+export interface BridgeFacts {
+  platform: string;
+  development: boolean;
+  /** What this desktop has. */
+  has: { updates: boolean; screens: boolean };
+}
+
+/** Given by the lines before this script. */
+declare const facts: BridgeFacts;
+
+const titleBarHeight = 48;
+
+export function install(shell: PageShell): void {
+  const { platform, development, has } = facts;
+  const heard = listeners();
+  const ask = askDesktop(shell);
+  const ports = new PortRequests(shell);
+  const savers = new Set<() => unknown>();
+  const feedbackKey = watchKeys({ isMac: platform === 'darwin', development, shell });
+
+  shell.onMessage((channel, args, port) => {
+    if (channel === 'runtime:port') ports.settle(args[0], port);
+    else if (channel === 'app:prepare-restart') void prepareRestart(args[0]);
+    else heard.tell(channel, args[0]);
+  });
+  heard.on('runtime:status', ({ state }: { state?: unknown }) => {
+    if (state === 'restarting' || state === 'stopped') ports.nextGeneration();
+  });
+  addEventListener('online', () => shell.send('app:online'));
+
+  async function prepareRestart(id: unknown): Promise<void> {
+    const results = await Promise.allSettled([...savers].map(async (save) => save()));
+    const ok = results.every(({ status }) => status === 'fulfilled');
+    shell.send('app:prepare-restart-ack', id, ok);
+  }
+
+  const bridge: DesktopBridge = {
+    ...ports.connector(),
+    platform,
+    development,
+    titleBarHeight,
+    setTitleBarLayout: (layout) => shell.send('window:title-bar-layout', layout === 'compact' ? 'compact' : 'columns'),
+    setTitleBarDim: (dim) => shell.send('window:title-bar-dim', dim === true),
+    onFeedbackKey: feedbackKey,
+    onRuntime: (listener) => heard.on('runtime:status', listener),
+    ...(has.updates && {
+      updates: {
+        state: () => ask('update:get'),
+        apply: () => ask('update:apply'),
+        defer: () => ask('update:defer'),
+        setReady: (ready: boolean) => shell.send('update:ready', ready === true),
+      },
+      onUpdate: (listener: (state: unknown) => void) => heard.on('update:state', listener),
+    }),
+    onPrepareRestart(save) {
+      if (typeof save === 'function') savers.add(save);
+      return () => void savers.delete(save);
+    },
+    armMedia: (kinds) => ask('media:arm', kinds),
+    capture: {
+      window: () => ask('capture:window') as Promise<string>,
+      ...(has.screens && { screen: () => ask('capture:screen') as Promise<string> }),
+    },
+    files: {
+      pick: (kind) => ask('files:pick', kind) as ReturnType<NonNullable<NonNullable<DesktopBridge['files']>['pick']>>,
+      pickFolder: (purpose) => ask('files:pick-folder', purpose) as Promise<string | null>,
+      openPath: (id, reveal) => ask('files:open', id, reveal === true),
+    },
+    clipboard: { writeText: (text) => ask('clipboard:write', text) },
+    openExternal: (address) => ask('shell:open-external', address),
+    onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
+    voiceLive: (live) => shell.send('voice:live', live === true),
+    bubbleState: () => ask('bubble:state-get') as Promise<{ wayland?: boolean }>,
+    broker: {
+      state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
+      setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,
+      onState: (listener) => heard.on('broker:state', listener),
+    },
+  };
+  for (const member of Object.values(bridge)) if (typeof member === 'object') Object.freeze(member);
+  Object.defineProperty(globalThis, 'ostrel', { value: Object.freeze(bridge), enumerable: true });
+}

@@ -1,0 +1,126 @@
+import { expect, test, vi } from 'vitest';
+import { ManualClock } from '../../tests/support/manual-clock.ts';
+import { ManualTimers } from '../../tests/support/manual-timers.ts';
+import type { Screen } from '../platform/services.ts';
+import { WindowChannel } from './channels/window-channel.ts';
+import { MainWindow } from './main-window.ts';
+import { playedWindow } from './played-window.test-support.ts';
+import type { WindowState } from './state/window-state.ts';
+
+const area = { x: 0, y: 0, width: 1920, height: 1040 };
+const screen: Screen = { id: 1, area, workArea: area, scale: 1, primary: true };
+
+function playedApp({ state = { maximized: false }, answer = 1 }: { state?: WindowState; answer?: number } = {}) {
+  const clock = new ManualClock();
+  const timers = new ManualTimers(clock);
+  const opened: ReturnType<typeof playedWindow>[] = [];
+  const saved: WindowState[] = [];
+  const logged: string[] = [];
+  const ask = vi.fn(async () => answer);
+  const channel = new WindowChannel({ onReadyChange() {}, onLoaded() {}, timers });
+  const main = new MainWindow({
+    async openWindow(options) {
+      const played = playedWindow(options);
+      opened.push(played);
+      return played.window;
+    },
+    services: {
+      dialogs: { ask, choose: async () => [] },
+      screens: { list: async () => [screen], capture: () => Promise.reject(new Error()) },
+    },
+    title: () => 'Tamsel',
+    page: { icon: '', bridge: '', serve: async () => ({ status: 404 }), developerTools: false },
+    channel,
+    keepsCallsBy: 'hide',
+    state,
+    saveState: (next) => void saved.push(next),
+    openOutside: async () => {},
+    onPage() {},
+    closeAsked: () => void main.close(),
+    onFocus() {},
+    onClosed() {},
+    log: (line) => void logged.push(line),
+    clock,
+    timers,
+  });
+  return { main, channel, opened, saved, logged, ask, timers, now: () => opened.at(-1)! };
+}
+
+test('a window that is closed comes back where it was', async () => {
+  const { main, opened, saved, now } = playedApp();
+  await main.show();
+  now().window.normalBounds = { x: 300, y: 200, width: 900, height: 700 };
+  await main.close();
+  expect(now().window.state.destroyed).toBe(true);
+  expect(saved.at(-1)).toMatchObject({ bounds: { x: 300, width: 900 }, maximized: false });
+  await main.show();
+  expect(opened).toHaveLength(2);
+  expect(now().window.normalBounds).toEqual({ x: 300, y: 200, width: 900, height: 700 });
+});
+
+test('a page saves before its window closes, and one that cannot is kept out of sight', async () => {
+  const { main, now, timers } = playedApp();
+  await main.show();
+  now().loads('done');
+  const closed = main.close();
+  expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
+  expect(now().channels()).toContain('app:prepare-restart');
+  await timers.pass(3000);
+  await closed;
+  expect(now().window.state.destroyed).toBe(false);
+  await main.show();
+  expect(now().window.state.shown).toBe(true);
+});
+
+test('a live call outlives its window, which closes after it', async () => {
+  const { main, now } = playedApp();
+  await main.show();
+  main.setVoiceLive(true);
+  await main.close();
+  expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
+  main.setVoiceLive(false);
+  await vi.waitFor(() => expect(now().window.state.destroyed).toBe(true));
+});
+
+test('a page that crashes is loaded again, and the person is asked when it goes on crashing', async () => {
+  const { main, now, ask, logged, timers } = playedApp({ answer: 1 });
+  await main.show();
+  for (let crash = 1; crash <= 4; crash++) {
+    now().crashes();
+    await timers.pass(1000);
+    expect(now().page.load).toHaveBeenCalledTimes(Math.min(1 + crash, 4));
+  }
+  expect(ask).toHaveBeenCalledOnce();
+  expect(logged.at(-1)).toBe('renderer gone (crashed): stopped (repeated)');
+  await vi.waitFor(() => expect(now().window.state.destroyed).toBe(true));
+});
+
+test('a browser that ends by itself gets a successor', async () => {
+  const { main, opened, timers } = playedApp();
+  await main.show();
+  opened[0]!.window.destroy();
+  await timers.pass(1000);
+  expect(opened).toHaveLength(2);
+  main.letGo();
+  opened[1]!.window.destroy();
+  await timers.pass(1000);
+  expect(opened).toHaveLength(2);
+});
+
+test('a window that opened out of sight is maximized when it is first seen', async () => {
+  const { main, now } = playedApp({ state: { maximized: true } });
+  await main.load();
+  expect(now().window.state).toMatchObject({ shown: false, maximized: false });
+  await main.show();
+  expect(now().window.state).toMatchObject({ shown: true, maximized: true });
+});
+
+test('its buttons follow the theme, and darken under a dialog', async () => {
+  const { main, now } = playedApp();
+  await main.show();
+  main.applyTheme('dark');
+  main.setTitleBarDim(true);
+  const looks = now().window.setButtons.mock.calls.map(([look]) => look);
+  expect(looks.map(({ ground }) => ground)).toEqual(expect.arrayContaining(['#f3f3f3', '#202020', '#0d0d0d']));
+  expect(looks.at(-1)).toEqual({ ground: '#0d0d0d', symbols: '#464646', height: 47 });
+});

@@ -1,0 +1,326 @@
+import { errorText } from '../../common/errors.ts';
+import { type Clock, systemClock } from '../../common/time/clock.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import type { DesktopServices } from '../platform/services.ts';
+import type { Rectangle, Shell, ShellPage, ShellWindow, WindowOptions } from '../platform/shell.ts';
+import type { WindowChannel } from './channels/window-channel.ts';
+import { CrashCounter } from './state/crash-counter.ts';
+import { minimumSize, placeWindow } from './state/place-window.ts';
+import { VoiceKeeper } from './state/voice-keeper.ts';
+import type { WindowState, WindowTheme } from './state/window-state.ts';
+import { buttonsLook, type HeaderLayout, type Shade, windowGround } from './title-bar.ts';
+import { mayOpen, outsideAddress, pageAddress } from './where-to.ts';
+
+interface MainWindowOptions {
+  openWindow: Shell['openWindow'];
+  services: Pick<DesktopServices, 'dialogs' | 'screens' | 'theme'>;
+  title(): string;
+  page: Pick<WindowOptions, 'icon' | 'bridge' | 'serve' | 'developerTools'>;
+  channel: WindowChannel;
+  /** Where nothing else would show a call, its window stays in the task bar. */
+  keepsCallsBy: 'hide' | 'minimize';
+  state: WindowState;
+  saveState(state: WindowState): void;
+  openOutside(address: string): Promise<void>;
+  /** A page to serve, before it loads. */
+  onPage(page: ShellPage): void;
+  /** The person pressed its close button. */
+  closeAsked(): void;
+  onFocus(): void;
+  onClosed(): void;
+  log(line: string): void;
+  clock?: Clock;
+  timers?: Timers;
+}
+
+const saveAfterMs = secondMs;
+const saveMs = 3 * secondMs;
+const firstScreen: Rectangle = { x: 0, y: 0, width: 1440, height: 900 };
+
+/** The app's one window. It comes and goes, and the app stays. */
+export class MainWindow {
+  readonly #clock: Clock;
+  readonly #timers: Timers;
+  readonly #crashes = new CrashCounter();
+  readonly #voice: VoiceKeeper;
+  readonly #pageGone = new Set<() => void>();
+  #state: WindowState;
+  #window?: ShellWindow;
+  #opening?: Promise<void>;
+  #saveTimer: unknown;
+  #dim = false;
+  #layout: HeaderLayout = 'columns';
+  /** It was opened out of sight, and was maximized when it was last seen. */
+  #maximizeOnShow = false;
+  #pageCrashed = false;
+  /** We close it ourselves. */
+  #closing = false;
+
+  constructor(private readonly options: MainWindowOptions) {
+    this.#clock = options.clock ?? systemClock;
+    this.#timers = options.timers ?? unrefTimers;
+    this.#state = options.state;
+    this.#voice = new VoiceKeeper(options.keepsCallsBy);
+    options.services.theme?.onChange(() => this.#recolor());
+  }
+
+  get page(): ShellPage | undefined {
+    return this.#window?.page;
+  }
+
+  get isFocused(): boolean {
+    const { shown = false, minimized = false, focused = false } = this.#window?.state ?? {};
+    return shown && !minimized && focused;
+  }
+
+  async show(): Promise<void> {
+    const isNew = !this.#window;
+    await this.load();
+    const window = this.#window;
+    if (!window) return;
+    if (this.#pageCrashed) {
+      this.#crashes.reset();
+      await this.#loadPage(window, 'reload');
+    }
+    this.#voice.shown();
+    if (this.#maximizeOnShow) window.maximize();
+    this.#maximizeOnShow = false;
+    if (window.state.minimized) window.restore();
+    if (!window.state.shown) window.show();
+    window.focus();
+    if (isNew) this.#recolor();
+  }
+
+  /** Opens the window out of sight when there is none: its page runs, for a call perhaps. */
+  load(): Promise<void> {
+    if (this.#window) return Promise.resolve();
+    this.#opening ??= this.#open().finally(() => (this.#opening = undefined));
+    return this.#opening;
+  }
+
+  toggleDeveloperTools(): void {
+    if (this.options.page.developerTools) this.page?.toggleDeveloperTools();
+  }
+
+  setTitle(title: string): void {
+    this.#window?.setTitle(title);
+  }
+
+  setVoiceLive(live: boolean): void {
+    this.#window?.page.setThrottled?.(!live);
+    if (this.#voice.setLive(live)) void this.close();
+  }
+
+  /** The app ends: from now on a window that closes is closed. */
+  letGo(): void {
+    this.#closing = true;
+    this.#voice.letGo();
+  }
+
+  onPageGone(listener: () => void): () => void {
+    this.#pageGone.add(listener);
+    return () => void this.#pageGone.delete(listener);
+  }
+
+  applyTheme(theme: WindowTheme): void {
+    if (theme !== this.#state.theme) this.#save({ theme });
+    this.#recolor();
+  }
+
+  setTitleBarDim(dim: boolean): void {
+    if (dim === this.#dim) return;
+    this.#dim = dim;
+    this.#recolor();
+  }
+
+  setTitleBarLayout(layout: HeaderLayout): void {
+    if (layout === this.#layout) return;
+    this.#layout = layout;
+    this.#recolor();
+  }
+
+  get knowsClosingQuits(): boolean {
+    return this.#state.knowsClosingQuits === true;
+  }
+
+  noteClosingQuits(): void {
+    this.#save({ knowsClosingQuits: true });
+  }
+
+  /** A live call goes on, and a page that could not save everything is kept out of sight. */
+  async close(): Promise<void> {
+    const window = this.#window;
+    if (!window) return;
+    this.#notePlace();
+    const answer = this.#voice.closeAsked();
+    if (answer === 'minimize') return window.minimize();
+    window.hide();
+    const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
+    // The person may have brought it back meanwhile.
+    if (!isSaved || window.state.shown) return;
+    this.#closing = true;
+    this.#crashes.reset();
+    window.destroy();
+  }
+
+  async #open(): Promise<void> {
+    const { options } = this;
+    const { openWindow, page, channel } = options;
+    const bounds = await this.#place();
+    const window = await openWindow({
+      ...page,
+      title: options.title(),
+      bounds,
+      minimum: minimumSize,
+      background: windowGround(this.#shade),
+      mayOpen,
+      refused: (address) => this.#openOutside(address),
+    });
+    this.#window = window;
+    this.#dim = false;
+    this.#layout = 'columns';
+    this.#pageCrashed = false;
+    this.#closing = false;
+    this.#maximizeOnShow = this.#state.maximized;
+    this.#follow(window);
+    channel.attach(window.page);
+    options.onPage(window.page);
+    this.#recolor();
+    // The window is shown while its page loads.
+    void this.#loadPage(window, 'load');
+  }
+
+  #follow(window: ShellWindow): void {
+    const { channel } = this.options;
+    const { page } = window;
+    page.onLoad((what) => {
+      if (what === 'done') return channel.finishedLoading();
+      channel.loading();
+      this.setTitleBarDim(false);
+    });
+    page.onGone((reason) => this.#crashed(window, reason));
+    window.onCloseAsked(() => this.options.closeAsked());
+    window.onChange((what) => {
+      if (what === 'focus') {
+        if (window.state.shown && !window.state.minimized) this.#voice.shown();
+        this.options.onFocus();
+      } else if (what === 'move' || what === 'resize') this.#savePlaceSoon();
+      else if (what === 'destroyed') this.#closed(window);
+    });
+  }
+
+  #closed(window: ShellWindow): void {
+    if (window !== this.#window) return;
+    this.#window = undefined;
+    this.#timers.clear(this.#saveTimer);
+    this.#voice.setLive(false);
+    this.options.channel.detach();
+    this.#tellPageGone();
+    this.options.onClosed();
+    if (!this.#closing) this.#reopen();
+  }
+
+  /** The browser that showed the window has ended by itself. */
+  #reopen(): void {
+    const answer = this.#crashes.gone('browser ended', this.#clock.now());
+    this.options.log(`window gone: ${answer.kind === 'reload' ? 'opened again' : 'closed'}`);
+    if (answer.kind === 'reload') this.#timers.set(() => void this.show().catch(() => {}), answer.afterMs);
+  }
+
+  async #loadPage(window: ShellWindow, how: 'load' | 'reload'): Promise<void> {
+    this.#pageCrashed = false;
+    try {
+      await window.page.load(pageAddress);
+    } catch (error) {
+      if (!window.state.destroyed) this.options.log(`window ${how} failed: ${errorText(error)}`);
+    }
+  }
+
+  #crashed(window: ShellWindow, reason: string): void {
+    this.#pageCrashed = true;
+    this.options.channel.loading();
+    this.#tellPageGone();
+    const closes = this.#voice.setLive(false);
+    const answer = this.#crashes.gone(reason, this.#clock.now());
+    if (answer.kind === 'ignore') return;
+    const next = answer.kind === 'stop' ? `stopped (${answer.why})` : 'reload';
+    this.options.log(`renderer gone (${reason}): ${next}`);
+    if (closes) void this.close();
+    else if (answer.kind === 'stop') void this.#askAfterCrashes(window, answer.why);
+    else {
+      this.#timers.set(() => {
+        if (!window.state.destroyed && this.#pageCrashed) void this.#loadPage(window, 'reload');
+      }, answer.afterMs);
+    }
+  }
+
+  async #askAfterCrashes(window: ShellWindow, why: string): Promise<void> {
+    const detail =
+      why === 'blocked'
+        ? "The system blocked the window's code, so it cannot be shown. Agents keep working in the background. Reinstalling the app may help."
+        : 'It stopped several times in a minute. Agents keep working in the background.';
+    const question = { title: this.options.title(), message: 'The window stopped working', detail };
+    try {
+      const buttons = ['Try again', 'Close window'];
+      const answer = await this.options.services.dialogs.ask({ ...question, buttons, cancel: 1 });
+      if (window.state.destroyed) return;
+      if (answer !== 0) return this.close();
+      this.#crashes.reset();
+      await this.#loadPage(window, 'reload');
+    } catch (error) {
+      this.options.log(`crash dialog failed: ${errorText(error)}`);
+    }
+  }
+
+  async #place(): Promise<Rectangle> {
+    const screens = await this.options.services.screens?.list().catch(() => []);
+    const areas = (screens ?? []).map(({ workArea }) => workArea);
+    const primary = screens?.find((screen) => screen.primary)?.workArea ?? areas[0] ?? firstScreen;
+    // Without a list of the screens, the place it had is the best guess.
+    const { bounds } = this.#state;
+    return placeWindow(bounds, primary, areas.length > 0 ? areas : bounds ? [bounds] : []);
+  }
+
+  #savePlaceSoon(): void {
+    this.#timers.clear(this.#saveTimer);
+    this.#saveTimer = this.#timers.set(() => this.#notePlace(), saveAfterMs);
+  }
+
+  #notePlace(): void {
+    const window = this.#window;
+    if (!window) return;
+    this.#timers.clear(this.#saveTimer);
+    this.#save({ bounds: window.normalBounds, maximized: window.state.maximized || this.#maximizeOnShow });
+  }
+
+  #save(changes: Partial<WindowState>): void {
+    this.#state = { ...this.#state, ...changes };
+    try {
+      this.options.saveState(this.#state);
+    } catch (error) {
+      this.options.log(`window state not saved: ${errorText(error)}`);
+    }
+  }
+
+  get #shade(): Shade {
+    const { theme = 'system' } = this.#state;
+    if (theme !== 'system') return theme;
+    return this.options.services.theme?.isDark() ? 'dark' : 'light';
+  }
+
+  #recolor(): void {
+    const shade = this.#shade;
+    this.#window?.setBackground(windowGround(shade));
+    this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
+  }
+
+  #openOutside(address: string): void {
+    const outside = outsideAddress(address);
+    if (outside) void this.options.openOutside(outside).catch(() => {});
+  }
+
+  #tellPageGone(): void {
+    for (const listener of [...this.#pageGone]) listener();
+  }
+}

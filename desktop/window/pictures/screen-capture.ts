@@ -1,0 +1,102 @@
+import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Pixels } from '../../../machine/png/pixels.ts';
+import { encodePng } from '../../../machine/png/png-codec.ts';
+import type { Screen, Screens } from '../../platform/services.ts';
+import type { Rectangle, ShellPage } from '../../platform/shell.ts';
+import { asPixels, joinPictures } from './join-pictures.ts';
+
+const defaultEdge = 1600;
+const notCaptured = 'The screen could not be captured.';
+
+interface Wanted {
+  target: JsonObject;
+  maxEdge?: number;
+}
+
+/** Pictures of the app's window and of this PC's screens, always as PNG. */
+export class ScreenCapture {
+  constructor(
+    private readonly screens: Screens | undefined,
+    private readonly page: () => ShellPage | undefined,
+  ) {}
+
+  async displays() {
+    const screens = await this.#ordered();
+    return screens.map(({ area, scale }, index) => {
+      return { index, width: area.width, height: area.height, scale, primary: index === 0 };
+    });
+  }
+
+  async screenshot({ target: { window, display }, maxEdge = defaultEdge }: Wanted) {
+    if (window === 'app') {
+      const data = Buffer.from(await this.#windowPng());
+      return { data, mime: 'image/png', width: data.readUInt32BE(16), height: data.readUInt32BE(20) };
+    }
+    const screens = await this.#ordered();
+    const isWhole = display === 'all' && screens.length > 1;
+    const shown = screens[typeof display === 'number' ? display : 0];
+    if (!shown) {
+      const count = `${screens.length}, counted from 0`;
+      throwBadRequest(`There is no display with this number (this PC has ${count}).`);
+    }
+    const area = isWhole ? around(screens.map((screen) => screen.area)) : shown.area;
+    const picture = isWhole ? await this.#together(screens, area, maxEdge) : await this.#capture(area);
+    const places = screens.map((screen, index) => ({ index, ...screen.area, primary: index === 0 }));
+    const { width, height } = picture;
+    return { data: await encodePng(picture), mime: 'image/png', width, height, area, screens: places };
+  }
+
+  async windowDataUrl(): Promise<string> {
+    return dataUrl(await this.#windowPng());
+  }
+
+  async screenDataUrl(): Promise<string> {
+    const [first] = await this.#ordered();
+    return dataUrl(await encodePng(await this.#capture(first?.area ?? throwUnavailable(notCaptured))));
+  }
+
+  /** The primary one first, the others from left to right. */
+  async #ordered(): Promise<Screen[]> {
+    const screens = (await this.screens?.list()) ?? throwUnavailable(notCaptured);
+    const order = (one: Screen, other: Screen) =>
+      Number(other.primary) - Number(one.primary) || one.area.x - other.area.x || one.area.y - other.area.y;
+    return [...screens].sort(order);
+  }
+
+  async #capture(area: Rectangle): Promise<Pixels> {
+    const picture = await this.screens?.capture(area).catch(() => undefined);
+    return picture && picture.width > 0 && picture.height > 0 ? asPixels(picture) : throwUnavailable(notCaptured);
+  }
+
+  async #together(screens: Screen[], whole: Rectangle, maxEdge: number): Promise<Pixels> {
+    const scale = Math.min(1, maxEdge / Math.max(whole.width, whole.height));
+    const scaled = (length: number) => Math.round(length * scale);
+    const parts = screens.map(async ({ area }) => ({
+      picture: await this.#capture(area),
+      place: {
+        x: scaled(area.x - whole.x),
+        y: scaled(area.y - whole.y),
+        width: scaled(area.width),
+        height: scaled(area.height),
+      },
+    }));
+    return joinPictures(await Promise.all(parts), scaled(whole.width), scaled(whole.height));
+  }
+
+  async #windowPng(): Promise<Uint8Array> {
+    const page = this.page() ?? throwUnavailable('The app window is closed.');
+    const png = await page.capture();
+    return png.length > 0 ? png : throwUnavailable('The window could not be captured.');
+  }
+}
+
+function around(areas: Rectangle[]): Rectangle {
+  const x = Math.min(...areas.map((area) => area.x));
+  const y = Math.min(...areas.map((area) => area.y));
+  const right = Math.max(...areas.map((area) => area.x + area.width));
+  const bottom = Math.max(...areas.map((area) => area.y + area.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+const dataUrl = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`;

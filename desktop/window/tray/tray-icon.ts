@@ -1,0 +1,91 @@
+import { attempt } from '../../../common/attempt.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { MenuEntry, Tray } from '../../platform/services.ts';
+
+export type WorkEntry = { kind: 'ready'; shortcut: boolean } | { kind: 'stopped'; from?: string };
+
+interface TrayOptions {
+  tray: Tray | undefined;
+  icon: string;
+  /** As the window's title. */
+  name(): string;
+  platform: NodeJS.Platform;
+  open(): void;
+  quit(): void;
+  stopWork?(): void;
+  resumeWork?(): void;
+}
+
+export const stopShortcut = { keys: 'Control+Alt+Shift+X', shown: 'Ctrl+Alt+Shift+X' };
+const maxChars = 127;
+
+/** Shows that the app runs while its window is closed. */
+export class TrayIcon {
+  #created = false;
+  #badge = 0;
+  #work: WorkEntry | undefined;
+  #companies: MenuEntry[] = [];
+
+  constructor(private readonly options: TrayOptions) {}
+
+  create(): void {
+    const { tray, icon, open, platform } = this.options;
+    if (this.#created || !tray) return;
+    this.#created = true;
+    tray.show(icon, () => platform !== 'darwin' && open());
+    this.refresh();
+  }
+
+  setBadge(count: number): void {
+    this.#badge = count;
+    this.#showText();
+  }
+
+  setWorkStop(entry: WorkEntry | undefined): void {
+    if (JSON.stringify(entry) === JSON.stringify(this.#work)) return;
+    this.#work = entry;
+    this.refresh();
+  }
+
+  setCompanies(entries: MenuEntry[]): void {
+    this.#companies = entries;
+    this.refresh();
+  }
+
+  refresh(): void {
+    this.#showText();
+    if (this.#created) attempt(() => this.options.tray?.setMenu(this.#menu()));
+  }
+
+  /** Without one, nothing shows that the app goes on when its window closes. */
+  async isSeen(): Promise<boolean> {
+    return (this.#created && (await this.options.tray?.isSeen().catch(() => false))) || false;
+  }
+
+  destroy(): void {
+    if (this.#created) attempt(() => this.options.tray?.hide());
+    this.#created = false;
+  }
+
+  #showText(): void {
+    const badge = this.#badge > 0 ? ` (${this.#badge > 999 ? '999+' : this.#badge})` : '';
+    const stopped = this.#work?.kind === 'stopped' ? ' – Agent work stopped' : '';
+    const text = firstChars(`${this.options.name()}${badge}${stopped}`, maxChars);
+    if (this.#created) attempt(() => this.options.tray?.setText(text));
+  }
+
+  #menu(): MenuEntry[] {
+    const { open, quit } = this.options;
+    const companies: MenuEntry[] = this.#companies.length > 0 ? ['line', ...this.#companies] : [];
+    return [{ label: 'Open', run: open }, ...this.#workEntries(), ...companies, 'line', { label: 'Quit', run: quit }];
+  }
+
+  #workEntries(): MenuEntry[] {
+    const { stopWork, resumeWork } = this.options;
+    const work = this.#work;
+    if (work?.kind === 'stopped') return resumeWork ? [{ label: 'Resume agent work', run: resumeWork }] : [];
+    if (!work || !stopWork) return [];
+    const shortcut = work.shortcut ? stopShortcut.shown : undefined;
+    return [{ label: 'Stop all agent work', run: stopWork, shortcut }];
+  }
+}

@@ -1,0 +1,126 @@
+import { join } from 'node:path';
+import type { PowerEvent } from '../../common/desktop/host-adapter.ts';
+import { keyringTexts } from '../../common/desktop/keyring-texts.ts';
+import type { Port } from '../../common/desktop/port.ts';
+import {
+  type FromRuntime,
+  type LastingMessage,
+  type PortClient,
+  portProtocol,
+  type RuntimeInit,
+  type ToRuntime,
+} from '../../common/desktop/port-messages.ts';
+import type { RepairProblem } from '../../common/records/repair-state.ts';
+import type { CallerScope } from '../../common/rpc.ts';
+import { nextRound } from '../../machine/next-round.ts';
+import type { Outside } from '../outside/outside.ts';
+import { portConnection } from '../server/rpc/port-connection.ts';
+import { desktopHost } from '../storage/host/desktop-host.ts';
+import { HostRequests } from '../storage/host/host-requests.ts';
+import { lockCompany } from './lock-company.ts';
+import { startOrRepair } from './start-or-repair.ts';
+import type { RepairHandle } from './start-repair.ts';
+import type { RuntimeHandle } from './start-runtime.ts';
+
+interface DesktopChildOptions {
+  /** The folder of the built app. */
+  installDir: string;
+  outside: Outside;
+  newToken(): string;
+  send(message: FromRuntime): void;
+}
+
+const scopes: Record<PortClient, CallerScope> = {
+  main: { kind: 'owner', person: true, main: true },
+  desktop: { kind: 'owner', person: true },
+};
+
+/** A runtime that does what its parent, the desktop process, tells it. */
+export class DesktopChild {
+  readonly #requests: HostRequests;
+  readonly #powerListeners = new Set<(event: PowerEvent) => void>();
+  #runtime?: Promise<RuntimeHandle | RepairHandle>;
+
+  constructor(private readonly options: DesktopChildOptions) {
+    this.#requests = new HostRequests(options.send);
+  }
+
+  /** Fails only when the company does not start. */
+  async hear(message: ToRuntime, port?: Port): Promise<void> {
+    switch (message.type) {
+      case 'init':
+        this.#runtime = this.#start(message);
+        await this.#runtime;
+        this.options.send({ type: 'ready', token: message.token, protocol: portProtocol });
+        break;
+      case 'connect':
+        if (port) (await this.#runtime)?.attach(portConnection(port), scopes[message.client]);
+        break;
+      case 'host-result':
+        this.#requests.settle(message);
+        break;
+      default:
+        if (message.type !== 'shutdown') await this.#pass(message);
+    }
+  }
+
+  /** Also in the middle of a start, whose end it waits for. */
+  async stop(reason: string): Promise<void> {
+    const runtime = await this.#runtime;
+    // A call that asked for this restart gets its answer first.
+    await nextRound();
+    await runtime?.shutdown(reason);
+  }
+
+  async #start({ app, offers, token, personToken }: RuntimeInit): Promise<RuntimeHandle | RepairHandle> {
+    const { installDir, outside, newToken } = this.options;
+    const { env } = outside;
+    // A runtime without a window may have the company, or a former one that is still stopping.
+    const lock = lockCompany(app.dataDir);
+    process.once('exit', () => lock.close());
+    const resourcesDir = join(installDir, 'resources');
+    const host = desktopHost({
+      app: { ...app, resourcesDir },
+      offers,
+      requests: this.#requests,
+      onPower: (listener) => {
+        this.#powerListeners.add(listener);
+        return () => void this.#powerListeners.delete(listener);
+      },
+    });
+    const options = {
+      dataDir: app.dataDir,
+      resourcesDir,
+      staticDir: join(installDir, 'ui'),
+      workspaceDir: env.OSTREL_WORKSPACE || undefined,
+      fakeEngine: Boolean(env.OSTREL_TEST_DATA && env.OSTREL_FAKE_ENGINE),
+      consoleLog: false,
+      host,
+      outside,
+      version: app.version,
+      launchToken: token,
+      personToken: personToken ?? newToken(),
+    };
+    return startOrRepair(options, await this.#keyringProblem(app.version));
+  }
+
+  /** Without the keyring this PC's own key does not open, and must not be taken for lost. */
+  async #keyringProblem(version: string): Promise<RepairProblem | undefined> {
+    const { available, reason } = await this.#requests.ask<{ available: boolean; reason?: string }>('storage.ready');
+    if (available) return undefined;
+    const code = reason === keyringTexts.closed ? 'keyring_locked' : 'keyring_unavailable';
+    return { code, version, detail: reason, at: Date.now() };
+  }
+
+  async #pass(message: LastingMessage): Promise<void> {
+    if (message.type === 'power') {
+      for (const listener of [...this.#powerListeners]) listener(message.event);
+      return;
+    }
+    const runtime = await this.#runtime;
+    // Nothing here works with the broker yet, and a company in repair has nobody to tell.
+    if (message.event === 'update.state' && runtime && 'services' in runtime) {
+      runtime.services.bus.emit('update.state', message.data);
+    }
+  }
+}
