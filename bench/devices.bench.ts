@@ -19,6 +19,7 @@ const idleMs = 60_000;
 const fileMb = 1024;
 
 export async function run(): Promise<void> {
+  await sentFile();
   await withFolder(async (folder) => {
     const home = await pc(join(folder, 'home'));
     try {
@@ -28,7 +29,6 @@ export async function run(): Promise<void> {
       await home.stop('SIGKILL');
     }
   });
-  await sentFile();
 }
 
 /** A device that is linked asks the built runtime how it is, again and again. */
@@ -126,7 +126,7 @@ function sentFile(): Promise<void> {
 
 async function bareCopy(from: string, to: string): Promise<number> {
   const receiver = `const { createWriteStream } = require('node:fs');
-    const server = require('node:net').createServer((socket) =>
+    const server = require('node:net').createServer({ allowHalfOpen: true }, (socket) =>
       socket.pipe(createWriteStream(process.argv[1])).on('finish', () => socket.end('done')));
     server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
   return withBareServer([receiver, to], ({ port }) =>
@@ -168,7 +168,7 @@ async function joined(home: RuntimeProcess) {
 }
 
 async function found<Value>(look: () => Promise<Value>, isIt: (value: Value) => boolean): Promise<Value> {
-  for (const end = Date.now() + 60_000; Date.now() < end; await sleep(5)) {
+  for (const end = Date.now() + 300_000; Date.now() < end; await sleep(5)) {
     const value = await look();
     if (isIt(value)) return value;
   }
