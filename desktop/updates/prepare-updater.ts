@@ -48,7 +48,7 @@ export function prepareUpdater(around: Surroundings): Updater {
     folder: join(cache, 'tamsel-updates'),
     installer: installerFor(around),
   });
-  return platform === 'darwin' ? macUpdater(around, inner, join(cache, 'ostrel-self-update')) : inner;
+  return platform === 'darwin' ? macUpdater(around, inner, macCache(env)) : inner;
 }
 
 function installerFor(around: Surroundings): Installer | undefined {
@@ -111,6 +111,9 @@ function macUpdater(around: Surroundings, inner: FeedUpdater, cacheDir: string):
     quit,
   });
 }
+
+/** What an update of the app for macOS leaves for the next start. */
+export const macCache = (env: NodeJS.ProcessEnv) => join(cacheFolder('darwin', env), 'ostrel-self-update');
 
 function cacheFolder(platform: NodeJS.Platform, { XDG_CACHE_HOME = '', LOCALAPPDATA }: NodeJS.ProcessEnv): string {
   const home = homedir();

@@ -31,7 +31,7 @@ export function macZipBlocker(
 
 const canWrite = (path: string) => attempt(() => accessSync(path, constants.W_OK) ?? true) ?? false;
 
-interface Settling {
+export interface Settling {
   bundle: string | undefined;
   version: string;
   dataDir: string;
