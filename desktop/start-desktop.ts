@@ -14,6 +14,7 @@ import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
 import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
 import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
+import type { Housekeeping } from './start/housekeeping.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import type { BridgeFacts } from './window/bridge/bridge.ts';
 import { PortHandOver } from './window/channels/hand-over-port.ts';
@@ -44,6 +45,7 @@ export interface DesktopStart {
   languages: string[];
   /** What the runtime may ask of the app beyond its window. */
   operations: Pick<OperationParts, 'companies' | 'repair'>;
+  housekeeping: Housekeeping;
   /** Writes down why the app ends, for the next start. */
   recordQuit(by: 'person' | 'update' | 'system'): void;
   exit(code: number): void;
@@ -53,6 +55,7 @@ export interface Desktop {
   /** Brings the window to the front. */
   show(): Promise<void>;
   quit(): Promise<void>;
+  isShown(): boolean;
 }
 
 /** Builds the parts of the desktop process, joins them and starts them. */
@@ -172,7 +175,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       }),
     closeAsked: () =>
       void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
-    onFocus() {},
+    onFocus: () => start.housekeeping.focused(),
     onClosed: () => arming.disarm(),
     log: line,
   });
@@ -180,8 +183,9 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const stopPower = passPowerOn(services.power, link);
   const quit = appQuit({ start, link, window, channel, operations, tray, workStop, stopPower, log });
 
+  start.housekeeping.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
   tray.create();
   if (!start.background) await window.show();
-  return { show, quit: () => quit.quit() };
+  return { show, quit: () => quit.quit(), isShown: () => window.isShown };
 }

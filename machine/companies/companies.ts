@@ -15,7 +15,7 @@ export const noCompanyText = 'There is no company with this id on this PC (compa
 export const removalMark = 'company-removed.json';
 
 /** The first company first. Empty when the host knows of no companies. */
-export function listCompanies({ companies, dataDir }: AppFacts): Company[] {
+export function listCompanies({ companies, dataDir }: Pick<AppFacts, 'companies' | 'dataDir'>): Company[] {
   if (!companies) return [];
   return [null, ...companyIds(companies.dir)]
     .map((id) => ({ id, folder: companyFolder(companies, id) }))

@@ -14,7 +14,7 @@ import { isRemoved, markRemoved } from './removal-mark.ts';
 
 interface CompanyActionsOptions {
   /** With the folders of this PC's companies. */
-  app: AppFacts & Required<Pick<AppFacts, 'companies'>>;
+  app: { companies: NonNullable<AppFacts['companies']>; dataDir: string };
   company: string | null;
   command: AppCommand;
   isShown(): boolean;

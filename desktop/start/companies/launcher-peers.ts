@@ -27,6 +27,15 @@ export async function startPeers({ companies, company, command, bootAt }: Peers)
   }
 }
 
+/** An update ends all companies of this PC, and starts only one of them again. */
+export async function startAfterUpdate({ companies, company, command }: Omit<Peers, 'bootAt'>): Promise<void> {
+  for (const id of [null, ...companyIds(companies.dir)]) {
+    const folder = companyFolder(companies, id);
+    const waits = id !== company && readRunState(folder)?.by === 'update' && !isRemoved(folder);
+    if (waits) await command.start(id, words.background).catch(() => {});
+  }
+}
+
 export function opensAtLogin(folder: string): boolean {
   const text = attempt(() => readFileSync(join(folder, 'settings.json'), 'utf8')) ?? '';
   const parsed = parseSettingsText(text);
