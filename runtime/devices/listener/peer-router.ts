@@ -17,6 +17,8 @@ import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
 
 const maxPeers = 32;
+/** Colleagues add devices of their own, and must leave the owner's room. */
+const maxOfColleagues = 24;
 const maxStrangers = 8;
 const maxStrangersEach = 4;
 const goodbyeMs = 500;
@@ -43,10 +45,16 @@ export interface PeerRouterParts {
   phones: Pick<PhoneDoor, 'acceptDirect'>;
 }
 
+interface Peer {
+  /** Of one that has not proved itself yet. */
+  network?: string;
+  /** Whose device it is, when not the owner's. */
+  personId?: string;
+}
+
 /** What other devices may ask of this PC, on every server that the listener opens. */
 export class PeerRouter {
-  /** Each with the address of one that has not proved itself yet. */
-  readonly #peers = new Map<WebSocket, string | undefined>();
+  readonly #peers = new Map<WebSocket, Peer>();
   readonly #limiter: RateLimiter;
   readonly #guard: HostGuard;
   readonly #keepAlive: KeepAlive;
@@ -144,18 +152,27 @@ export class PeerRouter {
   /** Strangers have places of their own, and a flood of them leaves the company's devices room. */
   #hasRoom(network: string): boolean {
     const open = [...this.#peers].filter(([{ readyState }]) => readyState === WebSocket.OPEN);
-    const strangers = open.filter(([, from]) => from !== undefined);
-    if (strangers.filter(([, from]) => from === network).length >= maxStrangersEach) return false;
+    const strangers = open.filter(([, peer]) => peer.network !== undefined);
+    if (strangers.filter(([, peer]) => peer.network === network).length >= maxStrangersEach) return false;
     if (open.length - strangers.length >= maxPeers) return false;
     // One that means it has proved itself long before its turn to go comes.
     if (strangers.length >= maxStrangers) strangers[0]?.[0].terminate();
     return true;
   }
 
+  /** Whoever has the most places loses the oldest. */
+  #boundColleagues(): void {
+    const places = new Map<string, WebSocket[]>();
+    for (const [socket, { personId }] of this.#peers)
+      if (personId) places.set(personId, [...(places.get(personId) ?? []), socket]);
+    const [most = []] = [...places.values()].sort((one, other) => other.length - one.length);
+    if ([...places.values()].flat().length > maxOfColleagues) most[0]?.terminate();
+  }
+
   #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
-    this.#peers.set(socket, networkOf(remote));
+    this.#peers.set(socket, { network: networkOf(remote) });
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
@@ -163,7 +180,8 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
-        if (this.#peers.has(socket)) this.#peers.set(socket, undefined);
+        if (this.#peers.has(socket)) this.#peers.set(socket, { personId: services.pcs.store.personOf(deviceId ?? '') });
+        this.#boundColleagues();
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {
