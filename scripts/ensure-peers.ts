@@ -21,6 +21,7 @@ const servers = [
   { program: '/usr/bin/socat', name: 'socat' },
   { program: '/usr/bin/Xvfb', name: 'xvfb' },
   { program: '/usr/bin/xdotool', name: 'xdotool' },
+  { program: '/usr/bin/xclip', name: 'xclip' },
   { program: '/usr/bin/dbus-daemon', name: 'dbus' },
   { program: '/usr/bin/dunst', name: 'dunst' },
   { program: '/usr/bin/gnome-keyring-daemon', name: 'gnome-keyring' },

@@ -112,16 +112,22 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
   ] as const)
     await expect(device.dial(hello).then((link) => link.call('session.info'))).rejects.toThrow('closed 4003');
 
-  const others = Array.from({ length: 9 }, phone);
-  for (let count = 0; count < 66; count++) {
-    const device = (count < 33 && others[count % 9]) || anns;
-    const link = await device.dial({ rows: [ann.vouchFor(device, annsUser)] });
+  for (let count = 0; count < 33; count++) {
+    const link = await anns.dial({ rows });
     await link.call('session.info');
     link.socket.pause();
     onTestFinished(() => link.socket.terminate());
-    if (count === 32) expect(await (await bob.dial()).call('ping')).toMatchObject({ ok: true });
   }
   expect(await (await bob.dial()).call('ping')).toMatchObject({ ok: true });
+
+  const links: ScriptedLink[] = [];
+  for (const other of Array.from({ length: 17 }, phone)) {
+    const link = await other.dial({ rows: [ann.vouchFor(other, annsUser)] });
+    await link.call('session.info');
+    onTestFinished(() => link.socket.terminate());
+    links.push(link);
+  }
+  await expect.poll(() => links.some(({ socket }) => socket.readyState === socket.CLOSED)).toBe(true);
 
   const link = await anns.dial();
   const deep = `{"id":1,"result":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;

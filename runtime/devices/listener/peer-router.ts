@@ -16,9 +16,9 @@ import { KeepAlive } from '../keep-alive.ts';
 import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
 
-const maxPeers = 32;
-/** Colleagues add devices of their own, and must leave the owner's room. */
-const maxOfColleagues = 24;
+const maxPeers = 256;
+/** Colleagues add devices of their own, and must leave others room. */
+const maxOfPerson = 16;
 const maxStrangers = 8;
 const maxStrangersEach = 4;
 const goodbyeMs = 500;
@@ -160,13 +160,11 @@ export class PeerRouter {
     return true;
   }
 
-  /** Whoever has the most places loses the oldest. */
-  #boundColleagues(): void {
-    const places = new Map<string, WebSocket[]>();
-    for (const [socket, { personId }] of this.#peers)
-      if (personId) places.set(personId, [...(places.get(personId) ?? []), socket]);
-    const [most = []] = [...places.values()].sort((one, other) => other.length - one.length);
-    if ([...places.values()].flat().length > maxOfColleagues) most[0]?.terminate();
+  #known(socket: WebSocket, personId: string | undefined): void {
+    if (!this.#peers.has(socket)) return;
+    this.#peers.set(socket, { personId });
+    const places = [...this.#peers].filter(([, peer]) => personId && peer.personId === personId);
+    if (places.length > maxOfPerson) places[0]?.[0].terminate();
   }
 
   #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
@@ -180,8 +178,7 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
-        if (this.#peers.has(socket)) this.#peers.set(socket, { personId: services.pcs.store.personOf(deviceId ?? '') });
-        this.#boundColleagues();
+        this.#known(socket, deviceId && services.pcs.store.personOf(deviceId));
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {
