@@ -40,6 +40,8 @@ export class DeviceMesh {
   readonly #links: PcLinks;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
+  /** They may have no link now. */
+  readonly #barred = new Set<string>();
   readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
   readonly #keepAlive: KeepAlive;
   #toldState = '';
@@ -60,11 +62,14 @@ export class DeviceMesh {
 
   /** Dials every PC that has no link, also when the network has changed. */
   start(): void {
-    const now = this.services.clock.now();
-    for (const { id } of this.#linkable()) {
+    const { clock, pcs } = this.services;
+    const now = clock.now();
+    for (const { id, status } of this.#linkable()) {
       const link = this.#links.get(id);
       if (link) link.touchedAt = now;
       else {
+        // The runtime before this one ended while they were linked.
+        if (status === 'online') pcs.store.patch(id, { status: 'offline' });
         this.#retry.cancel(id);
         void this.#connectQuietly(id);
       }
@@ -179,11 +184,12 @@ export class DeviceMesh {
     this.emit(deviceId);
   }
 
-  /** Ends the links of whoever has lost the right to one meanwhile. */
-  dropUnlinkable(): void {
-    const { store } = this.services.pcs;
-    for (const { deviceId } of this.#links.all())
-      if (!mayLink(store.get(deviceId), this.hooks.company)) this.#links.drop(deviceId);
+  /** Ends the links of PCs that have lost the right to one, and dials those that have it again. */
+  followRights(): void {
+    for (const device of this.services.pcs.store.list({ kinds: ['pc'], includeRevoked: true })) {
+      if (!mayLink(device, this.hooks.company)) this.#bar(device);
+      else if (this.#barred.delete(device.id)) void this.#connectQuietly(device.id);
+    }
   }
 
   /** Tells every linked PC that this one goes. */
@@ -347,11 +353,21 @@ export class DeviceMesh {
   #handlerFor(deviceId: string, method: string): PeerHandler | undefined {
     const device = this.services.pcs.store.get(deviceId);
     if (!mayLink(device, this.hooks.company)) {
-      this.#links.drop(deviceId);
+      if (device) this.#bar(device);
       throw notLinked(deviceId);
     }
     const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
     return this.#methods.resolve(method, linkRole(device), onlyFloor);
+  }
+
+  #bar({ id, self, status, revokedAt }: Device): void {
+    this.#links.drop(id);
+    if (self || revokedAt !== undefined || status === 'pairing' || this.#barred.has(id)) return;
+    this.#barred.add(id);
+    this.#unreachable.add(id);
+    this.#retry.cancel(id);
+    if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
+    this.emit(id);
   }
 
   #linkClosed({ deviceId, touchedAt }: PcLink, code: number, reason: unknown): void {
