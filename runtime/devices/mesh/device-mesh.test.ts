@@ -97,6 +97,23 @@ test('a right that ends while the link is up ends the link at the next call, and
   await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(true));
 });
 
+test('what a PC has running here ends when it loses the right to run it', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop);
+  const homeId = know(laptop, home);
+  const { devices, pcs } = home.services;
+  devices.followRights();
+  const run = vi.fn((_: unknown, __: string, signal: AbortSignal) => once(signal, 'abort').then(() => 'ended'));
+  devices.register('tools.call', run, ['ceo']);
+  const call = laptop.services.devices.call(homeId, 'tools.call', null);
+  await vi.waitFor(() => expect(run).toHaveBeenCalled());
+
+  pcs.store.patch(laptopId, { personId: 'per_ann00000' });
+  devices.followRights();
+  expect(await call).toBe('ended');
+  expect(laptop.services.devices.isOnline(homeId)).toBe(true);
+});
+
 test('a PC that was linked when the runtime ended is offline until it links again', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
   const laptopId = know(home, laptop, { status: 'online', addresses: [] });

@@ -14,7 +14,7 @@ import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
-import { dialPc } from './dial-pc.ts';
+import { dialPc, refusedCode } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
@@ -40,8 +40,8 @@ export class DeviceMesh {
   readonly #links: PcLinks;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
-  /** They may have no link now. */
-  readonly #barred = new Set<string>();
+  /** What each PC was when rights were last looked at; "none" where it may have no link. */
+  readonly #roles = new Map<string, LinkRole | 'none'>();
   readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
   readonly #keepAlive: KeepAlive;
   #toldState = '';
@@ -184,11 +184,17 @@ export class DeviceMesh {
     this.emit(deviceId);
   }
 
-  /** Ends the links of PCs that have lost the right to one, and dials those that have it again. */
+  /** Ends links and calls with the rights that they were based on, and dials PCs that may have a link again. */
   followRights(): void {
     for (const device of this.services.pcs.store.list({ kinds: ['pc'], includeRevoked: true })) {
-      if (!mayLink(device, this.hooks.company)) this.#bar(device);
-      else if (this.#barred.delete(device.id)) void this.#connectQuietly(device.id);
+      if (!mayLink(device, this.hooks.company)) {
+        this.#bar(device);
+        continue;
+      }
+      const [before, role] = [this.#roles.get(device.id), linkRole(device)];
+      this.#roles.set(device.id, role);
+      if (before === 'none') void this.#connectQuietly(device.id);
+      else if (before && before !== role) this.#links.endCalls(device.id);
     }
   }
 
@@ -336,7 +342,7 @@ export class DeviceMesh {
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);
-    this.#retry.cancel(deviceId);
+    this.#retry.pause(deviceId);
     pcs.store.seen(deviceId, link.isOutdated ? 'offline' : 'online', clock.now());
     if (!link.isOutdated) pcs.store.patch(deviceId, { away: undefined });
     this.emit(deviceId);
@@ -362,8 +368,8 @@ export class DeviceMesh {
 
   #bar({ id, self, status, revokedAt }: Device): void {
     this.#links.drop(id);
-    if (self || revokedAt !== undefined || status === 'pairing' || this.#barred.has(id)) return;
-    this.#barred.add(id);
+    if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
+    this.#roles.set(id, 'none');
     this.#unreachable.add(id);
     this.#retry.cancel(id);
     if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
@@ -378,13 +384,16 @@ export class DeviceMesh {
     pcs.store.seen(deviceId, 'offline', now);
     this.emit(deviceId);
     log.info('peer link closed', { deviceId, code, reason, retries: this.#retry.attempts(deviceId) });
-    if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
+    // It did not know this PC, and found nobody to vouch for it.
+    if (code === refusedCode) this.#retry.refused(deviceId, pcs.store.get(deviceId)?.pairedAt ?? 0, now);
+    else if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
     else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
   }
 
   async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
     const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
+    if (this.#links.get(deviceId)) this.#retry.cancel(deviceId);
     this.services.pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }
