@@ -6,7 +6,7 @@ import { Lazy } from '../../controls/lazy.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { isCurrent, offeredDestinations, railDestinations } from '../destinations/destinations.ts';
 import type { DestinationKey } from '../destinations/rail-order.ts';
-import { ProfileButton } from '../profile-button.tsx';
+import { ProfileButton } from '../profile/profile-button.tsx';
 import { areaTitles } from '../views/areas.ts';
 import { sidebarOpen, toggleSidebar } from './frame-layout.ts';
 

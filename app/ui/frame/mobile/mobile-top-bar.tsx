@@ -4,7 +4,7 @@ import { paletteOpen, workspaceHasNewTab, workspaceSheetOpen } from '../../found
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { backButton, type Cell, searchCell } from '../header/cells.ts';
 import { FrameHeader } from '../header/frame-header.tsx';
-import { ProfileButton } from '../profile-button.tsx';
+import { ProfileButton } from '../profile/profile-button.tsx';
 import type { PhoneView } from '../views/view.ts';
 import { viewTitle } from '../views/views.tsx';
 
