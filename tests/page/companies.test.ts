@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { CompanyView } from '../../common/records/company.ts';
 import { seriousProblems } from './accessibility.ts';
@@ -8,7 +8,7 @@ import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { button } from './models-page.ts';
 
-const first: CompanyView = { id: null, label: 'Ada & Co', folder: '/data/first', current: true, role: 'owner' };
+const own: CompanyView = { id: null, label: 'Ada & Co', folder: '/data/first', current: true, role: 'owner' };
 const firm: CompanyView = {
   id: 'company-2',
   label: 'company-2',
@@ -26,8 +26,8 @@ const idle: CompanyView = {
   running: false,
 };
 
-/** The desktop's window on a PC with these companies. The test plays what the desktop does with them. */
-async function openWindow(companies: CompanyView[]) {
+/** The desktop's window on a PC with these companies. What the desktop does with them is played. */
+async function openWindow(companies: CompanyView[], route = '/settings/general') {
   const runtime = await launchSetUpRuntime();
   const profile = await newProfile();
   const link = await FaultyLink.into(profile);
@@ -42,40 +42,66 @@ async function openWindow(companies: CompanyView[]) {
     return /^companies\./.test(method) ? { ok: true, id: null } : undefined;
   };
   const asked = (method: string) => link.sent(method).map(({ params }) => params);
-  await page.goto(`${runtime.url}/#/settings/general`);
-  return { page, asked };
+  await page.goto(`${runtime.url}/#${route}`);
+  return { runtime, link, page, asked };
 }
 
-function item(page: Page, name: string | RegExp) {
-  return page.getByRole('menuitem', { name });
-}
+const item = (page: Page, name: string | RegExp): Locator => page.getByRole('menuitem', { name });
 
 test('the profile menu leads to each company of the PC, and to a new one', async () => {
-  const { page, asked } = await openWindow([first, firm, idle]);
+  const { page, asked } = await openWindow([own, firm, idle]);
   const openMenu = () => button(page, 'Profile menu').click();
   await openMenu();
-  await page.screenshot({ path: '/tmp/dp/menu.png' });
-  expect(await seriousProblems(page)).toEqual([]);
+  await item(page, /^Bakery Not running/).click();
+  expect(await item(page, /^Export…/).isDisabled()).toBe(true);
+  await item(page, /^Open In a window/).click();
+  await expect.poll(() => asked('companies.open')).toEqual([{ id: 'bakery' }]);
+
+  await openMenu();
   await item(page, /^Unnamed company Employee · Ada · Running/).click();
-  await page.screenshot({ path: '/tmp/dp/company.png' });
   expect(await seriousProblems(page)).toEqual([]);
   await item(page, /^Leave This PC leaves, the firm keeps it/).click();
-  await page.screenshot({ path: '/tmp/dp/leave.png' });
-  await page.getByText(/and the PCs it is linked with drop this one\. The firm keeps the company\./).waitFor();
-  await button(page, 'Leave').click();
+  const question = page.getByRole('dialog', { name: 'Leave company-2?' });
+  await question.getByText('the PCs it is linked with drop this one. The firm keeps the company.').waitFor();
+  await button(question, 'Leave').click();
   await expect.poll(() => asked('companies.remove')).toEqual([{ id: 'company-2' }]);
+
   await openMenu();
   await item(page, 'Add a company').click();
-  await page.screenshot({ path: '/tmp/dp/add.png' });
+  await item(page, /^Join an existing company/).click();
+  await expect.poll(() => asked('companies.open').at(-1)).toEqual({ create: true, start: 'join' });
 });
 
-test('settings', async () => {
-  const { page } = await openWindow([first, firm, idle]);
-  await page.getByText('Ada & Co').first().scrollIntoViewIfNeeded();
-  await page.screenshot({ path: '/tmp/dp/settings.png' });
-  await button(page, 'Delete').last().click();
-  await page.screenshot({ path: '/tmp/dp/delete.png' });
-  await button(page, 'Export first…').isVisible();
-  await button(page, 'Continue').click();
-  await page.screenshot({ path: '/tmp/dp/delete2.png' });
+test('a company is deleted only by its name, and may be exported before', async () => {
+  const { page, link, asked } = await openWindow([own, idle]);
+  await button(page, 'Delete').first().click();
+  const dialog = page.getByRole('dialog', { name: 'Delete Ada & Co?' });
+  await dialog.getByText('; its workspace folder in your user folder stays.').waitFor();
+  await button(dialog, 'Export first…').click();
+  await page.getByText('/chosen/backup/Ada – secrets.csv holds 1 secret readable: keep the folder private').waitFor();
+  expect(asked('companies.export')).toEqual([{ id: null, dir: '/chosen/backup' }]);
+
+  await button(dialog, 'Continue').click();
+  expect(await seriousProblems(page)).toEqual([]);
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Enter');
+  expect(await button(dialog, 'Delete').isDisabled()).toBe(true);
+  await page.keyboard.type(' & co ');
+  link.refuse = ({ method }) =>
+    method === 'companies.remove' ? { code: 'unavailable', message: 'Not now.' } : undefined;
+  await page.keyboard.press('Enter');
+  await page.getByText('Not now.').waitFor();
+  link.refuse = () => undefined;
+  await button(dialog, 'Delete').click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(asked('companies.remove')).toEqual([{ id: null }, { id: null }]);
+});
+
+test('the only company stays, and one that was made to join another begins with that', async () => {
+  const { runtime, page } = await openWindow([{ ...own, start: 'join' }]);
+  await page.getByText('Open in this window · the only company on this PC').waitFor();
+  expect(await button(page, 'Delete').isDisabled()).toBe(true);
+  await runtime.call('settings.update', { onboarding: { step: 'tour' } });
+  await page.evaluate(() => void (location.hash = '#/tasks'));
+  await page.getByRole('heading', { name: 'Connect to an existing company' }).waitFor();
 });
