@@ -30,9 +30,16 @@ export default defineConfig({
         test: { ...shared, ...moduleTest, name: 'modules', include: [moduleTests], exclude: [mockingTests] },
       },
       { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`] } },
-      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/{page,peers}/**'] } },
+      {
+        test: {
+          ...flow,
+          name: 'flows',
+          include: ['tests/**/*.test.ts'],
+          exclude: ['tests/{page,peers,desktop/services}/**'],
+        },
+      },
       { test: { ...flow, name: 'page', include: ['tests/page/**/*.test.ts'] } },
-      { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
+      { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/{peers,desktop/services}/**/*.test.ts'] } },
     ],
   },
 });
