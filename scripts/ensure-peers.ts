@@ -19,6 +19,10 @@ const servers = [
   { program: '/usr/sbin/ip', name: 'iproute2' },
   { program: '/usr/sbin/nft', name: 'nftables' },
   { program: '/usr/bin/socat', name: 'socat' },
+  { program: '/usr/bin/Xvfb', name: 'xvfb' },
+  { program: '/usr/bin/openbox', name: 'openbox' },
+  { program: '/usr/bin/xdotool', name: 'xdotool' },
+  { program: '/usr/bin/import', name: 'imagemagick' },
 ];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);
