@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { sandboxPolicy } from '../common/content-policy.ts';
 import type { TaskView } from '../common/records/task.ts';
-import { sandboxPolicy } from '../runtime/server/http/static/content-policy.ts';
 import { colour, reason } from './support/asking-company.ts';
 import { colleagueToken } from './support/colleague.ts';
 import { ask } from './support/http-client.ts';

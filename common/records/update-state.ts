@@ -24,6 +24,10 @@ export interface UpdateState {
   percent?: number;
   needsPassword?: boolean;
   downloadURL?: string;
+  /** What failed last. */
+  failure?: 'check' | 'download' | 'restart' | 'open';
+  /** When the app restarts into the update by itself. */
+  restartAt?: number;
 }
 
 /** What is valid in the answer of the desktop's updater or of another PC. */

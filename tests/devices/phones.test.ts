@@ -72,10 +72,10 @@ test('a phone loses the rights that its person loses', async () => {
   const { user } = (await home.call('devices.list')).find(({ kind }) => kind === 'phone') ?? {};
   await join(home, bobs, user ?? 0);
   const link = await bobs.dial();
-  expect(await link.call('session.info')).toMatchObject({ kind: 'device' });
+  expect(await link.call('session.info')).toMatchObject({ kind: 'person', person: { name: 'Bob', role: 'ceo' } });
   await home.call('people.save', { id, role: 'member' });
   await expect(next(link, () => false)).rejects.toThrow('closed 1000');
-  expect(await (await bobs.dial()).call('session.info')).toMatchObject({ kind: 'person', person: { name: 'Bob' } });
+  expect(await (await bobs.dial()).call('session.info')).toMatchObject({ person: { name: 'Bob', role: 'member' } });
 });
 
 test('an old phone app hears only that it has to be updated', async () => {

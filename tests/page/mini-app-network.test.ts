@@ -5,7 +5,7 @@ import type { BrowserContext } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sandboxDocument } from '../../common/blocks/sandbox-document.ts';
-import { appPageHeaders } from '../../runtime/server/http/static/content-policy.ts';
+import { appPageHeaders } from '../../common/content-policy.ts';
 import { findChromium } from '../../scripts/find-chromium.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { fence } from './scripted-chat.ts';

@@ -9,8 +9,8 @@ import {
 import { asNumber, asObject, asText, isPlainObject } from '../../../common/json.ts';
 import type { InboxReport } from '../../../common/records/inbox-report.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { imageSize } from '../../../machine/files/image-size.ts';
 import { hasMark } from '../../../machine/files/marks.ts';
-import { imageSize } from '../../media/facts/image-size.ts';
 
 export interface OpenedReport {
   record: InboxReport;

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { readHead } from '../../../machine/files/read-window.ts';
+import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { decideMime, mediaKindOf } from '../../media/facts/file-types.ts';
-import { sniffBytes } from '../../media/facts/sniff-mime.ts';
 import { mediaForTool } from '../../media/library/tool-media.ts';
-import { readHead } from '../../media/store/read-window.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { realWorkspacePath } from '../../tools/files/workspace-paths.ts';

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { WindowReader } from '../store/read-window.ts';
-import { withWindowReader } from '../store/read-window.ts';
+import type { WindowReader } from '../../../machine/files/read-window.ts';
+import { withWindowReader } from '../../../machine/files/read-window.ts';
 import type { AudioWindow, DecodedAudio } from './decode-recording.ts';
 import { audioLimits } from './pcm.ts';
 import type { SoundLayout } from './read-wav.ts';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { damaged, sample } from '../samples.test-support.ts';
 import { decideMime } from './file-types.ts';
 import { probeFacts } from './probe-facts.ts';
-import { sniffBytes } from './sniff-mime.ts';
 
 const probe = (bytes: Buffer, mime: string) =>
   probeFacts(

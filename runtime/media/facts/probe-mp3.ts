@@ -1,5 +1,5 @@
 import { hasMark } from '../../../machine/files/marks.ts';
-import type { WindowReader } from '../store/read-window.ts';
+import type { WindowReader } from '../../../machine/files/read-window.ts';
 import type { RecordingFacts } from './probe-facts.ts';
 
 const scanBytes = 16 * 1024;

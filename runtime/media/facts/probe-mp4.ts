@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { WindowReader } from '../store/read-window.ts';
+import type { WindowReader } from '../../../machine/files/read-window.ts';
 import type { RecordingFacts } from './probe-facts.ts';
 
 const maxTopBoxes = 64;

@@ -1,7 +1,7 @@
 import { fromEachMarkBackwards, hasMark } from '../../../machine/files/marks.ts';
-import type { WindowReader } from '../store/read-window.ts';
+import type { WindowReader } from '../../../machine/files/read-window.ts';
+import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import type { RecordingFacts } from './probe-facts.ts';
-import { sniffMime } from './sniff-mime.ts';
 
 const maxWavChunks = 64;
 const oggHeadBytes = 4096;

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
+import { speechModelDir } from '../../../machine/files/speech-model-places.ts';
 import { canary, parakeet, plantModel, voiceModel, withLocalSpeech } from '../../../tests/support/speech-models.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -10,7 +11,6 @@ import { pcm16ToFloat } from '../audio/pcm.ts';
 import { readWav } from '../audio/read-wav.ts';
 import { floatWav } from '../audio/write-wav.ts';
 import { noteChecksums } from './install/model-damage.ts';
-import { speechModelDir } from './install/model-places.ts';
 import { speakLocally } from './voice/speak-locally.ts';
 
 async function speaking(parts: Parameters<typeof withLocalSpeech>[1] = {}) {

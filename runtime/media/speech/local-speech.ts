@@ -9,6 +9,7 @@ import { speechModelOffers } from '../../../common/models/speech-model-offers.ts
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { speechModelsDir } from '../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../services.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
 import { pcm16Bytes } from '../audio/pcm.ts';
@@ -17,7 +18,6 @@ import { LocalSpeechEngine } from './engine/local-speech-engine.ts';
 import type { SpeechParts } from './engine/speech-parts.ts';
 import { realSpeechParts } from './engine/speech-parts.ts';
 import { installBytes, isSpeechModelInstalled } from './install/installed-model.ts';
-import { speechModelsDir } from './install/model-places.ts';
 import type { PullOptions } from './install/model-pulls.ts';
 import { choiceKeys, ModelPulls } from './install/model-pulls.ts';
 import type { LocalHearing } from './recording-to-hear.ts';

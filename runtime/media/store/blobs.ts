@@ -5,7 +5,8 @@ import { dirname, join } from 'node:path';
 import { systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { sniffBytes } from '../facts/sniff-mime.ts';
+import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
+import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 
 export interface Content {
   id: string;
@@ -24,7 +25,7 @@ export class Blobs {
 
   path(id: string): string {
     if (!isFileId(id)) throwBadRequest('Invalid file id.');
-    return join(this.folder, id.slice(0, 2), id.slice(2, 4), id);
+    return storedFilePath(this.folder, id);
   }
 
   /** A blob of another size, as a power cut leaves it, counts as absent and is written again. */

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { appendFile, lstat, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { withWindowReader } from './read-window.ts';
+import { withWindowReader } from '../../../machine/files/read-window.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 interface FilePiece {

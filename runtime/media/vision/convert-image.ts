@@ -1,9 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Region } from '../../../common/media/media-ref.ts';
+import type { ImageSize } from '../../../machine/files/image-size.ts';
 import { cropPixels, downscaleRgb } from '../../../machine/png/pixels.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import type { Services } from '../../services.ts';
-import type { ImageSize } from '../facts/image-size.ts';
 import { readImageBytes, visionLimits } from './image-info.ts';
 
 const minShrunkPx = 512;

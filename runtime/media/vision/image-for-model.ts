@@ -1,12 +1,12 @@
 import { basename } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { type ImageSize, imageSize } from '../../../machine/files/image-size.ts';
+import { withWindowReader } from '../../../machine/files/read-window.ts';
+import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { decideMime, mediaKindOf } from '../facts/file-types.ts';
-import { type ImageSize, imageSize } from '../facts/image-size.ts';
-import { sniffBytes } from '../facts/sniff-mime.ts';
-import { withWindowReader } from '../store/read-window.ts';
 import { convertImage, convertPng, failureWords, type ImageJob, needsAnalyzerText } from './convert-image.ts';
 import { canPassImage, type ImageInfo, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';

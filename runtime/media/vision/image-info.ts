@@ -2,9 +2,9 @@ import { readFile, stat } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { baseType } from '../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { ImageSize } from '../facts/image-size.ts';
-import { imageSize } from '../facts/image-size.ts';
-import { withWindowReader } from '../store/read-window.ts';
+import type { ImageSize } from '../../../machine/files/image-size.ts';
+import { imageSize } from '../../../machine/files/image-size.ts';
+import { withWindowReader } from '../../../machine/files/read-window.ts';
 
 export const visionLimits = {
   maxPx: 1568,

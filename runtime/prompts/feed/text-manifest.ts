@@ -43,7 +43,7 @@ export function feedTextHash(text: string): string {
 }
 
 export function inAppRange({ minApp, maxApp }: ManifestEntry, app: string): boolean {
-  const against = (bound = '') => compareVersions(app, withThreeNumbers(bound));
+  const against = (bound = '') => compareVersions(app, bound);
   return !(against(minApp) < 0 || against(maxApp) > 0);
 }
 
@@ -84,8 +84,4 @@ function readTaskEntry(value: unknown): TaskEntry | undefined {
 
 function isAppBound(value: unknown): value is string | undefined {
   return value === undefined || (typeof value === 'string' && appVersionPattern.test(value));
-}
-
-function withThreeNumbers(version: string): string {
-  return version.replace(appVersionPattern, (_, a, b = 0, c = 0, pre = '') => `${a}.${b}.${c}${pre}`);
 }

@@ -1,8 +1,8 @@
 import { appBlockHtml } from '../../../common/blocks/message/message-blocks.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
+import { sandboxPolicy } from '../../../common/content-policy.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { sandboxPolicy } from '../../server/http/static/content-policy.ts';
 import type { Services } from '../../services.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import type { Handler } from '../registrar.ts';

@@ -1,12 +1,6 @@
-import { createReadStream, type Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream';
-
-export async function regularFile(path: string): Promise<Stats | undefined> {
-  const stats = await stat(path).catch(() => undefined);
-  return stats?.isFile() ? stats : undefined;
-}
 
 /** The body of an answer whose head is written: bytes `start` to `end`, both included. */
 export function sendFileBytes(response: ServerResponse, path: string, start: number, end: number): void {

@@ -1,5 +1,5 @@
-import { sniffBytes, sniffMime } from '../../../media/facts/sniff-mime.ts';
-import { readHead } from '../../../media/store/read-window.ts';
+import { readHead } from '../../../../machine/files/read-window.ts';
+import { sniffBytes, sniffMime } from '../../../../machine/files/sniff-mime.ts';
 
 /** A stored file is named by its content. */
 const storedFile = /[\\/]blobs[\\/]\w\w[\\/]\w\w[\\/][\da-f]{64}$/;

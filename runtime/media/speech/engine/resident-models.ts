@@ -1,10 +1,10 @@
 import { errorText, OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import { isSpeechModelInstalled } from '../install/installed-model.ts';
 import { discardIfDamaged } from '../install/model-damage.ts';
-import { speechModelDir } from '../install/model-places.ts';
 import type { EngineLoader } from './engine-loader.ts';
 import type { EngineProcess } from './engine-process.ts';
 import { recognizerSettings, speechThreads, voiceSettings } from './engine-settings.ts';

@@ -1,11 +1,11 @@
 import { open, rm } from 'node:fs/promises';
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { speechModelPartPath } from '../../../../machine/files/speech-model-places.ts';
 import { idleStopper } from '../../../../machine/processes/idle-stopper.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import type { InstallOptions } from './install-options.ts';
 import type { InstallableModel } from './installed-model.ts';
-import { speechModelPartPath } from './model-places.ts';
 
 const stallMs = 60_000;
 const reportEveryMs = 500;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { throwUnavailable } from '../../../../common/errors.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
+import { speechModelDir, speechModelPartPath, speechModelsDir } from '../../../../machine/files/speech-model-places.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
 import { sha256OfFile } from '../../store/file-pieces.ts';
 import { downloadSpeechModel } from './download-speech-model.ts';
@@ -11,7 +12,6 @@ import type { InstallOptions } from './install-options.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { installBytes, isSpeechModelInstalled, markInstalled } from './installed-model.ts';
 import { noteChecksums } from './model-damage.ts';
-import { speechModelDir, speechModelPartPath, speechModelsDir } from './model-places.ts';
 import { unpackModel } from './unpack-model.ts';
 
 const spareBytes = 50e6;

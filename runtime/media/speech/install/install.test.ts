@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { speechModelDir, speechModelPartPath, speechModelsDir } from '../../../../machine/files/speech-model-places.ts';
 import { emptyMachine } from '../../../../tests/support/empty-machine.ts';
 import { ManualClock } from '../../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
@@ -15,7 +16,6 @@ import { installSpeechModel } from './install-speech-model.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { isSpeechModelInstalled } from './installed-model.ts';
 import { discardIfDamaged } from './model-damage.ts';
-import { speechModelDir, speechModelPartPath, speechModelsDir } from './model-places.ts';
 
 const content = Buffer.from('0123456789'.repeat(100));
 

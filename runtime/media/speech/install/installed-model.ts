@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
-import { speechModelDir } from './model-places.ts';
+import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 
 export type InstallableModel = Pick<LocalSpeechModel, 'id' | 'label' | 'files' | 'download' | 'sizeMb'>;
 

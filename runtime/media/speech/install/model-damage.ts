@@ -1,11 +1,11 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
+import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import { sha256OfFile } from '../../store/file-pieces.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { markUninstalled } from './installed-model.ts';
-import { speechModelDir } from './model-places.ts';
 
 const checksumsName = '.checksums.json';
 

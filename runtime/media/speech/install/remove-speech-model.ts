@@ -2,9 +2,13 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { speechModels } from '../../../../common/models/local-speech-models.ts';
+import {
+  speechModelDir,
+  speechModelPartPath,
+  speechModelUnpackDir,
+} from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import { isBeingInstalled } from './install-speech-model.ts';
-import { speechModelDir, speechModelPartPath, speechModelUnpackDir } from './model-places.ts';
 
 export async function removeSpeechModel({ paths, settings, log, localSpeech }: Services, id: string): Promise<void> {
   const model = speechModels.find((known) => known.id === id) ?? throwBadRequest(`Unknown local speech model: ${id}.`);

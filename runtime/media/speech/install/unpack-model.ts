@@ -7,10 +7,14 @@ import { attempt } from '../../../../common/attempt.ts';
 import { throwUnavailable } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import {
+  speechModelDir,
+  speechModelPartPath,
+  speechModelUnpackDir,
+} from '../../../../machine/files/speech-model-places.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 import type { InstallOptions } from './install-options.ts';
 import type { InstallableModel } from './installed-model.ts';
-import { speechModelDir, speechModelPartPath, speechModelUnpackDir } from './model-places.ts';
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true });
 

@@ -2,6 +2,7 @@ import { errorText, OstrelError, throwUnavailable } from '../../../../common/err
 import { soundModel } from '../../../../common/models/helper-speech-models.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import { audioLimits } from '../../audio/pcm.ts';
 import type { EngineLoader } from '../engine/engine-loader.ts';
@@ -11,7 +12,6 @@ import { ModelSlot } from '../engine/model-slot.ts';
 import type { SpeechParts } from '../engine/speech-parts.ts';
 import { isSpeechModelInstalled } from '../install/installed-model.ts';
 import { discardIfDamaged } from '../install/model-damage.ts';
-import { speechModelDir } from '../install/model-places.ts';
 import type { ModelPulls } from '../install/model-pulls.ts';
 import type { SoundCell, SoundReport } from './sound-labels.ts';
 import { mergeSoundLabels } from './sound-labels.ts';

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { throwUnavailable } from '../../../../common/errors.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { InstallOptions } from '../../../media/speech/install/install-options.ts';
 import { installSpeechModel } from '../../../media/speech/install/install-speech-model.ts';
 import { installedChecksum } from '../../../media/speech/install/installed-model.ts';
-import { speechModelDir } from '../../../media/speech/install/model-places.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { readErrorBody } from '../../../models/http/read-body.ts';
 

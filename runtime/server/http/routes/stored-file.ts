@@ -2,13 +2,14 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import { parseByteRange } from '../../../../common/byte-range.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
+import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
 import { personFileView } from '../../../visibility/person-file-view.ts';
-import { regularFile, sendFileBytes } from '../send-file.ts';
+import { sendFileBytes } from '../send-file.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { refuseWithoutToken } from './bearer-gate.ts';
 

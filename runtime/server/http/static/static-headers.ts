@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
-import { staticContentType } from '../../../media/static-content-type.ts';
+import { appPageHeaders, sandboxHeaders } from '../../../../common/content-policy.ts';
+import { staticContentType } from '../../../../machine/files/static-content-type.ts';
 import { securityHeaders } from '../../../net/incoming/answers.ts';
-import { appPageHeaders, sandboxHeaders } from './content-policy.ts';
 
 /** The build names these by their content, so a name never gets other bytes. */
 const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;

@@ -4,12 +4,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { regularFile } from '../../../../machine/files/regular-file.ts';
+import { safePath } from '../../../../machine/files/safe-path.ts';
+import { turnFile } from '../../../../machine/files/turn-file.ts';
 import { HttpError, requireMethod, sendJson } from '../../../net/incoming/answers.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
-import { regularFile, sendFileBytes } from '../send-file.ts';
-import { safePath } from './safe-path.ts';
+import { sendFileBytes } from '../send-file.ts';
 import { staticHeaders } from './static-headers.ts';
-import { turnFile } from './turn-file.ts';
 
 /** Paths that are never one of the app's own routes. */
 const noAppRoute = /^\/(api|rpc|ws|mcp|files|peer|sandbox|\.well-known|chunks|icons)(\/|$)|\.[^/]*$/;

@@ -1,5 +1,5 @@
-import { attempt } from '../../../common/attempt.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
+import { attempt } from '../../common/attempt.ts';
+import { hasMark } from './marks.ts';
 
 type Sign = [mime: string, matches: (head: Buffer) => boolean];
 

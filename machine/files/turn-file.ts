@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { turnModels } from '../../../../common/models/helper-speech-models.ts';
-import { speechModelDir } from '../../../media/speech/install/model-places.ts';
+import { turnModels } from '../../common/models/helper-speech-models.ts';
+import { speechModelDir } from './speech-model-places.ts';
 
 const runtimeFiles = ['ort-wasm-simd-threaded.wasm', 'ort-wasm-simd-threaded.mjs'];
 

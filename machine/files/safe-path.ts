@@ -1,5 +1,5 @@
 import { resolve, sep } from 'node:path';
-import { attempt } from '../../../../common/attempt.ts';
+import { attempt } from '../../common/attempt.ts';
 
 /** The file under `root` that a URL path names; nothing for a hidden one or a way out. */
 export function safePath(root: string, urlPath: string, fallback = 'index.html'): string | undefined {
