@@ -44,10 +44,21 @@ const services: DesktopServices = {
   shortcuts: playedShortcuts(await Desk.connect(env.DISPLAY ?? '')),
 };
 
-/** Lets the test see what the page shows. */
+/** Lets the test see what the page shows. Its content policy keeps it from running other code. */
 const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
-  shell.onMessage((channel, [code]) => channel === 'test:look' && shell.send('test:seen', String((0, eval)(code))));
+  const field = () => document.querySelector('main textarea, main [role=textbox]');
+  const looks = {
+    atChat(id) {
+      location.hash = '#/chat/' + id;
+      field()?.focus();
+      return field() !== null && document.activeElement === field();
+    },
+    typed: (text) => [field()?.value, field()?.textContent].includes(text),
+  };
+  shell.onMessage((channel, [number, look, value]) => {
+    if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value)]);
+  });
 })(bridge.install) }`;
 let page: ShellPage | undefined;
 
@@ -69,9 +80,9 @@ const shell: Shell = {
   close: () => linux.close(),
 };
 
-process.on('message', ({ press, look }: { press?: string; look?: string }) => {
+process.on('message', ({ press, look }: { press?: string; look?: unknown[] }) => {
   if (press) menu.find(({ label }) => label === press)?.run?.();
-  if (look) page?.send('test:look', [look]);
+  if (look) page?.send('test:look', look);
 });
 process.on('disconnect', () => process.exit(1));
 await startDesktop({

@@ -43,14 +43,14 @@ export async function playApp(display: string) {
     ended,
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
-    /** Waits until an expression holds in the page. */
-    async sees(expression: string): Promise<void> {
-      const look = ++looks;
+    /** Waits until the page is so. */
+    async sees(look: 'atChat' | 'typed', value: string): Promise<void> {
+      const number = ++looks;
       const seen = () => {
-        child.send({ look: `[${look}, ${expression}]` });
+        child.send({ look: [number, look, value] });
         return heard;
       };
-      await expect.poll(seen, { message: expression }).toContainEqual(['seen', `${look},true`]);
+      await expect.poll(seen, { message: `${look} ${value}` }).toContainEqual(['seen', `${number},true`]);
     },
     /** The process ids of all that the app started, whose command has the word. */
     parts: (word: string) => descendants(child.pid ?? 0).filter(({ command }) => command.includes(word)),

@@ -2,8 +2,6 @@ import { expect, test } from 'vitest';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
 
-const field = `document.querySelector('main textarea, main [role=textbox]')`;
-
 /** The app of a company that is set up, with the chat of its first agent in the window. */
 async function openChat() {
   const screen = await playScreen();
@@ -14,9 +12,9 @@ async function openChat() {
 
   /** Types a line as the person does. The agent echoes it. */
   async function say(line: string): Promise<void> {
-    await app.sees(`(location.hash = '#/chat/${id}', ${field}?.focus(), document.activeElement === ${field})`);
+    await app.sees('atChat', id);
     screen.hands('type', line);
-    await app.sees(`${field}.value === ${JSON.stringify(line)} || ${field}.textContent === ${JSON.stringify(line)}`);
+    await app.sees('typed', line);
   }
 
   async function bodies(): Promise<string[]> {
