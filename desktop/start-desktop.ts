@@ -9,7 +9,7 @@ import { followSettings } from './assembly/follow-settings.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
 import type { Shell } from './platform/shell.ts';
-import { HostOperations } from './runtime/host/host-operations.ts';
+import { HostOperations, type OperationParts } from './runtime/host/host-operations.ts';
 import { DesktopLog } from './runtime/log/desktop-log.ts';
 import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
 import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
@@ -42,6 +42,8 @@ export interface DesktopStart {
   env: NodeJS.ProcessEnv;
   /** The system's languages, the preferred one first. */
   languages: string[];
+  /** What the runtime may ask of the app beyond its window. */
+  operations: Pick<OperationParts, 'companies' | 'repair'>;
   /** Writes down why the app ends, for the next start. */
   recordQuit(by: 'person' | 'update' | 'system'): void;
   exit(code: number): void;
@@ -99,6 +101,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, log: line });
 
   const operations = new HostOperations({
+    ...start.operations,
     services,
     window: {
       isFocused: () => window.isFocused,

@@ -8,7 +8,7 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
 ];
 
-/** Writes what the desktop process puts into its pages. */
+/** Writes the scripts that the desktop process puts into its pages. */
 export async function buildDesktop(): Promise<void> {
   await Promise.all(
     pageScripts.map(([file, entry, globalName]) =>

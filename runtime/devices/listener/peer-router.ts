@@ -16,7 +16,7 @@ import { KeepAlive } from '../keep-alive.ts';
 import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
 
-const maxPeers = 32;
+const maxPeers = 256;
 const maxStrangers = 8;
 const maxStrangersEach = 4;
 const goodbyeMs = 500;

@@ -18,7 +18,7 @@ import { dialPc } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
-import type { MeshHooks } from './mesh-hooks.ts';
+import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
@@ -40,6 +40,7 @@ export class DeviceMesh {
   readonly #links: PcLinks;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
+  readonly #entitledPcs = new Map<string, { device?: Device; company?: CompanyDoor; writes: number }>();
   readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
   readonly #keepAlive: KeepAlive;
   #toldState = '';
@@ -343,10 +344,21 @@ export class DeviceMesh {
     return link;
   }
 
-  /** A right is looked up at each call: it may have ended since the link came up. */
+  /** The PC, while it may keep its link. It is looked up again after every write: a right may end while a link is up. */
+  #entitled(deviceId: string): Device | undefined {
+    const { db, pcs } = this.services;
+    const { company } = this.hooks;
+    const known = this.#entitledPcs.get(deviceId);
+    if (known?.writes === db.writes && known.company === company) return known.device;
+    const row = pcs.store.get(deviceId);
+    const device = mayLink(row, company) ? row : undefined;
+    this.#entitledPcs.set(deviceId, { device, company, writes: db.writes });
+    return device;
+  }
+
   #handlerFor(deviceId: string, method: string): PeerHandler | undefined {
-    const device = this.services.pcs.store.get(deviceId);
-    if (!mayLink(device, this.hooks.company)) {
+    const device = this.#entitled(deviceId);
+    if (!device) {
       this.#links.drop(deviceId);
       throw notLinked(deviceId);
     }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { Message, type MessageBus, MessageFlag, MessageType, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
+import { isPlainObject } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 
@@ -50,6 +51,11 @@ export class Bus {
       // Whoever waits for an answer that came before this one goes on first.
       setImmediate(() => this.#listeners.forEach((listener) => void listener(message)));
     });
+  }
+
+  /** What this process is called there. */
+  get id(): string {
+    return this.connection.name ?? '';
   }
 
   async call(place: Place, member: string, signature = '', ...body: unknown[]): Promise<unknown[]> {
@@ -134,6 +140,11 @@ export class Bus {
 /** The value, however often it was wrapped with its type. */
 export function plain(value: unknown): unknown {
   return value instanceof Variant ? plain(value.value) : value;
+}
+
+/** Of a dictionary, which arrives as an object. */
+export function entryOf(dictionary: unknown, name: string): unknown {
+  return isPlainObject(dictionary) && Object.hasOwn(dictionary, name) ? plain(dictionary[name]) : undefined;
 }
 
 export function sessionAddress({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR }: NodeJS.ProcessEnv): string | undefined {
