@@ -93,6 +93,7 @@ await startDesktop({
   background: false,
   env,
   languages: ['en'],
+  operations: {},
   recordQuit: (by) => void tell('quit', by),
   exit: (code) => process.exit(code),
 });
