@@ -155,6 +155,11 @@ export class PeerRouter {
   #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
+    const what = isPhone ? 'phone' : 'peer';
+    let hasSpoken = false;
+    socket.once('message', () => {
+      hasSpoken = true;
+    });
     this.#peers.set(socket, networkOf(remote));
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
@@ -167,7 +172,10 @@ export class PeerRouter {
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {
-        services.log.info(`${isPhone ? 'phone' : 'peer'} handshake failed`, { remote, error: errorText(error) });
+        // Who dials several addresses at once keeps the first that answers.
+        if (!hasSpoken && socket.readyState > WebSocket.OPEN)
+          services.log.debug(`${what} socket closed before its handshake (another way won)`, { remote });
+        else services.log.info(`${what} handshake failed`, { remote, error: errorText(error) });
         socket.close(handshakeFailed, 'handshake failed');
       },
     );
