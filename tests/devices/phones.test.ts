@@ -120,6 +120,15 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
   }
   expect(await (await bob.dial()).call('ping')).toMatchObject({ ok: true });
 
+  const links: ScriptedLink[] = [];
+  for (const other of Array.from({ length: 17 }, phone)) {
+    const link = await other.dial({ rows: [ann.vouchFor(other, annsUser)] });
+    await link.call('session.info');
+    onTestFinished(() => link.socket.terminate());
+    links.push(link);
+  }
+  await expect.poll(() => links.some(({ socket }) => socket.readyState === socket.CLOSED)).toBe(true);
+
   const link = await anns.dial();
   const deep = `{"id":1,"result":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;
   for (const text of [
