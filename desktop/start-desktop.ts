@@ -45,7 +45,7 @@ export interface DesktopStart {
   languages: string[];
   /** What the runtime may ask of the app beyond its window. */
   operations: Pick<OperationParts, 'companies' | 'repair'>;
-  housekeeping: Housekeeping;
+  housekeeping?: Housekeeping;
   /** Writes down why the app ends, for the next start. */
   recordQuit(by: 'person' | 'update' | 'system'): void;
   exit(code: number): void;
@@ -175,7 +175,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       }),
     closeAsked: () =>
       void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
-    onFocus: () => start.housekeeping.focused(),
+    onFocus: () => start.housekeeping?.focused(),
     onClosed: () => arming.disarm(),
     log: line,
   });
@@ -183,7 +183,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const stopPower = passPowerOn(services.power, link);
   const quit = appQuit({ start, link, window, channel, operations, tray, workStop, stopPower, log });
 
-  start.housekeeping.begin({ services, settings, link, tray, refreshTitle, show });
+  start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
   tray.create();
   if (!start.background) await window.show();

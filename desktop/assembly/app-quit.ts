@@ -49,14 +49,14 @@ export function appQuit(parts: Parts): Quit {
       disposeUpdates() {},
       bye: () => rpc.call('devices.bye', { reason: 'quit' }),
       stopRuntime: () => link.stop('quit'),
-      startSleeper: (answer) => housekeeping.startWakeHelper(answer),
+      startSleeper: (answer) => housekeeping?.startWakeHelper(answer),
       releasePower() {
         stopPower();
         operations.releaseAll();
       },
       destroyTray: () => tray.destroy(),
     }),
-    armDueStart: () => housekeeping.armDueStart(),
+    armDueStart: () => housekeeping?.armDueStart(),
     async end() {
       await shell.close();
       exit(0);
