@@ -58,9 +58,10 @@ export async function runApp(run: AppRun): Promise<void> {
   const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });
   const downloads = testData ? `${testData}-downloads` : join(homedir(), 'Downloads');
   const isShown = () => desktop?.isShown() ?? false;
+  const isDraining = () => desktop?.isDraining() ?? false;
   const sweep = () => housekeeping.sweep();
   const operations = {
-    repair: new RepairActions({ dataDir, version: appVersion, company, command, downloads, quit }),
+    repair: new RepairActions({ dataDir, version: appVersion, company, command, downloads, isDraining, quit }),
     companies:
       companies && new CompanyActions({ app: { companies, dataDir }, company, command, isShown, show, quit, sweep }),
   };
@@ -73,6 +74,7 @@ export async function runApp(run: AppRun): Promise<void> {
       background: given.background,
       env,
       languages: systemLanguages(env),
+      again: { program: command.program, args: command.args(company) },
       operations,
       housekeeping,
       recordQuit: (by) => runState.quit(by),

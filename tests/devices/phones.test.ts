@@ -76,6 +76,9 @@ test('a phone loses the rights that its person loses', async () => {
   await home.call('people.save', { id, role: 'member' });
   await expect(next(link, () => false)).rejects.toThrow('closed 1000');
   expect(await (await bobs.dial()).call('session.info')).toMatchObject({ person: { name: 'Bob', role: 'member' } });
+  await home.call('people.removeDevice', { id, deviceId: bobs.id });
+  const again = await join(home, bobs, { name: 'Bob' });
+  expect(again).toMatchObject({ status: 'declined', reason: expect.stringContaining('was removed') });
 });
 
 test('an old phone app hears only that it has to be updated', async () => {

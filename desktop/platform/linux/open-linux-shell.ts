@@ -16,9 +16,7 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
     platform: windows.platform,
     services,
     openWindow: (wanted) => windows.openWindow(wanted),
-    openWorkshop() {
-      throw new Error('Pages that nobody sees are not available in this build of the app.');
-    },
+    openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
     async close() {
       await windows.close();
