@@ -14,7 +14,7 @@ import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
-import { dialPc } from './dial-pc.ts';
+import { dialPc, refusedCode } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
@@ -40,6 +40,8 @@ export class DeviceMesh {
   readonly #links: PcLinks;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
+  /** What each PC was when rights were last looked at; "none" where it may have no link. */
+  readonly #roles = new Map<string, LinkRole | 'none'>();
   readonly #entitledPcs = new Map<string, { device?: Device; company?: CompanyDoor; writes: number }>();
   readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
   readonly #keepAlive: KeepAlive;
@@ -61,11 +63,14 @@ export class DeviceMesh {
 
   /** Dials every PC that has no link, also when the network has changed. */
   start(): void {
-    const now = this.services.clock.now();
-    for (const { id } of this.#linkable()) {
+    const { clock, pcs } = this.services;
+    const now = clock.now();
+    for (const { id, status } of this.#linkable()) {
       const link = this.#links.get(id);
       if (link) link.touchedAt = now;
       else {
+        // The runtime before this one ended while they were linked.
+        if (status === 'online') pcs.store.patch(id, { status: 'offline' });
         this.#retry.cancel(id);
         void this.#connectQuietly(id);
       }
@@ -180,11 +185,18 @@ export class DeviceMesh {
     this.emit(deviceId);
   }
 
-  /** Ends the links of whoever has lost the right to one meanwhile. */
-  dropUnlinkable(): void {
-    const { store } = this.services.pcs;
-    for (const { deviceId } of this.#links.all())
-      if (!mayLink(store.get(deviceId), this.hooks.company)) this.#links.drop(deviceId);
+  /** Ends links and calls with the rights that they were based on, and dials PCs that may have a link again. */
+  followRights(): void {
+    for (const device of this.services.pcs.store.list({ kinds: ['pc'], includeRevoked: true })) {
+      if (!mayLink(device, this.hooks.company)) {
+        this.#bar(device);
+        continue;
+      }
+      const [before, role] = [this.#roles.get(device.id), linkRole(device)];
+      this.#roles.set(device.id, role);
+      if (before === 'none') void this.#connectQuietly(device.id);
+      else if (before && before !== role) this.#links.endCalls(device.id);
+    }
   }
 
   /** Tells every linked PC that this one goes. */
@@ -331,7 +343,7 @@ export class DeviceMesh {
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);
-    this.#retry.cancel(deviceId);
+    this.#retry.pause(deviceId);
     pcs.store.seen(deviceId, link.isOutdated ? 'offline' : 'online', clock.now());
     if (!link.isOutdated) pcs.store.patch(deviceId, { away: undefined });
     this.emit(deviceId);
@@ -359,11 +371,22 @@ export class DeviceMesh {
   #handlerFor(deviceId: string, method: string): PeerHandler | undefined {
     const device = this.#entitled(deviceId);
     if (!device) {
-      this.#links.drop(deviceId);
+      const row = this.services.pcs.store.get(deviceId);
+      if (row) this.#bar(row);
       throw notLinked(deviceId);
     }
     const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
     return this.#methods.resolve(method, linkRole(device), onlyFloor);
+  }
+
+  #bar({ id, self, status, revokedAt }: Device): void {
+    this.#links.drop(id);
+    if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
+    this.#roles.set(id, 'none');
+    this.#unreachable.add(id);
+    this.#retry.cancel(id);
+    if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
+    this.emit(id);
   }
 
   #linkClosed({ deviceId, touchedAt }: PcLink, code: number, reason: unknown): void {
@@ -374,13 +397,16 @@ export class DeviceMesh {
     pcs.store.seen(deviceId, 'offline', now);
     this.emit(deviceId);
     log.info('peer link closed', { deviceId, code, reason, retries: this.#retry.attempts(deviceId) });
-    if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
+    // It did not know this PC, and found nobody to vouch for it.
+    if (code === refusedCode) this.#retry.refused(deviceId, pcs.store.get(deviceId)?.pairedAt ?? 0, now);
+    else if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
     else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
   }
 
   async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
     const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
+    if (this.#links.get(deviceId)) this.#retry.cancel(deviceId);
     this.services.pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }
