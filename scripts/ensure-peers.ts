@@ -20,6 +20,8 @@ const servers = [
   { program: '/usr/sbin/nft', name: 'nftables' },
   { program: '/usr/bin/socat', name: 'socat' },
   { program: '/usr/bin/Xvfb', name: 'xvfb' },
+  { program: '/usr/bin/openbox', name: 'openbox' },
+  { program: '/usr/bin/import', name: 'imagemagick' },
   { program: '/usr/bin/xdotool', name: 'xdotool' },
   { program: '/usr/bin/xclip', name: 'xclip' },
   { program: '/usr/bin/dbus-daemon', name: 'dbus' },
