@@ -7,6 +7,7 @@ import { closeByPerson } from './assembly/close-window.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
+import { quietServices } from './assembly/quiet-services.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
 import { createMediaWorkers } from './media/media-workers.ts';
 import type { Shell } from './platform/shell.ts';
@@ -70,10 +71,10 @@ export interface Desktop {
 /** Builds the parts of the desktop process, joins them and starts them. */
 export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const { shell, app, company, env, languages } = start;
-  const { services } = shell;
   const paths = desktopPaths(start.appDir, app.dataDir);
   const log = new DesktopLog({ dir: paths.logs, echo: !app.packaged });
   const line = (text: string) => log.line(text);
+  const services = quietServices(shell.services, env, line);
   logUnhandledErrors(process, line);
   line(`starting ${app.version}${app.packaged ? '' : ' (development)'}${env.OSTREL_TEST_DATA ? ' (test data)' : ''}`);
 
