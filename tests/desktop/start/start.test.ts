@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -38,4 +38,5 @@ test('a company has one app: a second start brings it to the front, and the next
   next.child.kill('SIGINT');
   expect(await next.ended).toBe(0);
   expect(runState()).toMatchObject({ state: 'quit', by: 'person', ends });
+  expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
 });
