@@ -6,6 +6,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { Services } from '../../services.ts';
 import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { CompanyIsland } from '../company/company-island.ts';
 import { socketWire } from '../link/link-wire.ts';
 
 interface Pc {
@@ -95,6 +96,22 @@ test('a right that ends while the link is up ends the link at the next call, and
   isRemoved = false;
   devices.followRights();
   await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(true));
+});
+
+test('the PC of somebody who was removed is let in neither before the device network starts nor while it stops', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const { people } = home.services;
+  people.ensureOwner();
+  const { id: personId } = people.save({ name: 'Ann' });
+  know(home, laptop, { personId });
+  const homeId = know(laptop, home);
+  const island = new CompanyIsland(home.services, async () => {});
+  people.revoke(personId);
+  const refused = { details: { refused: true } };
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toMatchObject(refused);
+  await island.start();
+  island.stop();
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toMatchObject(refused);
 });
 
 test('what a PC has running here ends when it loses the right to run it', async () => {
