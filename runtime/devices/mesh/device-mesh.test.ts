@@ -131,6 +131,25 @@ test('what a PC has running here ends when it loses the right to run it', async 
   expect(laptop.services.devices.isOnline(homeId)).toBe(true);
 });
 
+test('a PC that listens nowhere links again by itself', async () => {
+  const both = [await pc('One'), await pc('Other')];
+  // Otherwise the one of the smaller id sees to the link.
+  const idOf = ({ services }: Pc) => services.identity.deviceId;
+  const [home, laptop] = both.sort((a, b) => (idOf(a) < idOf(b) ? -1 : 1)) as [Pc, Pc];
+  know(home, laptop, { pairedAt: 1, addresses: [] });
+  const homeId = know(laptop, home, { pairedAt: 1 });
+  await laptop.services.devices.call(homeId, 'ping', null);
+
+  let isRemoved = true;
+  const company = { ids: () => ({}), rows: () => [], admit: async () => false, isRemoved: () => isRemoved };
+  home.services.devices.hooks.company = company;
+  home.services.devices.followRights();
+  isRemoved = false;
+  const isOnline = () => laptop.services.devices.isOnline(homeId);
+  await vi.waitFor(() => expect(isOnline()).toBe(false));
+  await vi.waitFor(() => expect(isOnline()).toBe(true), { timeout: 5000 });
+});
+
 test('a PC that was linked when the runtime ended is offline until it links again', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
   const laptopId = know(home, laptop, { status: 'online', addresses: [] });
