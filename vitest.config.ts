@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 const moduleTests = '{common,machine,runtime,desktop,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
+/** They need programs of the system, such as a screen. */
+const realPrograms = 'tests/{peers,desktop/*}/**/*.test.ts';
 
 // Files share their imports, which cost more than most tests. So a test leaves no module's state changed, and one that
 // calls `vi.mock` is named `*.mocks.test.ts`.
@@ -30,9 +32,9 @@ export default defineConfig({
         test: { ...shared, ...moduleTest, name: 'modules', include: [moduleTests], exclude: [mockingTests] },
       },
       { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`] } },
-      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/{page,peers}/**'] } },
+      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: [realPrograms, 'tests/page/**'] } },
       { test: { ...flow, name: 'page', include: ['tests/page/**/*.test.ts'] } },
-      { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
+      { test: { ...flow, ...slowPrograms, name: 'peers', include: [realPrograms] } },
     ],
   },
 });

@@ -7,8 +7,9 @@ import { closeByPerson } from './assembly/close-window.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
+import { AppAddresses } from './media/addresses/app-addresses.ts';
 import type { Shell } from './platform/shell.ts';
-import { HostOperations } from './runtime/host/host-operations.ts';
+import { HostOperations, type OperationParts } from './runtime/host/host-operations.ts';
 import { DesktopLog } from './runtime/log/desktop-log.ts';
 import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
 import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
@@ -24,7 +25,6 @@ import { WindowChannel } from './window/channels/window-channel.ts';
 import { FilePicker } from './window/files/file-picker.ts';
 import { MainWindow } from './window/main-window.ts';
 import { ScreenCapture } from './window/pictures/screen-capture.ts';
-import { servePageFiles } from './window/serve-page.ts';
 import { readWindowState, writeWindowState } from './window/state/window-state.ts';
 import { TrayIcon } from './window/tray/tray-icon.ts';
 import { WorkStop } from './window/tray/work-stop.ts';
@@ -42,6 +42,8 @@ export interface DesktopStart {
   env: NodeJS.ProcessEnv;
   /** The system's languages, the preferred one first. */
   languages: string[];
+  /** What the runtime may ask of the app beyond its window. */
+  operations: Pick<OperationParts, 'companies' | 'repair'>;
   /** Writes down why the app ends, for the next start. */
   recordQuit(by: 'person' | 'update' | 'system'): void;
   exit(code: number): void;
@@ -99,6 +101,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, log: line });
 
   const operations = new HostOperations({
+    ...start.operations,
     services,
     window: {
       isFocused: () => window.isFocused,
@@ -146,7 +149,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     page: {
       icon: paths.icon,
       bridge: `const facts = ${JSON.stringify(facts)};\n${readFileSync(paths.bridge, 'utf8')}`,
-      serve: servePageFiles(paths.ui),
+      serve: new AppAddresses({ ui: paths.ui, data: paths.data, rpc }).serve,
       developerTools: !app.packaged,
     },
     channel,

@@ -20,6 +20,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
       buildPage(),
+      bundle('desktop/desktop.ts', 'desktop/desktop.js'),
       buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
     ]);

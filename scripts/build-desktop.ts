@@ -10,7 +10,7 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['media-preview-page.js', 'desktop/media/page/make-preview.ts'],
 ];
 
-/** Writes what the desktop process puts into its pages. */
+/** Writes the scripts that the desktop process puts into its pages. */
 export async function buildDesktop(folder = join(buildDir, 'desktop', 'page')): Promise<void> {
   await Promise.all(
     pageScripts.map(([file, entry, globalName]) =>

@@ -19,6 +19,16 @@ const servers = [
   { program: '/usr/sbin/ip', name: 'iproute2' },
   { program: '/usr/sbin/nft', name: 'nftables' },
   { program: '/usr/bin/socat', name: 'socat' },
+  { program: '/usr/bin/Xvfb', name: 'xvfb' },
+  { program: '/usr/bin/openbox', name: 'openbox' },
+  { program: '/usr/bin/import', name: 'imagemagick' },
+  { program: '/usr/bin/xdotool', name: 'xdotool' },
+  { program: '/usr/bin/xclip', name: 'xclip' },
+  { program: '/usr/bin/dbus-daemon', name: 'dbus' },
+  { program: '/usr/bin/dunst', name: 'dunst' },
+  { program: '/usr/bin/gnome-keyring-daemon', name: 'gnome-keyring' },
+  { program: '/usr/bin/xfce4-panel', name: 'xfce4-panel' },
+  { program: '/usr/bin/xfconf-query', name: 'xfconf' },
 ];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);

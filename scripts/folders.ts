@@ -8,4 +8,5 @@ export const distDir = join(projectDir, 'dist');
 export const buildDir = `${distDir}.${process.pid}`;
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');
 export const desktopRuntime = join(distDir, 'runtime', 'desktop-runtime.js');
+export const desktopApp = join(distDir, 'desktop', 'desktop.js');
 export const resourcesDir = join(projectDir, 'resources');

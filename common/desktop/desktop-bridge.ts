@@ -1,4 +1,5 @@
 import type { StoredFile } from '../records/stored-file.ts';
+import type { UpdateState } from '../records/update-state.ts';
 
 export interface BrokerState {
   state: 'unavailable' | 'checking' | 'missing' | 'asking' | 'waiting' | 'installed' | 'other-user';
@@ -70,14 +71,14 @@ export interface DesktopBridge {
   broker?: DesktopBroker;
   bubbleState?(): Promise<{ wayland?: boolean }>;
   updates?: {
-    state?(): Promise<unknown>;
+    state?(): Promise<Omit<UpdateState, 'ok'>>;
     /** Downloads, installs or restarts, by what the updater is at. */
     apply(): Promise<unknown>;
     defer?(): Promise<unknown>;
     /** The page holds nothing that a restart would lose. */
     setReady?(ready: boolean): void;
   };
-  onUpdate?: Listen<unknown>;
+  onUpdate?: Listen<Omit<UpdateState, 'ok'>>;
   setTitleBarDim?(dim: boolean): unknown;
   setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
 }

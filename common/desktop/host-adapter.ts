@@ -43,6 +43,10 @@ export interface HostAdapter {
   encrypt(text: string): Promise<Uint8Array>;
   /** Fails for bytes that were changed or sealed under another key. */
   decrypt(sealed: Uint8Array, deadlineMs?: number): Promise<string>;
+  /** A desktop that also opens what the headless runtime sealed in this folder. */
+  readonly opensHeadless?: boolean;
+  /** A desktop without a keyring: the key to the secrets lies in the data folder. */
+  readonly keyInFile?: boolean;
   /** Says whether the person clicked it, which may take minutes. */
   notify(notice: HostNotice): Promise<boolean>;
   openExternal(address: string): Promise<void>;

@@ -3,7 +3,6 @@
 import type { ErrorData } from '../errors.ts';
 import type { RuntimeEvents } from '../events.ts';
 import { asObject, isPlainObject, type JsonObject } from '../json.ts';
-import type { BrokerState } from './desktop-bridge.ts';
 import type { AppFacts, PowerEvent } from './host-adapter.ts';
 
 export const portProtocol = 1;
@@ -29,9 +28,18 @@ export type HostResult = { type: 'host-result'; id: number } & (
   | { ok: false; error: ErrorData }
 );
 
+/** What came of setting up the Windows service for the lock screen. */
+export interface BrokerReport {
+  state: 'installed' | 'other-user' | 'later' | 'declined' | 'unanswered' | 'failed';
+  /** The script that sets it up. */
+  script: string;
+  /** Of the script, where it says what went wrong. */
+  code?: number;
+}
+
 export interface DesktopEvents {
   'update.state': RuntimeEvents['update.state'];
-  'broker.setup': BrokerState;
+  'broker.setup': BrokerReport;
 }
 
 type EventMessage = {

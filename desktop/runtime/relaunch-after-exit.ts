@@ -14,7 +14,7 @@ interface Relaunch {
 }
 
 /** Gives up after a minute. */
-const waitScript = `pid=$1; shift; checks=0
+export const waitScript = `pid=$1; shift; checks=0
 while kill -0 "$pid" 2>/dev/null; do
   checks=$((checks + 1)); [ "$checks" -gt 300 ] && exit 3
   sleep 0.2

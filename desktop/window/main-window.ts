@@ -36,7 +36,7 @@ interface MainWindowOptions {
 
 const saveAfterMs = secondMs;
 const saveMs = 3 * secondMs;
-const firstScreen: Rectangle = { x: 0, y: 0, width: 1440, height: 900 };
+const smallestScreen: Rectangle = { x: 0, y: 0, width: 1280, height: 720 };
 
 /** The app's one window. It comes and goes, and the app stays. */
 export class MainWindow {
@@ -276,7 +276,7 @@ export class MainWindow {
   async #place(): Promise<Rectangle> {
     const screens = await this.options.services.screens?.list().catch(() => []);
     const areas = (screens ?? []).map(({ workArea }) => workArea);
-    const primary = screens?.find((screen) => screen.primary)?.workArea ?? areas[0] ?? firstScreen;
+    const primary = screens?.find((screen) => screen.primary)?.workArea ?? areas[0] ?? smallestScreen;
     // Without a list of the screens, the place it had is the best guess.
     const { bounds } = this.#state;
     return placeWindow(bounds, primary, areas.length > 0 ? areas : bounds ? [bounds] : []);

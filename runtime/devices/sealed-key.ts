@@ -18,7 +18,7 @@ export interface DeviceKey {
 /** Nothing when the key is lost; fails when it only belongs to the other kind of host. */
 export async function openSealedKey(host: HostAdapter, record: JsonObject): Promise<DeviceKey | undefined> {
   const { deviceId, publicKey, privateCipher, keyHost } = record;
-  if (keyHost && keyHost !== host.kind) throw new IdentityKeyUnavailable({ wrongHost: true });
+  if (keyHost && keyHost !== host.kind && !host.opensHeadless) throw new IdentityKeyUnavailable({ wrongHost: true });
   if (typeof deviceId !== 'string' || typeof publicKey !== 'string' || typeof privateCipher !== 'string') {
     return undefined;
   }

@@ -10,12 +10,14 @@ import {
   type RuntimeInit,
   type ToRuntime,
 } from '../../common/desktop/port-messages.ts';
+import { errorText } from '../../common/errors.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { nextRound } from '../../machine/next-round.ts';
 import type { Outside } from '../outside/outside.ts';
 import { portConnection } from '../server/rpc/port-connection.ts';
-import { desktopHost } from '../storage/host/desktop-host.ts';
+import { keyringSeals, type Seals, sealsWithoutKeyring } from '../storage/host/company-seals.ts';
+import { desktopHost, desktopSeals } from '../storage/host/desktop-host.ts';
 import { HostRequests } from '../storage/host/host-requests.ts';
 import { lockCompany } from './lock-company.ts';
 import { startOrRepair } from './start-or-repair.ts';
@@ -79,10 +81,12 @@ export class DesktopChild {
     const lock = lockCompany(app.dataDir);
     process.once('exit', () => lock.close());
     const resourcesDir = join(installDir, 'resources');
+    const { seals, problem } = await this.#openKeys(app.dataDir, app.version);
     const host = desktopHost({
       app: { ...app, resourcesDir },
       offers,
       requests: this.#requests,
+      seals,
       onPower: (listener) => {
         this.#powerListeners.add(listener);
         return () => void this.#powerListeners.delete(listener);
@@ -101,15 +105,27 @@ export class DesktopChild {
       launchToken: token,
       personToken: personToken ?? newToken(),
     };
-    return startOrRepair(options, await this.#keyringProblem(app.version));
+    return startOrRepair(options, problem);
   }
 
-  /** Without the keyring this PC's own key does not open, and must not be taken for lost. */
-  async #keyringProblem(version: string): Promise<RepairProblem | undefined> {
+  /** While its key is out of reach, a company waits in repair, or the key would be taken for lost. */
+  async #openKeys(dataDir: string, version: string): Promise<{ seals: Seals; problem?: RepairProblem }> {
+    const keyring = desktopSeals(this.#requests);
+    const report = (code: RepairProblem['code'], detail?: string) => ({
+      seals: keyring,
+      problem: { code, version, detail, at: Date.now() },
+    });
     const { available, reason } = await this.#requests.ask<{ available: boolean; reason?: string }>('storage.ready');
-    if (available) return undefined;
-    const code = reason === keyringTexts.closed ? 'keyring_locked' : 'keyring_unavailable';
-    return { code, version, detail: reason, at: Date.now() };
+    if (!available) {
+      const isShut = reason === keyringTexts.closed;
+      const seals = sealsWithoutKeyring(dataDir, isShut);
+      return seals ? { seals } : report(isShut ? 'keyring_locked' : 'keyring_unavailable', reason);
+    }
+    try {
+      return { seals: await keyringSeals(dataDir, keyring) };
+    } catch (error) {
+      return report('device_key_unavailable', errorText(error));
+    }
   }
 
   async #pass(message: LastingMessage): Promise<void> {

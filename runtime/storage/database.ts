@@ -23,6 +23,8 @@ export class Database {
   /** Only for registering SQL functions. */
   readonly raw: Sqlite.Database;
   readonly #statements = new Map<string, Sqlite.Statement>();
+  /** Grows with every write. While it stays the same, what was read before still holds. */
+  writes = 0;
   #depth = 0;
   #afterCommit: (() => void)[] = [];
 
@@ -44,8 +46,9 @@ export class Database {
   statement(sql: string): Sqlite.Statement {
     this.#refuseAfterRollback();
     const cached = this.#statements.get(sql);
+    const statement = cached ?? this.raw.prepare(sql);
+    if (!statement.readonly) this.writes++;
     if (cached) return cached;
-    const statement = this.raw.prepare(sql);
     if (this.#statements.size > maxCachedStatements) this.#statements.clear();
     this.#statements.set(sql, statement);
     return statement;
@@ -65,6 +68,7 @@ export class Database {
 
   exec(sql: string): void {
     this.#refuseAfterRollback();
+    this.writes++;
     this.raw.exec(sql);
   }
 

@@ -105,8 +105,12 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
   const [bobs, eves] = [await bob.dial(), await eve.dial()];
   const chat = (await home.call('chats.list')).find(({ settings }) => settings.direct)!;
   const manager = { agentId: chat.members.find(({ kind }) => kind === 'agent')!.memberId, runId: 'run_1' };
-  const read = { ...manager, name: 'chat.read', args: { chatId: chat.id } };
-  expect(await bobs.call('tools.call', read)).toMatchObject({ isError: true });
+  for (const [name, args] of [
+    ['chat.read', { chatId: chat.id }],
+    ['secrets.export', { path: 'out.csv' }],
+    ['tools.call', { name: 'secrets.export', args: { path: 'out.csv' } }],
+  ])
+    expect(await bobs.call('tools.call', { ...manager, name, args })).toBe(`${name} takes no calls from other PCs.`);
 
   const id = '0f0e0d0c-0000-4000-8000-000000000000';
   const piece = { offset: 0, dataBase64: 'AAAA', last: true };

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { ScriptedDevice } from './scripted-device.ts';
 import { twoPcs } from './two-pcs.ts';
 
 const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
@@ -64,4 +65,24 @@ test('who loses their place in the company loses the links of their PCs, and nob
   await home.call('people.revoke', { id: personId });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
   await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('in a company already');
+});
+
+test('through a member’s PC nobody comes in as a CEO or for another person, though a CEO decides', async () => {
+  const [home, laptop] = await twoPcs();
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  const waiting = async () => (await home.call('remote.state')).incoming[0];
+  const newPerson = { name: 'Ann' };
+  await laptop.call('remote.connect', { code: companyId });
+  await home.call('remote.decide', { id: (await waiting())?.id, accept: true, newPerson });
+  await expect.poll(async () => (await otherPc(laptop))?.status, { timeout: 15_000 }).toBe('online');
+
+  const [self] = await laptop.call('devices.list');
+  const newcomer = new ScriptedDevice(self?.addresses[0] ?? '');
+  const asked = await newcomer.ask(companyId);
+  await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
+  const request = { id: (await waiting())?.id, accept: true };
+  await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('Only a device of that person');
+  await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });
+  expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted' });
+  expect(await laptop.call('people.list')).toContainEqual(expect.objectContaining({ name: 'Eve', role: 'member' }));
 });

@@ -72,10 +72,13 @@ test('a phone loses the rights that its person loses', async () => {
   const { user } = (await home.call('devices.list')).find(({ kind }) => kind === 'phone') ?? {};
   await join(home, bobs, user ?? 0);
   const link = await bobs.dial();
-  expect(await link.call('session.info')).toMatchObject({ kind: 'device' });
+  expect(await link.call('session.info')).toMatchObject({ kind: 'person', person: { name: 'Bob', role: 'ceo' } });
   await home.call('people.save', { id, role: 'member' });
   await expect(next(link, () => false)).rejects.toThrow('closed 1000');
-  expect(await (await bobs.dial()).call('session.info')).toMatchObject({ kind: 'person', person: { name: 'Bob' } });
+  expect(await (await bobs.dial()).call('session.info')).toMatchObject({ person: { name: 'Bob', role: 'member' } });
+  await home.call('people.removeDevice', { id, deviceId: bobs.id });
+  const again = await join(home, bobs, { name: 'Bob' });
+  expect(again).toMatchObject({ status: 'declined', reason: expect.stringContaining('was removed') });
 });
 
 test('an old phone app hears only that it has to be updated', async () => {
@@ -119,6 +122,15 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
     onTestFinished(() => link.socket.terminate());
   }
   expect(await (await bob.dial()).call('ping')).toMatchObject({ ok: true });
+
+  const links: ScriptedLink[] = [];
+  for (const other of Array.from({ length: 17 }, phone)) {
+    const link = await other.dial({ rows: [ann.vouchFor(other, annsUser)] });
+    await link.call('session.info');
+    onTestFinished(() => link.socket.terminate());
+    links.push(link);
+  }
+  await expect.poll(() => links.some(({ socket }) => socket.readyState === socket.CLOSED)).toBe(true);
 
   const link = await anns.dial();
   const deep = `{"id":1,"result":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;

@@ -38,7 +38,7 @@ test.each(screens)('keys, plans and uses can be read and hit: $name', async ({ s
   expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
   expect(await readablePage(page)).not.toContain(model.key);
 
-  if (screen.hasTouch) await button(page, 'Profile').click();
+  if (screen.hasTouch) await button(page, 'Profile menu').click();
   await page.getByLabel(/^Claude plan: 41% weekly left, 72% of the 5-hour limit left/).click();
   await page.getByRole('dialog', { name: 'Claude plan' }).getByText('Weekly · Opus').waitFor();
   expect(await seriousProblems(page)).toEqual([]);

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, phoneScreen } from './browser.ts';
+import { newProfile, openPage, phoneScreen } from './browser.ts';
+import { launchSetUpRuntime } from './chat-page.ts';
 
 test('a phone’s browser joins by the company’s QR code, and its person is signed in until it is removed', async () => {
   const home = await launchRuntime({ peer: 'lan' });
@@ -41,4 +42,23 @@ test('a phone’s browser joins by the company’s QR code, and its person is si
     await home.call('devices.revoke', { id: device?.id });
     await expect(home.call('session.info', {}, token ?? '')).rejects.toThrow();
   }
+});
+
+test('a new company opens itself to the person’s phone before it shows a QR code', async () => {
+  const home = await launchSetUpRuntime({ peer: 'lan', env: { OSTREL_TEST_LAN: '1' } });
+  const page = await openPage(home, { route: '/settings/devices' });
+  await page.getByRole('button', { name: 'QR of My ID' }).click();
+  const open = page.getByRole('button', { name: 'Open to my network' });
+  await open.waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await open.click();
+  await page.getByRole('img', { name: 'QR code of the My ID' }).waitFor();
+
+  const phone = await (await newProfile(phoneScreen)).newPage();
+  await phone.goto((await home.call('remote.qr')).myId?.url ?? '');
+  const digits = await phone.getByRole('img', { name: /^Code \d/ }).textContent();
+  expect(await page.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);
+  await page.getByRole('button', { name: 'Accept…' }).click();
+  await page.getByRole('button', { name: 'Accept', exact: true }).click();
+  await phone.getByPlaceholder('What should be done?').waitFor();
 });

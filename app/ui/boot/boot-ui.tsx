@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
@@ -35,6 +36,7 @@ export function bootUi(): void {
   restoreTextSizes();
   refuseStrayFiles();
   if (clientKind === 'pwa') startWebApp();
+  if (desktopBridge) startPcWindow(desktopBridge);
 
   const root = document.getElementById('app');
   if (root) render(<AppRoot />, root);
@@ -54,6 +56,13 @@ export function bootUi(): void {
   followTokenOfOtherTabs();
   staySignedIn();
   startLink();
+}
+
+function startPcWindow(bridge: DesktopBridge): void {
+  void import('../pc-window/start-pc-window.ts').then(
+    ({ startPcWindow }) => startPcWindow(bridge),
+    () => undefined,
+  );
 }
 
 function startWebApp(): void {

@@ -1,4 +1,5 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
+import { isMadeToJoin } from '../companies/company-list.ts';
 import { Page } from '../controls/layout/page.tsx';
 import { settingsValue } from '../data/settings.ts';
 import { AboutCard } from './about-card.tsx';
@@ -7,10 +8,18 @@ import { ConnectCard } from './connect-card.tsx';
 import { WelcomeCard } from './welcome-card.tsx';
 import './first-run.css';
 
+/** Asked once: whoever goes back from the connect card has other plans. */
+let askedToJoin = false;
+
 /** The cards that lead a new company to its Manager's first chat. The step is a setting, so every device follows. */
 export function FirstRunView() {
   const settings = settingsValue.value;
   const [isConnecting, setConnecting] = useState(false);
+  useEffect(() => {
+    if (askedToJoin) return;
+    askedToJoin = true;
+    void isMadeToJoin().then((joins) => joins && setConnecting(true));
+  }, []);
   if (!settings) return null;
   const { step } = settings.onboarding;
   const isJoining = step === 'tour' && isConnecting;

@@ -4,7 +4,6 @@ import { systemInfo } from '../data/load/store-state.ts';
 import { settingsValue } from '../data/settings.ts';
 import { addCompany, type PhoneCompany, phoneCompanies, phoneStatus, switchCompany } from './host-facts.ts';
 
-/** The phone's companies, under how it stands with this one. */
 export function companySection(): MenuSection {
   const companies = phoneCompanies.value.map(
     ({ id, name, current, avatar, pc }): MenuItem => ({
@@ -15,7 +14,7 @@ export function companySection(): MenuSection {
       onSelect: () => current || switchCompany(id),
     }),
   );
-  return { title: statusLine(), items: [...companies, { label: 'Add a company', icon: 'plus', onSelect: addCompany }] };
+  return { items: [...companies, { label: 'Add a company', icon: 'plus', onSelect: addCompany }] };
 }
 
 /** The name of the PC that the phone links to. */
@@ -24,7 +23,8 @@ export function phonePcName(): string | undefined {
   return name ? name.slice(0, 40) : shownPcName(systemInfo.value);
 }
 
-function statusLine(): string {
+/** How the phone stands with this company. */
+export function statusLine(): string {
   const { connected, online, total, pc } = phoneStatus.value ?? {};
   if (!connected) return 'Connecting…';
   const company = currentCompany()?.name ?? settingsValue.value?.profile.company;

@@ -1,12 +1,12 @@
 import type { Settings } from '../../../common/settings/settings.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { isPlaceholderName } from '../companies/company-texts.ts';
 import { bytesOfBase64 } from '../data/files/base64.ts';
 import { nativePost } from '../foundation/link/native/native-port.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 
 const avatarSide = 64;
-const defaultName = /^(company[-\s]\d+|first( company)?|unnamed company)$/i;
 
 let lastSent = '';
 
@@ -18,7 +18,7 @@ export async function sendProfileCard(profile: Settings['profile'] | undefined, 
   if (!wanted && key === lastSent) return;
   lastSent = key;
   const named = firstChars(company.trim(), 80);
-  const name = !named || defaultName.test(named) ? 'First company' : named;
+  const name = isPlaceholderName(named) ? 'First company' : named;
   const avatar = avatarFileId ? await readAvatar(avatarFileId).catch(() => undefined) : undefined;
   // A newer card is on its way.
   if (key === lastSent) nativePost({ t: 'card', name, avatar });

@@ -5,9 +5,9 @@ import { settingsValue } from '../data/settings.ts';
 import { hostFacts } from '../foundation/hosts.ts';
 import { onNative } from '../foundation/link/native/native-port.ts';
 import { route } from '../foundation/routes/router.ts';
-import { moreProfileSections } from '../frame/profile-button.tsx';
+import { phoneProfile } from '../frame/profile/phone-profile.ts';
 import { sendBarColours } from './bar-colours.ts';
-import { companySection, phonePcName } from './company-menu.tsx';
+import { companySection, phonePcName, statusLine } from './company-menu.tsx';
 import { type PhoneStatus, phoneCompanies, phoneStatus, readCompanies, readStatus } from './host-facts.ts';
 import { LinkedPicture } from './linked-picture.tsx';
 import { sendProfileCard } from './profile-card.ts';
@@ -21,7 +21,7 @@ export function wirePhoneHost(): void {
     hostFacts.value = { pc: phonePcName(), limit: phoneStatus.value?.limit, tooOld: tooOldText(phoneStatus.value) };
   });
   effect(() => {
-    moreProfileSections.value = [companySection()];
+    phoneProfile.value = { status: statusLine(), companies: companySection() };
   });
 
   onNative('port', () => {

@@ -37,6 +37,7 @@ export class AppPage implements ShellPage {
   readonly #pressed = new Set<(button: WindowButton) => void>();
   #buttons?: ButtonsLook;
   #lastPort = 0;
+  #hasCrashed = false;
   /** A press where the pointer is would move the window. */
   isOnHandle = false;
   /** Of the relay, while the page has one. */
@@ -58,9 +59,15 @@ export class AppPage implements ShellPage {
     });
     // A page that was refused has begun to load as well, but leaves the one that is there.
     tab.on('Runtime.executionContextsCleared', () => this.#begin());
-    tab.on('Page.loadEventFired', () => this.#tellLoad('done'));
+    tab.on('Page.loadEventFired', () => {
+      // After a crash the browser would wait for a click before it passes keys on.
+      if (this.#hasCrashed) void tab.call('Page.bringToFront').catch(() => {});
+      this.#hasCrashed = false;
+      this.#tellLoad('done');
+    });
     tab.on('Inspector.targetCrashed', () => {
       this.#begin();
+      this.#hasCrashed = true;
       for (const listener of [...this.#gone]) listener('crashed');
     });
   }

@@ -19,6 +19,11 @@ declare module 'x11' {
     /** Of the server's own clock. */
     time: number;
     buttons: number;
+    /** Of a program that pastes, and what it asks for. */
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
     message_type?: number;
     data: number[];
   }

@@ -1,6 +1,7 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
 import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 import { askDesktop } from './ask-desktop.ts';
 import { listeners } from './listeners.ts';
@@ -54,12 +55,12 @@ export function install(shell: PageShell): void {
     onRuntime: (listener) => heard.on('runtime:status', listener),
     ...(has.updates && {
       updates: {
-        state: () => ask('update:get'),
+        state: () => ask('update:get') as Promise<Omit<UpdateState, 'ok'>>,
         apply: () => ask('update:apply'),
         defer: () => ask('update:defer'),
         setReady: (ready: boolean) => shell.send('update:ready', ready === true),
       },
-      onUpdate: (listener: (state: unknown) => void) => heard.on('update:state', listener),
+      onUpdate: (listener: (state: Omit<UpdateState, 'ok'>) => void) => heard.on('update:state', listener),
     }),
     onPrepareRestart(save) {
       if (typeof save === 'function') savers.add(save);

@@ -38,6 +38,8 @@ export async function admitDevice(
     log.warn('a device row from a hello was not taken', { deviceId, error: errorText(error) });
     return false;
   }
+  // The numbers wait until agents pause, and a removal may have come meanwhile.
+  if (isRemoved(publicKey)) pcs.store.patch(deviceId, { status: 'revoked', revokedAt: clock.now() });
   settleDeviceRows(services, [{ key: publicKey }]);
   const isIn = liveDevice(numbers, publicKey) !== undefined;
   if (isIn) log.info('device taken from its signed row', { deviceId, by: numbers.deviceByKey(by)?.n });

@@ -52,6 +52,16 @@ export class CompanyIsland {
     this.selfKey = toBase64Url(services.identity.publicKey);
     this.keys = new CompanyKey(services);
     this.signed = new SignedRows(services, this.selfKey);
+    // Before anything listens, and until the last link has ended: without it, a removed person's PC would be let in.
+    services.devices.hooks.company = {
+      ids: () => this.ids(),
+      rows: () => this.signed.rows.map((row) => ({ ...row })),
+      isRemoved: (key) => this.isRemoved(key),
+      admit: (rows, key, deviceId) => {
+        const newcomer = { publicKey: toBase64Url(key), deviceId, kind: 'pc' as const };
+        return admitDevice(this.services, rows, newcomer, (other) => this.isRemoved(other));
+      },
+    };
   }
 
   get #mesh(): DeviceMesh {
@@ -66,15 +76,6 @@ export class CompanyIsland {
       'employee',
       'employer',
     ]);
-    mesh.hooks.company = {
-      ids: () => this.ids(),
-      rows: () => this.signed.rows.map((row) => ({ ...row })),
-      isRemoved: (key) => this.isRemoved(key),
-      admit: (rows, key, deviceId) => {
-        const newcomer = { publicKey: toBase64Url(key), deviceId, kind: 'pc' as const };
-        return admitDevice(this.services, rows, newcomer, (other) => this.isRemoved(other));
-      },
-    };
     this.#stops = [
       this.keys.onChange(() => this.changed()),
       bus.on('device.upserted', ({ id, kind, self, status }) => {
@@ -92,7 +93,6 @@ export class CompanyIsland {
 
   stop(): void {
     for (const stop of this.#stops.splice(0)) stop();
-    this.#mesh.hooks.company = undefined;
   }
 
   onChange(listener: () => void): () => void {
@@ -216,7 +216,7 @@ export class CompanyIsland {
   /** Of the PCs whose person was given another place in the company, or lost it. */
   #applyRights(): void {
     guarded(this.services.log, 'device relations not settled', () => settleDeviceRelations(this.services));
-    this.#mesh.dropUnlinkable();
+    this.#mesh.followRights();
   }
 
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {

@@ -1,4 +1,4 @@
-import type { Device } from '../../../common/records/device.ts';
+import type { Device, DeviceKind } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { Services } from '../../services.ts';
@@ -7,10 +7,18 @@ import { isCeo } from './company-rights.ts';
 
 type Relation = Pick<Device, 'personId' | 'joinedAs'>;
 
-/** How the device of another user stands to this one. */
-export function relationOf(numbers: Pick<Numbers, 'user'>, mine: number, theirs: number): Relation {
+/**
+ * How the device of another user stands to this one. The PCs of all CEOs are the company's, but on a phone or browser a
+ * CEO is a person of their own, who neither reads nor says what is the owner's.
+ */
+export function relationOf(
+  numbers: Pick<Numbers, 'user'>,
+  mine: number,
+  theirs: number,
+  kind: DeviceKind = 'pc',
+): Relation {
   const [me, other] = [numbers.user(mine), numbers.user(theirs)];
-  if (mine === theirs || (isCeo(me) && isCeo(other))) return {};
+  if (mine === theirs || (kind === 'pc' && isCeo(me) && isCeo(other))) return {};
   if (isCeo(me)) return other ? { personId: other.ref } : { joinedAs: 'colleague' };
   return { joinedAs: isCeo(other) ? 'employee' : 'colleague' };
 }
@@ -28,7 +36,7 @@ export function settleDeviceRows(
       const device = entry && pcs.store.get(entry.ref);
       if (!device || device.self) return;
       const known = device.kind === 'pc' ? peerAddresses([peerAddresses(addresses), device.addresses].flat()) : [];
-      const relation = relationOf(numbers, self.user, entry.user);
+      const relation = relationOf(numbers, self.user, entry.user, device.kind);
       pcs.store.upsert({ ...device, personId: undefined, joinedAs: undefined, ...relation, addresses: known });
       pcs.emit(device.id);
     });

@@ -16,9 +16,13 @@ async function copying(name: string, total: number, drops: Record<number, 'befor
   new FileReceiver(services);
   const signal = new AbortController().signal;
   let calls = 0;
+  // A link that drops takes all with it that is under way.
+  let isDown = false;
   const dropped = new OstrelError('unavailable', 'The link dropped');
-  const call = async (_: string, __: string, params: unknown) => {
+  const call = async (_: string, __: string, params: { resume?: boolean }) => {
+    if (isDown && !params.resume) throw dropped;
     const drop = drops[++calls];
+    isDown = drop !== undefined;
     if (drop === 'before') throw dropped;
     const answer = await put(JSON.parse(JSON.stringify(params)), 'dev_home0000000', signal);
     if (drop === 'after') throw dropped;

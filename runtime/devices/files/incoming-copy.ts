@@ -1,10 +1,11 @@
+import { createHash } from 'node:crypto';
 import { cp, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { OstrelError, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { safePathPart } from '../../media/safe-file-name.ts';
-import { appendPiece, sha256OfFile } from '../../media/store/file-pieces.ts';
+import { appendPiece } from '../../media/store/file-pieces.ts';
 import type { Landing } from './choose-landing.ts';
 
 const maxFiles = 200_000;
@@ -29,6 +30,8 @@ export class IncomingCopy {
   readonly #placed = new Map<string, string>();
   readonly #queue = new SerialQueue();
   #bytes = 0;
+  /** Of the file that is coming in. */
+  #hash = createHash('sha256');
   #isDropped = false;
   #isPartlyClosed = false;
 
@@ -108,8 +111,10 @@ export class IncomingCopy {
     if (this.#bytes > maxBytes)
       throw new OstrelError('conflict', `More of ${name} came than was announced; nothing of it was kept.`);
     await appendPiece(part, offset, bytes);
+    if (offset === 0) this.#hash = createHash('sha256');
+    this.#hash.update(bytes);
     if (last !== true) return false;
-    if (sha256 !== undefined && (await sha256OfFile(part)) !== asText(sha256).toLowerCase()) {
+    if (sha256 !== undefined && this.#hash.digest('hex') !== asText(sha256).toLowerCase()) {
       const text = `${name} arrived with other bytes than were sent (sha256); nothing of it was kept.`;
       throw new OstrelError('conflict', text);
     }

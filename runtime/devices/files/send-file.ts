@@ -9,6 +9,7 @@ import type { Services } from '../../services.ts';
 import { sizeText } from './size-text.ts';
 
 const pieceBytes = mebibyte;
+const piecesAhead = 3;
 const beginMs = 2.5 * minuteMs;
 const awayMs = 4 * minuteMs;
 const maxResumes = 30;
@@ -26,6 +27,12 @@ interface Copy {
   /** Of a folder. */
   files?: number;
   signal: AbortSignal;
+}
+
+interface Sent {
+  offset: number;
+  /** Of all before it. */
+  hash: Hash;
 }
 
 /** One copy to another PC. It outlasts a cut of some minutes, and goes on where it stopped. */
@@ -73,29 +80,52 @@ export class FileCopy {
     await this.services.devices.call(this.target.id, 'files.put', { id: this.id, abort: true }).catch(() => {});
   }
 
+  /** Some pieces are on their way at once, so that neither disk nor link waits for the other. */
   async #sendPieces(file: FileHandle, size: number, rel?: string): Promise<JsonObject> {
-    let [offset, hash, hashed] = [0, createHash('sha256'), 0];
+    let sent: Sent = { offset: 0, hash: createHash('sha256') };
     for (;;) {
-      const data = await readAt(file, offset, Math.min(pieceBytes, size - offset));
-      const last = offset + data.length >= size;
-      if (data.length === 0 && !last)
-        throw new OstrelError('conflict', 'The file got shorter while it was being sent.');
-      if (hashed === offset) [hash, hashed] = [hash.update(data), offset + data.length];
-      const sha256 = last ? (hash.copy() as Hash).digest('hex') : undefined;
-      const piece = { rel, offset, dataBase64: data.toString('base64'), last, sha256 };
+      const waiting: Promise<JsonObject>[] = [];
       try {
-        const answer = await this.#call(piece);
-        this.#sent += data.length;
-        offset += data.length;
-        if (last) return answer;
+        return await this.#sendFrom(file, size, rel, sent, waiting);
       } catch (error) {
+        await Promise.allSettled(waiting);
         const held = await this.#back(error, rel);
         if (held.path) return held;
         const have = asNumber(held.have);
         if (have === undefined) throw new OstrelError('conflict', 'That PC did not say how much of the file it holds.');
-        if (have < hashed) [hash, hashed] = await hashUpTo(file, have);
-        offset = have;
+        sent = { offset: have, hash: await hashUpTo(file, have) };
       }
+    }
+  }
+
+  async #sendFrom(
+    file: FileHandle,
+    size: number,
+    rel: string | undefined,
+    { offset, hash }: Sent,
+    waiting: Promise<JsonObject>[],
+  ): Promise<JsonObject> {
+    let failed = false;
+    for (let at = offset; ; ) {
+      const data = await readAt(file, at, Math.min(pieceBytes, size - at));
+      const last = at + data.length >= size;
+      if (data.length === 0 && !last)
+        throw new OstrelError('conflict', 'The file got shorter while it was being sent.');
+      // What follows a lost piece would break the copy over there, should the link be back already.
+      if (failed) await Promise.all(waiting);
+      const sha256 = hash.update(data) && last ? hash.digest('hex') : undefined;
+      const call = this.#call({ rel, offset: at, dataBase64: data.toString('base64'), last, sha256 });
+      call.then(
+        () => (this.#sent += data.length),
+        () => (failed = true),
+      );
+      waiting.push(call);
+      at += data.length;
+      while (waiting.length > (last ? 1 : piecesAhead)) {
+        await waiting[0];
+        waiting.shift();
+      }
+      if (last) return call;
     }
   }
 
@@ -147,7 +177,7 @@ async function readAt(file: FileHandle, offset: number, length: number): Promise
   return buffer.subarray(0, bytesRead);
 }
 
-async function hashUpTo(file: FileHandle, end: number): Promise<[Hash, number]> {
+async function hashUpTo(file: FileHandle, end: number): Promise<Hash> {
   const hash = createHash('sha256');
   for (let at = 0; at < end; ) {
     const data = await readAt(file, at, Math.min(pieceBytes, end - at));
@@ -155,5 +185,5 @@ async function hashUpTo(file: FileHandle, end: number): Promise<[Hash, number]> 
     hash.update(data);
     at += data.length;
   }
-  return [hash, end];
+  return hash;
 }

@@ -69,8 +69,12 @@ export class PeerRpc {
 
   /** A link that is dropped on purpose ends what the other side has running here. */
   stop(): void {
-    for (const running of this.#running.values()) running.abort();
+    this.endCalls();
     this.channel.close();
+  }
+
+  endCalls(): void {
+    for (const running of this.#running.values()) running.abort();
   }
 
   /** Ends the link once no call has run on it for a moment: one may still be on its way. */

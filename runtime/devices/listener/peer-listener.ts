@@ -7,6 +7,7 @@ import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { isPortTaken } from '../../net/incoming/listen.ts';
 import type { Services } from '../../services.ts';
 import type { PortMapKeeper } from '../router/port-map-keeper.ts';
@@ -114,7 +115,9 @@ export class PeerListener {
   }
 
   announce(): void {
-    for (const listener of [...this.#listeners]) attempt(() => listener(this.state()));
+    const { log } = this.parts.services;
+    for (const listener of [...this.#listeners])
+      guarded(log, 'peer listener change hook failed', () => listener(this.state()));
   }
 
   async close(): Promise<void> {

@@ -16,7 +16,9 @@ import { KeepAlive } from '../keep-alive.ts';
 import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
 
-const maxPeers = 32;
+const maxPeers = 256;
+/** Colleagues add devices of their own, and must leave others room. */
+const maxOfPerson = 16;
 const maxStrangers = 8;
 const maxStrangersEach = 4;
 const goodbyeMs = 500;
@@ -43,10 +45,16 @@ export interface PeerRouterParts {
   phones: Pick<PhoneDoor, 'acceptDirect'>;
 }
 
+interface Peer {
+  /** Of one that has not proved itself yet. */
+  network?: string;
+  /** Whose device it is, when not the owner's. */
+  personId?: string;
+}
+
 /** What other devices may ask of this PC, on every server that the listener opens. */
 export class PeerRouter {
-  /** Each with the address of one that has not proved itself yet. */
-  readonly #peers = new Map<WebSocket, string | undefined>();
+  readonly #peers = new Map<WebSocket, Peer>();
   readonly #limiter: RateLimiter;
   readonly #guard: HostGuard;
   readonly #keepAlive: KeepAlive;
@@ -144,18 +152,30 @@ export class PeerRouter {
   /** Strangers have places of their own, and a flood of them leaves the company's devices room. */
   #hasRoom(network: string): boolean {
     const open = [...this.#peers].filter(([{ readyState }]) => readyState === WebSocket.OPEN);
-    const strangers = open.filter(([, from]) => from !== undefined);
-    if (strangers.filter(([, from]) => from === network).length >= maxStrangersEach) return false;
+    const strangers = open.filter(([, peer]) => peer.network !== undefined);
+    if (strangers.filter(([, peer]) => peer.network === network).length >= maxStrangersEach) return false;
     if (open.length - strangers.length >= maxPeers) return false;
     // One that means it has proved itself long before its turn to go comes.
     if (strangers.length >= maxStrangers) strangers[0]?.[0].terminate();
     return true;
   }
 
+  #known(socket: WebSocket, personId: string | undefined): void {
+    if (!this.#peers.has(socket)) return;
+    this.#peers.set(socket, { personId });
+    const places = [...this.#peers].filter(([, peer]) => personId && peer.personId === personId);
+    if (places.length > maxOfPerson) places[0]?.[0].terminate();
+  }
+
   #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
-    this.#peers.set(socket, networkOf(remote));
+    const what = isPhone ? 'phone' : 'peer';
+    let hasSpoken = false;
+    socket.once('message', () => {
+      hasSpoken = true;
+    });
+    this.#peers.set(socket, { network: networkOf(remote) });
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
@@ -163,11 +183,14 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
-        if (this.#peers.has(socket)) this.#peers.set(socket, undefined);
+        this.#known(socket, deviceId && services.pcs.store.personOf(deviceId));
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {
-        services.log.info(`${isPhone ? 'phone' : 'peer'} handshake failed`, { remote, error: errorText(error) });
+        // Who dials several addresses at once keeps the first that answers.
+        if (!hasSpoken && socket.readyState > WebSocket.OPEN)
+          services.log.debug(`${what} socket closed before its handshake (another way won)`, { remote });
+        else services.log.info(`${what} handshake failed`, { remote, error: errorText(error) });
         socket.close(handshakeFailed, 'handshake failed');
       },
     );

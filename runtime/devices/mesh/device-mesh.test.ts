@@ -75,19 +75,50 @@ test('two PCs keep one link, and each calls what it may', async () => {
   });
 });
 
-test('a right that ends while the link is up ends the link at the next call', async () => {
+test('a right that ends while the link is up ends the link at the next call, and the link comes back with it', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
-  know(home, laptop);
-  const homeId = know(laptop, home);
-  await laptop.services.devices.call(homeId, 'ping', null);
-  home.services.devices.hooks.company = {
-    ids: () => ({}),
-    rows: () => [],
-    admit: async () => false,
-    isRemoved: () => true,
-  };
-  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toThrow();
+  const laptopId = know(home, laptop, { pairedAt: 1 });
+  const homeId = know(laptop, home, { pairedAt: 1 });
+  const { devices, pcs } = home.services;
+  const call = () => laptop.services.devices.call(homeId, 'ping', null);
+  let isRemoved = false;
+  devices.hooks.company = { ids: () => ({}), rows: () => [], admit: async () => false, isRemoved: () => isRemoved };
+  await call();
+
+  isRemoved = true;
+  await expect(call()).rejects.toThrow();
   await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(false));
+  expect(devices.list().at(-1)).toMatchObject({ status: 'offline' });
+  expect(pcs.store.get(laptopId)).toMatchObject({ status: 'offline' });
+  await expect(call()).rejects.toMatchObject({ details: { refused: true } });
+
+  isRemoved = false;
+  devices.followRights();
+  await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(true));
+});
+
+test('what a PC has running here ends when it loses the right to run it', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop);
+  const homeId = know(laptop, home);
+  const { devices, pcs } = home.services;
+  devices.followRights();
+  const run = vi.fn((_: unknown, __: string, signal: AbortSignal) => once(signal, 'abort').then(() => 'ended'));
+  devices.register('tools.call', run, ['ceo']);
+  const call = laptop.services.devices.call(homeId, 'tools.call', null);
+  await vi.waitFor(() => expect(run).toHaveBeenCalled());
+
+  pcs.store.patch(laptopId, { personId: 'per_ann00000' });
+  devices.followRights();
+  expect(await call).toBe('ended');
+  expect(laptop.services.devices.isOnline(homeId)).toBe(true);
+});
+
+test('a PC that was linked when the runtime ended is offline until it links again', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop, { status: 'online', addresses: [] });
+  home.services.devices.start();
+  expect(home.services.pcs.store.get(laptopId)).toMatchObject({ status: 'offline' });
 });
 
 test('an address that leads nowhere does not hold up the way around it', async () => {

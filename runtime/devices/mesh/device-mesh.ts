@@ -14,11 +14,11 @@ import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
-import { dialPc } from './dial-pc.ts';
+import { dialPc, refusedCode } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
-import type { MeshHooks } from './mesh-hooks.ts';
+import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
@@ -40,6 +40,9 @@ export class DeviceMesh {
   readonly #links: PcLinks;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
+  /** What each PC was when rights were last looked at; "none" where it may have no link. */
+  readonly #roles = new Map<string, LinkRole | 'none'>();
+  readonly #entitledPcs = new Map<string, { device?: Device; company?: CompanyDoor; writes: number }>();
   readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
   readonly #keepAlive: KeepAlive;
   #toldState = '';
@@ -60,11 +63,14 @@ export class DeviceMesh {
 
   /** Dials every PC that has no link, also when the network has changed. */
   start(): void {
-    const now = this.services.clock.now();
-    for (const { id } of this.#linkable()) {
+    const { clock, pcs } = this.services;
+    const now = clock.now();
+    for (const { id, status } of this.#linkable()) {
       const link = this.#links.get(id);
       if (link) link.touchedAt = now;
       else {
+        // The runtime before this one ended while they were linked.
+        if (status === 'online') pcs.store.patch(id, { status: 'offline' });
         this.#retry.cancel(id);
         void this.#connectQuietly(id);
       }
@@ -179,11 +185,18 @@ export class DeviceMesh {
     this.emit(deviceId);
   }
 
-  /** Ends the links of whoever has lost the right to one meanwhile. */
-  dropUnlinkable(): void {
-    const { store } = this.services.pcs;
-    for (const { deviceId } of this.#links.all())
-      if (!mayLink(store.get(deviceId), this.hooks.company)) this.#links.drop(deviceId);
+  /** Ends links and calls with the rights that they were based on, and dials PCs that may have a link again. */
+  followRights(): void {
+    for (const device of this.services.pcs.store.list({ kinds: ['pc'], includeRevoked: true })) {
+      if (!mayLink(device, this.hooks.company)) {
+        this.#bar(device);
+        continue;
+      }
+      const [before, role] = [this.#roles.get(device.id), linkRole(device)];
+      this.#roles.set(device.id, role);
+      if (before === 'none') void this.#connectQuietly(device.id);
+      else if (before && before !== role) this.#links.endCalls(device.id);
+    }
   }
 
   /** Tells every linked PC that this one goes. */
@@ -330,7 +343,7 @@ export class DeviceMesh {
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);
-    this.#retry.cancel(deviceId);
+    this.#retry.pause(deviceId);
     pcs.store.seen(deviceId, link.isOutdated ? 'offline' : 'online', clock.now());
     if (!link.isOutdated) pcs.store.patch(deviceId, { away: undefined });
     this.emit(deviceId);
@@ -343,15 +356,37 @@ export class DeviceMesh {
     return link;
   }
 
-  /** A right is looked up at each call: it may have ended since the link came up. */
+  /** The PC, while it may keep its link. It is looked up again after every write: a right may end while a link is up. */
+  #entitled(deviceId: string): Device | undefined {
+    const { db, pcs } = this.services;
+    const { company } = this.hooks;
+    const known = this.#entitledPcs.get(deviceId);
+    if (known?.writes === db.writes && known.company === company) return known.device;
+    const row = pcs.store.get(deviceId);
+    const device = mayLink(row, company) ? row : undefined;
+    this.#entitledPcs.set(deviceId, { device, company, writes: db.writes });
+    return device;
+  }
+
   #handlerFor(deviceId: string, method: string): PeerHandler | undefined {
-    const device = this.services.pcs.store.get(deviceId);
-    if (!mayLink(device, this.hooks.company)) {
-      this.#links.drop(deviceId);
+    const device = this.#entitled(deviceId);
+    if (!device) {
+      const row = this.services.pcs.store.get(deviceId);
+      if (row) this.#bar(row);
       throw notLinked(deviceId);
     }
     const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
     return this.#methods.resolve(method, linkRole(device), onlyFloor);
+  }
+
+  #bar({ id, self, status, revokedAt }: Device): void {
+    this.#links.drop(id);
+    if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
+    this.#roles.set(id, 'none');
+    this.#unreachable.add(id);
+    this.#retry.cancel(id);
+    if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
+    this.emit(id);
   }
 
   #linkClosed({ deviceId, touchedAt }: PcLink, code: number, reason: unknown): void {
@@ -362,13 +397,16 @@ export class DeviceMesh {
     pcs.store.seen(deviceId, 'offline', now);
     this.emit(deviceId);
     log.info('peer link closed', { deviceId, code, reason, retries: this.#retry.attempts(deviceId) });
-    if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
+    // It did not know this PC, and found nobody to vouch for it.
+    if (code === refusedCode) this.#retry.refused(deviceId, pcs.store.get(deviceId)?.pairedAt ?? 0, now);
+    else if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
     else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
   }
 
   async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
     const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
+    if (this.#links.get(deviceId)) this.#retry.cancel(deviceId);
     this.services.pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }

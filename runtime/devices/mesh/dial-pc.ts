@@ -18,7 +18,8 @@ const addressStaggerMs = 250;
 const meetingAfterMs = 1500;
 /** A direct path takes a few seconds where a STUN server is silent. It spares the meeting server all that follows. */
 const tunnelAfterMs = 6000;
-const refusedCode = 4003;
+/** The other PC does not know this one. */
+export const refusedCode = 4003;
 
 interface DialOptions {
   device: Device;

@@ -35,6 +35,13 @@ export class DialRetry {
     this.#after(deviceId, entry, refusedMs);
   }
 
+  /** Linked, but the other side has not spoken yet: a link that closes at once is dialled no sooner than one that fails. */
+  pause(deviceId: string): void {
+    const entry = this.#entries.get(deviceId);
+    clearTimeout(entry?.timer);
+    if (entry) entry.timer = undefined;
+  }
+
   cancel(deviceId: string): void {
     clearTimeout(this.#entries.get(deviceId)?.timer);
     this.#entries.delete(deviceId);

@@ -66,9 +66,18 @@ export class PcLinks {
 
   /** For good: the other side's open calls end too. */
   drop(deviceId: string): void {
-    const links = [this.#links.get(deviceId) ?? [], ...this.#retired].flat();
+    const links = this.#with(deviceId);
     this.#links.delete(deviceId);
-    for (const link of links) if (link.deviceId === deviceId) link.rpc.stop();
+    for (const { rpc } of links) rpc.stop();
+  }
+
+  /** Ends what the PC has running here. */
+  endCalls(deviceId: string): void {
+    for (const { rpc } of this.#with(deviceId)) rpc.endCalls();
+  }
+
+  #with(deviceId: string): PcLink[] {
+    return [...this.#links.values(), ...this.#retired].filter((link) => link.deviceId === deviceId);
   }
 
   #retire(link: PcLink): void {

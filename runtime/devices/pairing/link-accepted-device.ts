@@ -1,4 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { NewPerson } from '../../../common/records/pairing.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
@@ -39,11 +40,12 @@ export async function linkAcceptedDevice(
   if (!owner || owner.status === 'removed')
     throw new OstrelError('not_found', 'That person is not in the company any more.');
 
-  const relation = relationOf(numbers, self.user, user);
+  const relation = relationOf(numbers, self.user, user, info.kind);
   const deviceId = isPc
     ? addPc(services, info, { ...relation, user })
     : services.pwa.pairPhone({ ...relation, info, user, replace });
-  if (relation.personId) services.people.joinedWith(relation.personId, { id: deviceId, name: info.name });
+  const { personId } = relation;
+  if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
   const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
   notifications.notify({
     kind: 'important',

@@ -61,7 +61,8 @@ export class PairingService implements PairingEndpoint {
       cert: () => island.cert(),
       companyName: () => parts.companyName(),
       personName: (user) => numbers.user(user)?.name,
-      refusal: (key, target) => mayAddDevice(numbers, key, target),
+      // The others take this PC's word for a newcomer only as far as its own rights go, whoever decides.
+      refusal: (key, target) => mayAddDevice(numbers, key, target) ?? mayAddDevice(numbers, island.selfKey, target),
       link: (request) => linkAcceptedDevice(services, parts, request),
       shown: (request) => guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request))),
     });
@@ -152,8 +153,10 @@ export class PairingService implements PairingEndpoint {
 
   /** With the rights of the device at which the person answered. */
   #decideHere(id: string, accept: boolean, decision: Decision, key: string): void {
+    const { services, island } = this.parts;
     const { newPerson: given } = decision;
-    const newPerson = given && { ...given, role: roleWithinRights(this.parts.services.numbers, key, given.role) };
+    const allowed = (by: string, role: NewPerson['role']) => roleWithinRights(services.numbers, by, role);
+    const newPerson = given && { ...given, role: allowed(island.selfKey, allowed(key, given.role)) };
     this.target.decide(id, accept, { ...decision, newPerson }, key);
   }
 

@@ -19,7 +19,7 @@ interface Case {
 test.for<[string, Case, object | undefined]>([
   ['the owner’s', {}, device],
   ['a member’s', { role: 'member' }, person],
-  ['another CEO’s', { role: 'ceo' }, device],
+  ['another CEO’s', { role: 'ceo' }, { ...person, role: 'ceo' }],
   ['one whose person has left', { role: 'ceo', isRevoked: true }, undefined],
   ['a removed one', { phone: { status: 'revoked', revokedAt: 1 } }, undefined],
   ['one that the company has removed', { isRemoved: true }, undefined],
@@ -35,7 +35,5 @@ test.for<[string, Case, object | undefined]>([
   pcs.emit('Phone');
   if (id && isRevoked) people.revoke(id);
   devices.hooks.company = { ids: () => ({}), rows: () => [], admit: async () => false, isRemoved: () => isRemoved };
-  expect(phoneScope(services, 'Phone')).toEqual(
-    expected && (expected === person ? { ...person, personId: id } : expected),
-  );
+  expect(phoneScope(services, 'Phone')).toEqual(expected && { ...expected, ...(id && { personId: id }) });
 });

@@ -1,3 +1,4 @@
+import { humanId } from '../../../common/ids.ts';
 import type { DeviceScope, PersonScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { relationOf } from '../company/relations.ts';
@@ -27,6 +28,8 @@ function personOf(
   if (!self || !listed) return pcs.store.personOf(phone.id) ?? '';
   const user = numbers.user(listed.user);
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
-  const { joinedAs, personId = '' } = relationOf(numbers, self.user, listed.user);
-  return joinedAs ? undefined : personId;
+  const { joinedAs, personId = '' } = relationOf(numbers, self.user, listed.user, 'phone');
+  // The owner of this PC's records is somebody else, as long as each PC has its own.
+  const isForeign = personId === humanId && !pcs.sharesRecords;
+  return joinedAs || isForeign ? undefined : personId;
 }

@@ -44,11 +44,14 @@ test('a notice is relayed to the owner’s devices alone, signed by the key unde
   const { taken, services, push } = await pushService(['201-window', '410-own']);
   const { kv, host, people, numbers, pcs } = services;
   const { id: personId } = people.save({ name: 'Ann' });
+  const { id: ceoId } = people.save({ name: 'Bob', role: 'ceo' });
   pairPhone(services, 'own');
-  pairPhone(services, 'anns');
-  pcs.store.patch('anns', { personId });
-  services.db.run("UPDATE devices SET user_n = ? WHERE id = 'anns'", [numbers.userOf(personId)?.n ?? 0]);
-  const [own, anns] = ['own', 'anns'].map((id) => pcs.store.get(id)?.n);
+  for (const [id, whose] of Object.entries({ anns: personId, bobs: ceoId })) {
+    pairPhone(services, id);
+    pcs.store.patch(id, { personId: whose });
+    services.db.run('UPDATE devices SET user_n = ? WHERE id = ?', [numbers.userOf(whose)?.n ?? 0, id]);
+  }
+  const [own, anns, bobs] = ['own', 'anns', 'bobs'].map((id) => pcs.store.get(id)?.n);
   const key = p256();
   const cipher = Buffer.from(await host.encrypt(key.priv)).toString('base64');
   kv.set(heldKeysNamespace, key.pub, { cipher }, 0);
@@ -56,6 +59,7 @@ test('a notice is relayed to the owner’s devices alone, signed by the key unde
     '201-window': {},
     '410-own': { device: own },
     '201-anns': { device: anns },
+    '201-bobs': { device: bobs },
     '201-person': { person: personId },
     '201-gone': { device: 99 },
     '201-strange': { key: p256().pub },
@@ -70,5 +74,5 @@ test('a notice is relayed to the owner’s devices alone, signed by the key unde
     ['201-window', key.pub],
     ['410-own', key.pub],
   ]);
-  expect(push.heldTargets()).toHaveLength(5);
+  expect(push.heldTargets()).toHaveLength(6);
 });

@@ -74,9 +74,10 @@ export class WebPush {
   /** Of these, the company owner's. */
   relayTargets(): PushTarget[] {
     const { numbers } = this.services;
+    const owner = numbers.self()?.user;
     return this.heldTargets().filter(({ device, person }) => {
       const entry = device === undefined ? undefined : numbers.device(device);
-      const isOwners = entry?.removedAt === undefined && entry && isCeo(numbers.user(entry.user));
+      const isOwners = entry && entry.removedAt === undefined && entry.user === owner && isCeo(numbers.user(owner));
       return !person && (device === undefined || isOwners);
     });
   }

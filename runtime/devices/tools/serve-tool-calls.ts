@@ -21,6 +21,8 @@ export function serveToolCalls(services: Services): void {
     const step = { name: request.name, args };
     const summary = `Run ${request.name}`;
     const tool = tools.get(toolNameOf(tools, request.name));
+    // What a PC keeps for its own agents, such as its secrets and chats, no other PC asks for.
+    if (tool && !tool.remote) throwBadRequest(`${tool.name} takes no calls from other PCs.`);
     const given = tool && unsaidArguments(tool, args, summary);
     await gateOtherPc(services, { agentId: `${deviceId}:${agentId}`, agentName, summary, given, step, signal }, name);
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal);

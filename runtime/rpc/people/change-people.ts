@@ -27,7 +27,13 @@ export const removePerson: Handler<'people.remove'> = (params, context) => {
 };
 
 export const removePersonDevice: Handler<'people.removeDevice'> = (params, context) => {
+  const { services, extras } = context;
+  const { deviceId } = params;
   const caller = chatCallerOf(context);
-  const id = managedPersonId(context.services, caller, params.id);
-  return personAnswer(caller, context.services.people.removeDevice(id, params.deviceId, caller.id));
+  const id = managedPersonId(services, caller, params.id);
+  const { publicKey } = services.pcs.store.get(deviceId) ?? {};
+  const person = services.people.removeDevice(id, deviceId, caller.id);
+  // One with a key of its own would still link with the company's other PCs.
+  if (publicKey) extras.network.island.remove(publicKey);
+  return personAnswer(caller, person);
 };

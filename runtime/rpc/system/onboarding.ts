@@ -1,4 +1,4 @@
-import { readOldProfileNote } from '../../server/old-data/old-profile-note.ts';
+import { readOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import type { Handler } from '../registrar.ts';
 
 export const resetOnboarding: Handler<'onboarding.reset'> = (_, { extras }) => {
@@ -7,7 +7,7 @@ export const resetOnboarding: Handler<'onboarding.reset'> = (_, { extras }) => {
 };
 
 export const getMovedData: Handler<'onboarding.movedData'> = (_, { services }) => ({
-  moved: readOldProfileNote(services.paths) ?? null,
+  moved: readOldProfileNote(services.paths.data) ?? null,
 });
 
 export const startOnboarding: Handler<'onboarding.start'> = (_, { extras }) => extras.onboarding.start();

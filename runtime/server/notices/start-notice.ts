@@ -12,6 +12,9 @@ type Words = Omit<StartNotice, 'id' | 'at'>;
 
 const blockedText = ': Windows Smart App Control blocked its setup (Tamsel is not code-signed yet)';
 
+const keyInFileText =
+  'This PC has no keyring · the key to your passwords lies in Tamsel’s data folder, where your other programs can read it';
+
 export function lastRunVersion({ kv }: Services): string | undefined {
   const version = kv.get(systemNamespace, 'version');
   return typeof version === 'string' ? version : undefined;
@@ -56,7 +59,12 @@ function noticeWords(services: Services, version: string, interrupted: number, t
   }
   const previous = lastRunVersion(services) ?? version;
   if (outcome === 'landed' || previous !== version) return { text: `Updated to ${version} · ${tail}` };
-  return interrupted > 0 ? { text: `Restarted after an interruption · ${tail}` } : undefined;
+  if (interrupted > 0) return { text: `Restarted after an interruption · ${tail}` };
+  return firstKeyInFile(services) ? { text: keyInFileText } : undefined;
+}
+
+function firstKeyInFile({ host, kv, clock }: Services): boolean {
+  return host.keyInFile === true && kv.insert(systemNamespace, 'keyInFileTold', true, clock.now());
 }
 
 /** A vault opens only on its own PC. An exported company brings the values in a file of their own. */

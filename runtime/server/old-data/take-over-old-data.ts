@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { readOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -11,7 +12,6 @@ import {
   type TakeoverRecord,
   writeTakeover,
 } from '../../storage/takeover-record.ts';
-import { readOldProfileNote } from './old-profile-note.ts';
 import { leftEntries } from './report/left-entries.ts';
 import { takeoverReport } from './report/takeover-report.ts';
 import { OldDatabase } from './take/old-database.ts';
@@ -25,7 +25,7 @@ import { takeSettings } from './take/take-settings.ts';
  * Nothing in that folder is changed. One that `stop` cut short leaves no record, so the next start does it again.
  */
 export async function takeOverOldData(services: Services, stop?: AbortSignal): Promise<TakeoverRecord | undefined> {
-  const note = readOldProfileNote(services.paths);
+  const note = readOldProfileNote(services.paths.data);
   if (!note) return undefined;
   await OldDatabase.removeCopies(services.paths.temp).catch(() => {});
   const done = readTakeover(services.paths);

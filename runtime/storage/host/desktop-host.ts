@@ -1,6 +1,7 @@
 import type { AppFacts, HostAdapter, PowerEvent } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Seals } from './company-seals.ts';
 import type { HostRequests } from './host-requests.ts';
 
 interface DesktopHostOptions {
@@ -8,22 +9,30 @@ interface DesktopHostOptions {
   /** The host operations that the desktop process has. */
   offers: readonly string[];
   requests: HostRequests;
+  seals: Seals;
   onPower(listener: (event: PowerEvent) => void): () => void;
 }
 
-/** The desktop process around this runtime. What it doesn't offer, the host doesn't have. */
-export function desktopHost(options: DesktopHostOptions): HostAdapter {
-  const { app, requests, onPower } = options;
+/** Seals in the desktop process, with the system's keyring. */
+export function desktopSeals(requests: HostRequests): Seals {
   return {
     kind: 'desktop',
-    app,
-    onPower,
     async encrypt(plain) {
       return (await requests.ask<{ cipher: Uint8Array }>('encrypt', { plain })).cipher;
     },
     async decrypt(cipher, deadlineMs) {
       return (await requests.ask<{ plain: string }>('decrypt', { cipher }, deadlineMs)).plain;
     },
+  };
+}
+
+/** The desktop process around this runtime. What it doesn't offer, the host doesn't have. */
+export function desktopHost(options: DesktopHostOptions): HostAdapter {
+  const { app, requests, onPower, seals } = options;
+  return {
+    ...seals,
+    app,
+    onPower,
     async notify(notice) {
       return (await requests.ask<{ clicked: boolean }>('notify', notice)).clicked;
     },

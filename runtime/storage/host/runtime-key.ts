@@ -14,7 +14,7 @@ export function loadRuntimeKey(dataDir: string): Buffer {
   const file = runtimeKeyFile(dataDir);
   const stored = readKey(file);
   if (stored?.length === keyBytes) return stored;
-  if (existsSync(join(dataDir, 'Local State'))) {
+  if (existsSync(join(dataDir, 'Local State')) || existsSync(sealedKeyFile(dataDir))) {
     throw new Error(
       'The desktop app and the headless runtime use different secure storage. Use a separate --data folder for the headless runtime.',
     );
@@ -24,6 +24,12 @@ export function loadRuntimeKey(dataDir: string): Buffer {
   const key = randomBytes(keyBytes);
   writeFileSync(file, key.toString('base64'), { mode: 0o600, flag: 'wx', flush: true });
   return key;
+}
+
+/** Nothing when there is none, or a malformed one. */
+export function readRuntimeKey(dataDir: string): Buffer | undefined {
+  const key = readKey(runtimeKeyFile(dataDir));
+  return key?.length === keyBytes ? key : undefined;
 }
 
 function readKey(file: string): Buffer | undefined {
@@ -37,4 +43,9 @@ function readKey(file: string): Buffer | undefined {
 
 export function runtimeKeyFile(dataDir: string): string {
   return join(dataDir, 'runtime.key');
+}
+
+/** The key once the desktop app has taken it in: only the system's keyring opens it. */
+export function sealedKeyFile(dataDir: string): string {
+  return join(dataDir, 'runtime.key.sealed');
 }

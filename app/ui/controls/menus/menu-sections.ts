@@ -15,7 +15,7 @@ export interface MenuItem {
   disabled?: boolean;
   onSelect(): unknown;
   /** A second button at the row's end, which opens a further menu. */
-  more?: { label: string; onSelect(): unknown };
+  more?: { label: string; icon?: IconName; onSelect(): unknown };
 }
 
 export interface MenuSection {

@@ -67,7 +67,7 @@ function MenuRow({ item, choose }: { item: MenuItem; choose(chosen: Pick<MenuIte
       </button>
       {more && (
         <IconButton
-          icon="dots-three"
+          icon={more.icon ?? 'dots-three'}
           size="small"
           role="menuitem"
           aria-haspopup="menu"

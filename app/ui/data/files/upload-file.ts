@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals';
 import { newId } from '../../../../common/ids.ts';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
@@ -13,6 +14,9 @@ export const maxUploadBytes = 20 * mebibyte;
 /** Small enough that other calls get their turn on a slow link. */
 export const pieceBytes = mebibyte;
 
+/** How many files are on their way. */
+export const uploadsRunning = signal(0);
+
 interface UploadOptions {
   /** A colleague's upload is filed under its chat. */
   conversationId?: string;
@@ -27,7 +31,9 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
   const conversationId = filedUnder(options);
   if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
   refuseAudioOnIphone(blob, name);
-  return rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) });
+  return counted(async () =>
+    rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) }),
+  );
 }
 
 /** The stored file in the form that drafts and lines carry. */
@@ -45,9 +51,18 @@ function filedUnder(options?: UploadOptions): string | undefined {
   return session.peek()?.kind === 'person' ? options?.conversationId : undefined;
 }
 
-/** Only one piece is in memory at a time. A failed piece fails the upload; the runtime drops what it got. */
-export async function uploadInPieces(blob: Blob, name: string, options: UploadOptions = {}): Promise<StoredFile> {
+export async function uploadInPieces(blob: Blob, name: string, options?: UploadOptions): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
+  return counted(() => sendPieces(blob, name, options));
+}
+
+async function counted<Result>(upload: () => Promise<Result>): Promise<Result> {
+  uploadsRunning.value++;
+  return upload().finally(() => uploadsRunning.value--);
+}
+
+/** Only one piece is in memory at a time. A failed piece fails the upload; the runtime drops what it got. */
+async function sendPieces(blob: Blob, name: string, options: UploadOptions = {}): Promise<StoredFile> {
   const upload = { uploadId: newId('up'), name, mime: blob.type || undefined, conversationId: options.conversationId };
   const count = Math.max(1, Math.ceil(blob.size / pieceBytes));
   let file: StoredFile | undefined;

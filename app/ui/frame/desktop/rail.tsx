@@ -6,7 +6,8 @@ import { Lazy } from '../../controls/lazy.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { isCurrent, offeredDestinations, railDestinations } from '../destinations/destinations.ts';
 import type { DestinationKey } from '../destinations/rail-order.ts';
-import { ProfileButton } from '../profile-button.tsx';
+import { ProfileButton } from '../profile/profile-button.tsx';
+import { UpdateSlot } from '../update/update-slot.tsx';
 import { areaTitles } from '../views/areas.ts';
 import { sidebarOpen, toggleSidebar } from './frame-layout.ts';
 
@@ -27,6 +28,7 @@ export function Rail() {
         <RailItem key={key} id={key} />
       ))}
       <footer>
+        <UpdateSlot />
         <UsageMeter />
         <ProfileButton size={26} placement="right-end" />
       </footer>

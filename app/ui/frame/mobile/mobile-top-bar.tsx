@@ -4,7 +4,8 @@ import { paletteOpen, workspaceHasNewTab, workspaceSheetOpen } from '../../found
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { backButton, type Cell, searchCell } from '../header/cells.ts';
 import { FrameHeader } from '../header/frame-header.tsx';
-import { ProfileButton } from '../profile-button.tsx';
+import { ProfileButton } from '../profile/profile-button.tsx';
+import { UpdateSlot } from '../update/update-slot.tsx';
 import type { PhoneView } from '../views/view.ts';
 import { viewTitle } from '../views/views.tsx';
 
@@ -32,6 +33,7 @@ export function MobileTopBar({ view: { header, title, back } }: { view: PhoneVie
       lead={back && backButton(() => navigate({ view: back }), back === 'settings' ? 'All settings' : undefined)}
       search={search}
       cells={[
+        { id: 'update', slot: <UpdateSlot compact /> },
         search ? searchCell(search) : paletteCell,
         ...cells.filter(({ id }) => id !== 'search'),
         ...(canCall('tabs.get') ? [browserCell()] : []),

@@ -2,7 +2,10 @@ import type { PageEvents } from '../../foundation/link/protocol.ts';
 
 type Update = PageEvents['update.state'];
 
-const usualFailure = 'Update failed';
+export const usualFailure = 'Update failed';
+export const installingText = 'Installing – Tamsel opens again by itself';
+
+const installCommand = 'sudo apt install "$(ls -t ~/Downloads/tamsel-linux-x64*.deb | head -n1)"';
 
 export function updateStatusText(update: Update | null): string {
   if (!update) return 'Unavailable';
@@ -18,7 +21,7 @@ export function updateStatusText(update: Update | null): string {
     case 'downloaded':
       return `Version ${update.availableVersion} ready`;
     case 'installing':
-      return 'Installing – Tamsel opens again by itself';
+      return installingText;
     case 'error':
       return update.message || usualFailure;
     default:
@@ -26,27 +29,32 @@ export function updateStatusText(update: Update | null): string {
   }
 }
 
-/** The main button of an update, with what it will do. */
-export function updateAction(update: Update | null): { label: string; primary: boolean; hint?: string } | undefined {
+/** The main button of an update, with what it will do, or why its last press failed. */
+export function updateAction(
+  update: Update | null,
+  failure?: string,
+): { label: string; primary: boolean; hint?: string } | undefined {
   switch (update?.status) {
     case 'downloaded':
-      if (!update.needsPassword) return { label: 'Restart to update', primary: true };
+      if (!update.needsPassword) return { label: 'Restart to update', primary: true, hint: failure };
       return {
         label: 'Install update',
         primary: true,
-        hint: update.message || 'Asks for your password, then restarts',
+        hint: update.message || failure || 'Asks for your password, then restarts',
       };
     case 'available':
       if (!update.automaticInstall) return { label: 'Download', primary: true, hint: manualHint(update) };
       return {
         label: 'Update',
         primary: true,
-        hint: update.needsPassword
-          ? 'Downloads the update, asks for your password and restarts'
-          : 'Downloads the update and restarts',
+        hint:
+          failure ||
+          (update.needsPassword
+            ? 'Downloads the update, asks for your password and restarts'
+            : 'Downloads the update and restarts'),
       };
     case 'error':
-      return { label: 'Try again', primary: false };
+      return { label: 'Try again', primary: false, hint: failure };
     default:
       return undefined;
   }
@@ -56,6 +64,5 @@ function manualHint({ downloadURL, message }: Update): string {
   if (!downloadURL?.endsWith('.deb')) {
     return 'Downloads the new version – quit Tamsel, then open the file to install it.';
   }
-  const command = `sudo apt install ./${downloadURL.split('/').pop()}`;
-  return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${command}`;
+  return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${installCommand}`;
 }

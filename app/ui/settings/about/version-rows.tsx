@@ -1,7 +1,8 @@
+import { useState } from 'preact/hooks';
+import { errorText } from '../../../../common/errors.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
 import { preferences } from '../../data/settings.ts';
 import { desktopBridge } from '../../foundation/hosts.ts';
@@ -12,16 +13,20 @@ import { updateAction, updateStatusText } from './update-texts.ts';
 
 export function VersionRow() {
   const update = updateState.value;
-  const action = isPcWindow ? updateAction(update) : undefined;
+  const [failure, setFailure] = useState('');
+  const action = isPcWindow ? updateAction(update, failure) : undefined;
   const apply = desktopBridge?.updates?.apply;
   const hint = [updateStatusText(update), action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
+
+  function press(act: () => Promise<unknown>): void {
+    setFailure('');
+    act().catch((error) => setFailure(errorText(error)));
+  }
+
   return (
     <SettingsRow label={`Version ${systemInfo.value?.version ?? update?.version ?? '–'}`} hint={hint}>
       {action && apply && (
-        <Button
-          variant={action.primary ? 'primary' : 'secondary'}
-          onClick={() => runOrNotify(() => apply(), 'Update failed')}
-        >
+        <Button variant={action.primary ? 'primary' : 'secondary'} onClick={() => press(apply)}>
           {action.label}
         </Button>
       )}

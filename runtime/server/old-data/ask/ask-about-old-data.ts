@@ -1,10 +1,10 @@
 import { systemId } from '../../../../common/ids.ts';
 import type { OldProfileNote } from '../../../../common/records/old-profile-note.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { markRestoreOffered, readOldProfileNote } from '../../../../machine/companies/old-profile-note.ts';
 import type { Services } from '../../../services.ts';
 import { isTooOld } from '../../../storage/data-file/refusals.ts';
 import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
-import { markRestoreOffered, readOldProfileNote } from '../old-profile-note.ts';
 import { canBringBack } from './bring-back.ts';
 import { bringBackTexts, consentNotes, oldDataOrigin } from './texts.ts';
 
@@ -19,7 +19,7 @@ interface Ask {
 export async function askAboutOldData(services: Services, stop?: AbortSignal): Promise<void> {
   const record = readTakeover(services.paths);
   if (!record) return;
-  const note = readOldProfileNote(services.paths);
+  const note = readOldProfileNote(services.paths.data);
   const consentDue = !record.consentTaskId && !record.answer && somethingLeft(record);
   if (!consentDue && (!note || note.restoreOffered)) return;
 
@@ -50,7 +50,7 @@ function askConsent(services: Services, record: TakeoverRecord, restorable?: Old
     ],
   });
   changeTakeover(services.paths, { consentTaskId: taskId });
-  if (restorable) markRestoreOffered(services.paths, restorable);
+  if (restorable) markRestoreOffered(services.paths.data, restorable);
   services.log.info('old data: the person is asked', { taskId, restore: restorable !== undefined });
 }
 
@@ -60,7 +60,7 @@ function offerBringBack(services: Services, record: TakeoverRecord, note: OldPro
   const restoreAsked = (record.restoreAsked ?? 0) + 1;
   const taskId = askPerson(services, { ...ask, clientId: `old-data:restore:${record.at}:${restoreAsked}` });
   changeTakeover(services.paths, { restoreTaskId: taskId, restoreAsked, restoreSettled: !possible });
-  markRestoreOffered(services.paths, note);
+  markRestoreOffered(services.paths.data, note);
   services.log.info('old data: offered to bring the folder back', {
     taskId,
     problem: note.restoreProblem !== undefined,

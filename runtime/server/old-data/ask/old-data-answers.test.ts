@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Task } from '../../../../common/records/task.ts';
+import { readOldProfileNote } from '../../../../machine/companies/old-profile-note.ts';
 import { writeFiles } from '../../../../tests/support/folder-files.ts';
 import { writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
 import { readTakeover } from '../../../storage/takeover-record.ts';
 import { companyWithOldFolder } from '../old-folder.test-support.ts';
-import { readOldProfileNote } from '../old-profile-note.ts';
 import { startOldDataTakeover } from '../start-old-data-takeover.ts';
 import { takeOverOldData } from '../take-over-old-data.ts';
 import { askAboutOldData } from './ask-about-old-data.ts';
@@ -79,7 +79,12 @@ test('with nothing left to recover the folder is offered back, and again after a
 
   leaveNote({ restoreProblem: 'The folder was in use.' });
   await restart();
-  expect(readOldProfileNote(services.paths)).toEqual({ reason: 'start_fresh', path: old, at: 1, restoreOffered: true });
+  expect(readOldProfileNote(services.paths.data)).toEqual({
+    reason: 'start_fresh',
+    path: old,
+    at: 1,
+    restoreOffered: true,
+  });
   writeFiles(old, { 'ostrel.db': 'damaged meanwhile, beyond any reading' });
   leaveNote({ restoreProblem: 'It cannot be read.' });
   await restart();

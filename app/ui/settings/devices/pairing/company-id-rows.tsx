@@ -10,9 +10,9 @@ import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
-import { Spinner } from '../../../controls/spinner.tsx';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { QrCode } from './qr-code.tsx';
 
 type Which = 'companyId' | 'myId';
 
@@ -55,7 +55,8 @@ export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
               label={labels[which]}
               hint={open === which && qr.error ? <span class="toned tone-error">{qr.error}</span> : hints[which]}
               below={
-                open === which && !qr.error && <QrPicture label={labels[which]} url={qr.data?.[which]?.qrDataUrl} />
+                open === which &&
+                !qr.error && <QrCode label={labels[which]} code={qr.data?.[which]} onOpened={qr.reload} />
               }
             >
               <b class="company-code">{groupDigits(code)}</b>
@@ -89,14 +90,6 @@ export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
         </SettingsRow>
       )}
     </>
-  );
-}
-
-function QrPicture({ label, url }: { label: string; url: string | undefined }) {
-  return (
-    <span class="qr-box">
-      {url ? <img src={url} width={96} height={96} alt={`QR code of the ${label}`} /> : <Spinner size={20} />}
-    </span>
   );
 }
 

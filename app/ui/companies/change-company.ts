@@ -1,0 +1,51 @@
+import type { CompanyStart, CompanyView } from '../../../common/records/company.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { confirmDialog } from '../controls/layers/ask.ts';
+import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { openPathWithSystem } from '../pane/contents/path-menu.ts';
+import { pickFolder } from '../settings/about/folder-choice.ts';
+import { reloadCompanies } from './company-list.ts';
+import { leaveText } from './company-texts.ts';
+
+const exportedMs = 12 * secondMs;
+
+export async function exportCompany({ id, label }: CompanyView): Promise<void> {
+  const dir = await pickFolder('backup');
+  if (!dir) return;
+  const done = await runOrNotify(() => rpc.call('companies.export', { id, dir }), 'Could not export the company');
+  if (!done) return;
+  const { path, secrets } = done;
+  const body = `${path} – secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
+  const show = { label: 'Show', run: () => openPathWithSystem(path) };
+  showToast({ title: `${label} exported`, body, action: show }, exportedMs);
+}
+
+/** A backup or an export becomes a company of its own, whose window opens. */
+export async function importCompany(): Promise<void> {
+  const path = await pickFolder('restore');
+  if (!path) return;
+  const done = await runOrNotify(() => rpc.call('companies.import', { path }), 'Could not import the company');
+  if (!done) return;
+  showToast({ title: 'Company imported', body: 'It opens in a window of its own' });
+  await reloadCompanies();
+}
+
+export async function leaveCompany(company: CompanyView): Promise<void> {
+  const title = `Leave ${company.label}?`;
+  if (!(await confirmDialog({ title, body: leaveText(company), confirmLabel: 'Leave', danger: true }))) return;
+  if (await runOrNotify(() => removeCompany(company))) await reloadCompanies();
+}
+
+export function removeCompany({ id }: CompanyView) {
+  return rpc.call('companies.remove', { id });
+}
+
+export async function openCompany(id: string | null): Promise<void> {
+  await runOrNotify(() => rpc.call('companies.open', { id }), 'Could not open the company');
+}
+
+export async function addCompany(start: CompanyStart): Promise<void> {
+  await runOrNotify(() => rpc.call('companies.open', { create: true, start }), 'Could not add a company');
+}

@@ -1,0 +1,44 @@
+import type { CompanyView } from '../../../common/records/company.ts';
+
+const placeholder = /^(company[-\s]\d+|first( company)?|unnamed company)$/i;
+
+export function isPlaceholderName(name: string): boolean {
+  return !name.trim() || placeholder.test(name.trim());
+}
+
+/** A company that nobody named has its folder's name as label. */
+export function companyName({ label, folder }: Pick<CompanyView, 'label' | 'folder'>): string {
+  const isUnnamed = isPlaceholderName(label) || label === folder.split(/[\\/]/).at(-1);
+  return isUnnamed ? 'Unnamed company' : label;
+}
+
+export function aboutCompany({ role, title, current, running }: CompanyView): string {
+  const state = current ? 'Open in this window' : running ? 'Running' : 'Not running';
+  return [role === 'employee' && title, state].filter(Boolean).join(' · ');
+}
+
+/** Who still has the company when this PC leaves it. Nobody: then it can only be deleted. */
+export function keeperOf({ role, linkedPcs = [] }: CompanyView): 'firm' | 'pcs' | undefined {
+  if (role === 'employee') return 'firm';
+  return linkedPcs.length > 0 ? 'pcs' : undefined;
+}
+
+const folderNote = 'What is stored only on this PC goes with it.';
+const linksNote = 'Phones and browsers that reach the company through this PC lose it.';
+
+export function leaveText(company: CompanyView): string {
+  const keeper = keeperOf(company) === 'firm' ? 'The firm keeps the company.' : 'Your linked PCs keep the company.';
+  const folder = 'Its folder on this PC goes to the recycle bin';
+  if (company.running === false) return `${folder}. ${keeper} ${folderNote}`;
+  return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${linksNote}`;
+}
+
+export function deleteText({ id }: CompanyView): string {
+  const workspace = id === null ? '; its workspace folder in your user folder stays' : '';
+  const goes = `Its agents, chats, tasks, files and settings on this PC go to the recycle bin${workspace}.`;
+  return `${goes} Export it first to open it again in Tamsel elsewhere. ${folderNote} ${linksNote}`;
+}
+
+export function isNameOf({ label }: CompanyView, typed: string): boolean {
+  return typed.trim().toLowerCase() === label.trim().toLowerCase();
+}

@@ -1,0 +1,93 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { CompanyView } from '../../../../common/records/company.ts';
+import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
+import { addCompanyMenu, companyMenu } from '../../companies/company-menus.ts';
+import { aboutCompany, companyName } from '../../companies/company-texts.ts';
+import { DeleteCompanyDialog } from '../../companies/delete-company-dialog.tsx';
+import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import type { Placement } from '../../controls/layers/place-popover.ts';
+import { Menu } from '../../controls/menus/menu.tsx';
+import { MenuHead } from '../../controls/menus/menu-head.tsx';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { personIdentity } from '../../data/organisation.ts';
+import { settingsValue } from '../../data/settings.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { UsageMeter } from '../usage-meter.tsx';
+import { isOffered } from '../views/areas.ts';
+import { generalSections } from './general-sections.ts';
+import { phoneProfile } from './phone-profile.ts';
+
+interface ProfileMenuProps {
+  open: boolean;
+  anchor: HTMLElement | null;
+  placement: Placement;
+  onClose(): void;
+}
+
+const ownName = () => personIdentity().name || 'Profile';
+
+/** The person, their companies and what belongs to the whole app. An item may lead to a menu in this one's place. */
+export function ProfileMenu({ open, anchor, placement, onClose }: ProfileMenuProps) {
+  const [further, setFurther] = useState<CompanyView | 'add'>();
+  const [deleted, setDeleted] = useState<CompanyView>();
+  const lastAnchor = useRef(anchor);
+  lastAnchor.current = anchor ?? lastAnchor.current;
+  const isListed = canListCompanies();
+  useEffect(() => void reloadCompanies(), [open, isListed]);
+
+  const phone = phoneProfile.value;
+  const place = { anchor: lastAnchor.current, placement };
+  const followUp = { ...place, open: true, onClose: () => setFurther(undefined) };
+  return (
+    <>
+      <Menu
+        {...place}
+        open={open}
+        onClose={onClose}
+        label="Profile"
+        width={256}
+        header={phone && <MenuHead lead={<OwnAvatar size={40} />} title={ownName()} text={phone.status} />}
+        sections={[
+          ...(phone ? [phone.companies] : [headSection(() => setFurther('add')), companiesSection(setFurther)]),
+          ...generalSections(),
+        ]}
+        footer={compactLayout.value && <UsageMeter />}
+      />
+      {further === 'add' && <Menu {...followUp} label="Add a company" width={280} sections={addCompanyMenu()} />}
+      {further && further !== 'add' && (
+        <Menu
+          {...followUp}
+          label={companyName(further)}
+          width={256}
+          header={<MenuHead title={companyName(further)} text={aboutCompany(further)} />}
+          sections={companyMenu(further, () => setDeleted(further))}
+        />
+      )}
+      <DeleteCompanyDialog company={deleted} onClose={() => setDeleted(undefined)} />
+    </>
+  );
+}
+
+function headSection(onAdd: () => void): MenuSection {
+  const current = companyList.value.find((company) => company.current);
+  const description = current ? companyName(current) : settingsValue.value?.profile.company;
+  const more = { label: 'Add a company', icon: 'plus', onSelect: onAdd } as const;
+  const head = {
+    label: ownName(),
+    description,
+    disabled: !isOffered('settings'),
+    onSelect: () => goTo.settings(),
+    more: current && more,
+  };
+  return { items: [head] };
+}
+
+function companiesSection(onOpen: (company: CompanyView) => void): MenuSection {
+  const items = companyList.value.map((company) => ({
+    label: companyName(company),
+    description: aboutCompany(company),
+    onSelect: () => onOpen(company),
+  }));
+  return { title: 'Companies', items };
+}

@@ -1,0 +1,20 @@
+import { effect } from '@preact/signals';
+import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import { updateState } from '../data/load/store-state.ts';
+import { isReadyForRestart } from './ready-for-restart.ts';
+
+/** What only the desktop app's window tells the app around it, and hears from there. */
+export function startPcWindow({ updates, onUpdate }: DesktopBridge): void {
+  if (!updates) return;
+  let heard = false;
+  onUpdate?.((state) => {
+    heard = true;
+    updateState.value = state;
+  });
+  updates.state?.().then(
+    (state) => heard || (updateState.value = state),
+    // The next change tells it.
+    () => undefined,
+  );
+  effect(() => updates.setReady?.(isReadyForRestart.value));
+}

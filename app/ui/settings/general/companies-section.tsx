@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { CompanyView } from '../../../../common/records/company.ts';
+import { exportCompany, importCompany, leaveCompany } from '../../companies/change-company.ts';
+import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
+import { canExport, isOnlyCompany } from '../../companies/company-menus.ts';
+import { aboutCompany, keeperOf } from '../../companies/company-texts.ts';
+import { DeleteCompanyDialog } from '../../companies/delete-company-dialog.tsx';
+import { Button } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { canPickFolder } from '../about/folder-choice.ts';
+
+export function CompaniesSection() {
+  const [deleted, setDeleted] = useState<CompanyView>();
+  const [busy, run] = useBusyAction();
+  const isListed = canListCompanies();
+  useEffect(() => void reloadCompanies(), [isListed]);
+
+  if (!isPcWindow) {
+    return (
+      <SettingsGroup title="Companies">
+        <SettingsRow label="Companies are managed on the PC" />
+      </SettingsGroup>
+    );
+  }
+  if (!isListed || companyList.value.length === 0) return null;
+  const importButton = canPickFolder && (
+    <Button busy={busy} onClick={() => run(importCompany)}>
+      Import…
+    </Button>
+  );
+  return (
+    <SettingsGroup title="Companies" actions={importButton}>
+      {companyList.value.map((company) => (
+        <CompanyRow key={company.folder} company={company} onDelete={() => setDeleted(company)} />
+      ))}
+      <DeleteCompanyDialog company={deleted} onClose={() => setDeleted(undefined)} />
+    </SettingsGroup>
+  );
+}
+
+function CompanyRow({ company, onDelete }: { company: CompanyView; onDelete(): void }) {
+  const [busy, run] = useBusyAction();
+  const isOnly = isOnlyCompany();
+  const isLeft = keeperOf(company) !== undefined;
+  return (
+    <SettingsRow
+      label={company.label}
+      hint={`${aboutCompany(company)}${isOnly ? ' · the only company on this PC' : ''}`}
+    >
+      {canPickFolder && (
+        <Button busy={busy} disabled={!canExport(company)} onClick={() => run(() => exportCompany(company))}>
+          Export company…
+        </Button>
+      )}
+      <Button danger disabled={isOnly} onClick={() => (isLeft ? leaveCompany(company) : onDelete())}>
+        {isLeft ? 'Leave' : 'Delete'}
+      </Button>
+    </SettingsRow>
+  );
+}

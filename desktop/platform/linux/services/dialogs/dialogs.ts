@@ -1,0 +1,70 @@
+import { throwUnavailable } from '../../../../../common/errors.ts';
+import type { Dialogs } from '../../../services.ts';
+import type { Bus } from '../bus.ts';
+import type { Programs } from '../programs.ts';
+import { chooseByPortal, imagePatterns, titles } from './portal-chooser.ts';
+
+/** No path has it inside. */
+const separator = '//';
+
+interface DialogParts {
+  bus: Bus | undefined;
+  programs: Programs;
+  /** The number of the app's window that the person looks at. */
+  activeWindow(): Promise<number | undefined>;
+  log(line: string): void;
+}
+
+/** Windows of the desktop that ask the person. */
+export class LinuxDialogs implements Dialogs {
+  constructor(private readonly parts: DialogParts) {}
+
+  async ask({ title, message, detail, buttons, cancel }: Parameters<Dialogs['ask']>[0]): Promise<number> {
+    const text = detail ? `${message}\n\n${detail}` : message;
+    const own = buttons.map((label) => `--extra-button=${label}`);
+    const answer = await this.#zenity(
+      '--question',
+      '--switch',
+      '--no-markup',
+      `--title=${title}`,
+      ...say(text),
+      ...own,
+    );
+    if (answer === undefined) this.parts.log(`nobody could be asked, since zenity is missing: ${message}`);
+    const pressed = buttons.indexOf(answer ?? '');
+    return pressed < 0 ? cancel : pressed;
+  }
+
+  async choose(what: Parameters<Dialogs['choose']>[0]): Promise<string[]> {
+    const { bus, activeWindow } = this.parts;
+    const parent = await activeWindow();
+    const byPortal = bus && chooseByPortal(bus, what, parent ? `x11:${parent.toString(16)}` : '');
+    const chosen = await byPortal?.catch(() => undefined);
+    return chosen ?? this.#chooseByZenity(what);
+  }
+
+  async #chooseByZenity({ kind, title = titles[kind], many }: Parameters<Dialogs['choose']>[0]): Promise<string[]> {
+    const args = ['--file-selection', `--title=${title}`, `--separator=${separator}`];
+    if (many) args.push('--multiple');
+    if (kind === 'folder') args.push('--directory');
+    if (kind === 'images') args.push(`--file-filter=Pictures | ${imagePatterns.join(' ')}`);
+    const answer = await this.#zenity(...args);
+    if (answer === undefined) {
+      throwUnavailable('This desktop has no dialog for files: install xdg-desktop-portal or zenity.');
+    }
+    return answer.split(separator).filter(Boolean);
+  }
+
+  /** What the person answered; nothing where zenity is missing. */
+  async #zenity(...args: string[]): Promise<string | undefined> {
+    const { programs, activeWindow } = this.parts;
+    const program = programs.find('zenity');
+    if (!program) return undefined;
+    const parent = await activeWindow();
+    const { said } = await programs.ask(program, ...args, ...(parent ? [`--attach=${parent}`, '--modal'] : []));
+    return said;
+  }
+}
+
+/** It reads backslashes as a program's text does. */
+const say = (text: string) => [`--text=${text.replaceAll('\\', '\\\\')}`, '--width=420'];

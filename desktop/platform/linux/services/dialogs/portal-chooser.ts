@@ -1,0 +1,51 @@
+import { randomBytes } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { Variant } from '@jellybrick/dbus-next';
+import { attempt } from '../../../../../common/attempt.ts';
+import { deferred } from '../../../../../common/deferred.ts';
+import type { Dialogs } from '../../../services.ts';
+import { type Bus, entryOf, type Place } from '../bus.ts';
+
+const portal: Place = {
+  name: 'org.freedesktop.portal.Desktop',
+  path: '/org/freedesktop/portal/desktop',
+  interface: 'org.freedesktop.portal.FileChooser',
+};
+const byPattern = 0;
+
+/** The desktop's own dialog for files. Fails where there is none. */
+export async function chooseByPortal(
+  bus: Bus,
+  { kind, title, many = false }: Parameters<Dialogs['choose']>[0],
+  parent: string,
+): Promise<string[]> {
+  const token = `tamsel${randomBytes(8).toString('hex')}`;
+  const path = `${portal.path}/request/${bus.id.slice(1).replaceAll('.', '_')}/${token}`;
+  const answered = deferred<string[]>();
+  const stop = await bus.listen({ ...portal, path, interface: 'org.freedesktop.portal.Request' }, (_, body) =>
+    answered.resolve(chosenPaths(body[1])),
+  );
+  const pictures = [['Pictures', imagePatterns.map((pattern) => [byPattern, pattern])]];
+  const options = {
+    handle_token: new Variant('s', token),
+    multiple: new Variant('b', many),
+    directory: new Variant('b', kind === 'folder'),
+    ...(kind === 'images' && { filters: new Variant('a(sa(us))', pictures) }),
+  };
+  try {
+    await bus.call(portal, 'OpenFile', 'ssa{sv}', parent, title ?? titles[kind], options);
+    return await answered.promise;
+  } finally {
+    stop();
+  }
+}
+
+export const titles = { files: 'Choose files', images: 'Choose pictures', folder: 'Choose a folder' };
+
+const imageEndings = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'heic', 'heif', 'svg', 'bmp', 'tif', 'tiff'];
+export const imagePatterns = imageEndings.flatMap((ending) => [`*.${ending}`, `*.${ending.toUpperCase()}`]);
+
+function chosenPaths(results: unknown): string[] {
+  const files = entryOf(results, 'uris');
+  return Array.isArray(files) ? files.flatMap((file) => attempt(() => fileURLToPath(String(file))) ?? []) : [];
+}

@@ -1,0 +1,90 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { AsyncEntry } from '@napi-rs/keyring';
+import { SharedWork } from '../../../../common/shared-work.ts';
+import type { Keyring } from '../../services.ts';
+import type { Bus } from './bus.ts';
+
+const cipher = 'aes-256-gcm';
+const authTagLength = 16;
+const nonceLength = 12;
+const idLength = 8;
+
+interface Key {
+  id: string;
+  secret: Buffer;
+}
+
+/**
+ * Keeps its keys in the person's keyring, each under an id of its own that what it sealed begins with. So a key is never
+ * overwritten, even when two companies begin at once or a keyring hides what it has.
+ */
+export class LinuxKeyring implements Keyring {
+  readonly #known = new Map<string, Key>();
+  /** One question for the person at a time, whoever asks. */
+  readonly #asking = new SharedWork<Key>();
+  #current?: Key;
+
+  constructor(private readonly bus: Bus | undefined) {}
+
+  async problem(): Promise<string | undefined> {
+    if (!this.bus) return noKeyring;
+    try {
+      await this.#currentKey();
+      return undefined;
+    } catch {
+      const isThere = await this.bus.has('org.freedesktop.secrets').catch(() => false);
+      return isThere ? closedKeyring : noKeyring;
+    }
+  }
+
+  async encrypt(text: string): Promise<Uint8Array> {
+    const { id, secret } = await this.#currentKey();
+    const nonce = randomBytes(nonceLength);
+    const sealing = createCipheriv(cipher, secret, nonce, { authTagLength });
+    const body = Buffer.concat([sealing.update(text, 'utf8'), sealing.final()]);
+    return Buffer.concat([Buffer.from(id, 'hex'), nonce, sealing.getAuthTag(), body]);
+  }
+
+  async decrypt(sealed: Uint8Array): Promise<string> {
+    const bytes = Buffer.from(sealed);
+    const start = idLength + nonceLength;
+    const { secret } = await this.#key(bytes.toString('hex', 0, idLength));
+    const opening = createDecipheriv(cipher, secret, bytes.subarray(idLength, start), { authTagLength });
+    opening.setAuthTag(bytes.subarray(start, start + authTagLength));
+    return Buffer.concat([opening.update(bytes.subarray(start + authTagLength)), opening.final()]).toString('utf8');
+  }
+
+  async #currentKey(): Promise<Key> {
+    this.#current ??= await this.#asking.run('current', async () => {
+      const id = await entry('current key').getPassword();
+      return id ? this.#key(id) : makeKey();
+    });
+    return this.#current;
+  }
+
+  async #key(id: string): Promise<Key> {
+    const known = this.#known.get(id) ?? (await this.#asking.run(id, () => readKey(id)));
+    this.#known.set(id, known);
+    return known;
+  }
+}
+
+const noKeyring = 'No system keyring is available, so secrets cannot be stored safely.';
+const closedKeyring =
+  'The keyring was not unlocked or set up. Tamsel needs it to store secrets safely; Try again asks for its password again.';
+
+/** Fails for a closed keyring, after asking for its password. */
+const entry = (name: string) => new AsyncEntry('Tamsel', name, { linux: { store: 'secret-service' } });
+
+async function readKey(id: string): Promise<Key> {
+  const secret = await entry(`key ${id}`).getPassword();
+  if (!secret) throw new Error('The keyring does not have this key.');
+  return { id, secret: Buffer.from(secret, 'base64') };
+}
+
+async function makeKey(): Promise<Key> {
+  const key = { id: randomBytes(idLength).toString('hex'), secret: randomBytes(32) };
+  await entry(`key ${key.id}`).setPassword(key.secret.toString('base64'));
+  await entry('current key').setPassword(key.id);
+  return key;
+}

@@ -1,0 +1,72 @@
+import { errorText } from '../../../../common/errors.ts';
+import type { DesktopServices } from '../../services.ts';
+import { Desk } from '../../x11/desk.ts';
+import { joinBus, sessionAddress, systemAddress } from './bus.ts';
+import { LinuxDialogs } from './dialogs/dialogs.ts';
+import { LinuxKeyring } from './keyring.ts';
+import { LinuxNotices } from './notices.ts';
+import { LinuxOpener } from './opener.ts';
+import { LinuxPower } from './power.ts';
+import { Programs } from './programs.ts';
+import { screenServices } from './screen/screen-services.ts';
+import { openTheme } from './theme.ts';
+import { LinuxTray } from './tray/tray.ts';
+
+interface LinuxServicesOptions {
+  env: NodeJS.ProcessEnv;
+  /** A PNG. */
+  icon: string;
+  log(line: string): void;
+}
+
+export interface LinuxServices extends DesktopServices {
+  close(): void;
+}
+
+/** Finds out what this desktop offers. */
+export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions): Promise<LinuxServices> {
+  const programs = new Programs(env);
+  const [desk, bus, system] = await Promise.all([
+    env.DISPLAY ? joinDesk(env.DISPLAY, log) : undefined,
+    joinBus(sessionAddress(env), log),
+    joinBus(systemAddress(env), log),
+  ]);
+  return {
+    opener: new LinuxOpener(programs, bus),
+    dialogs: new LinuxDialogs({
+      bus,
+      programs,
+      log,
+      activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
+    }),
+    power: await LinuxPower.open(system, programs, env),
+    keyring: new LinuxKeyring(bus),
+    notices: bus && (await LinuxNotices.open(bus, icon)),
+    tray: bus && new LinuxTray(bus, log),
+    theme: bus && (await openTheme(bus)),
+    trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
+    ...(await screenServices(desk, bus, env)),
+    close() {
+      for (const open of [bus, system, desk]) open?.close();
+    },
+  };
+}
+
+async function joinDesk(display: string, log: (line: string) => void): Promise<Desk | undefined> {
+  return Desk.connect(display).catch((error) => {
+    log(`the screen is out of reach: ${errorText(error)}`);
+    return undefined;
+  });
+}
+
+/** So that a dialog opens above it. */
+async function ownActiveWindow(desk: Desk): Promise<number | undefined> {
+  const [window] = await desk.property(desk.root, '_NET_ACTIVE_WINDOW');
+  const [pid] = window ? await desk.property(window, '_NET_WM_PID') : [];
+  return pid === process.pid ? window : undefined;
+}
+
+async function moveToTrash(programs: Programs, path: string): Promise<void> {
+  const { ok } = await programs.ask('gio', 'trash', '--', path);
+  if (!ok) throw new Error(`${path} could not be moved to the trash.`);
+}

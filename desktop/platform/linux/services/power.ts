@@ -1,0 +1,62 @@
+import { spawnProcess } from '../../../../machine/processes/spawn-process.ts';
+import type { Power } from '../../services.ts';
+import { type Bus, entryOf, type Place } from './bus.ts';
+import type { Programs } from './programs.ts';
+
+type Listener = Parameters<Power['onEvent']>[0];
+type Event = Parameters<Listener>[0];
+
+const login = 'org.freedesktop.login1';
+const properties = 'org.freedesktop.DBus.Properties';
+const manager: Place = { name: login, path: '/org/freedesktop/login1', interface: `${login}.Manager` };
+const battery: Place = { name: 'org.freedesktop.UPower', path: '/org/freedesktop/UPower', interface: properties };
+
+/** Sleep, lock, shutdown and battery, as the system tells of them. */
+export class LinuxPower implements Power {
+  readonly #listeners = new Set<Listener>();
+  keepAwake?: (reason: string) => () => void;
+
+  static async open(bus: Bus | undefined, programs: Programs, env: NodeJS.ProcessEnv): Promise<LinuxPower> {
+    const power = new LinuxPower();
+    if (!bus) return power;
+    await power.#listen(bus);
+    const inhibit = programs.find('systemd-inhibit');
+    if (inhibit && (await bus.has(login))) power.keepAwake = (reason) => holdAwake(inhibit, reason, env);
+    return power;
+  }
+
+  onEvent(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async #listen(bus: Bus): Promise<void> {
+    await bus.listen(manager, (member, [begins]) => {
+      if (member === 'PrepareForSleep') this.#tell(begins ? 'suspend' : 'resume');
+      if (member === 'PrepareForShutdown' && begins) this.#tell('shutdown');
+    });
+    await bus.listen(battery, (_, [, changed]) => {
+      const onBattery = entryOf(changed, 'OnBattery');
+      if (onBattery !== undefined) this.#tell(onBattery ? 'battery' : 'ac');
+    });
+    const [session] = await bus.call(manager, 'GetSession', 's', 'auto').catch(() => []);
+    if (typeof session !== 'string') return;
+    await bus.listen({ name: login, path: session, interface: properties }, (_, [, changed]) => {
+      const locked = entryOf(changed, 'LockedHint');
+      if (locked !== undefined) this.#tell(locked ? 'lock' : 'unlock');
+    });
+  }
+
+  #tell(event: Event): void {
+    for (const listener of [...this.#listeners]) listener(event);
+  }
+}
+
+/** The hold lasts as long as `cat` has something to wait for: should this process die, it ends too. */
+function holdAwake(program: string, reason: string, env: NodeJS.ProcessEnv): () => void {
+  const what = ['--what=sleep:idle', '--who=Tamsel', `--why=${reason || 'Agents are working'}`, '--mode=block'];
+  const child = spawnProcess(program, [...what, 'cat'], { env, stdio: ['pipe', 'ignore', 'ignore'] });
+  child.on('error', () => {});
+  child.stdin?.on('error', () => {});
+  return () => child.stdin?.end();
+}

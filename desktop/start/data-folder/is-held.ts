@@ -1,0 +1,35 @@
+import { existsSync, lstatSync, readlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { systemErrorCode } from '../../../common/errors.ts';
+import { holdFile } from '../../../machine/files/hold-file.ts';
+import { instanceLock, marks } from '../launch/single-instance.ts';
+
+/** Whether any process runs the company in this folder, with a window or without. */
+export function isHeld(dataDir: string): boolean {
+  const locks = [instanceLock(dataDir), join(dataDir, 'runtime.lock')];
+  return locks.some(isLocked) || isMarked(marks(dataDir).holder);
+}
+
+function isLocked(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const lock = holdFile(file);
+  lock?.close();
+  return !lock;
+}
+
+/** An app on another PC that shares the folder cannot be asked, so it counts as running. */
+function isMarked(mark: string): boolean {
+  if (!attempt(() => lstatSync(mark))?.isSymbolicLink()) return false;
+  const [, host, pid] = /^(.+)-(\d+)$/.exec(readlinkSync(mark)) ?? [];
+  return !pid || host !== hostname() || isAlive(Number(pid));
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return systemErrorCode(error) !== 'ESRCH';
+  }
+}

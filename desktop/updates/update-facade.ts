@@ -1,0 +1,239 @@
+import { existsSync } from 'node:fs';
+import { errorText, OstrelError, throwUnavailable } from '../../common/errors.ts';
+import type { Device } from '../../common/records/device.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import type { RuntimeLink } from '../runtime/runtime-link.ts';
+import type { WindowChannel } from '../window/channels/window-channel.ts';
+import { debInstallCommand, type Machine } from './feed/release-files.ts';
+import { type HelperLaunch, type HelperOutcome, runHelper } from './install/helper-launch.ts';
+import type { RestartFacts } from './service/restart-gate.ts';
+import { UpdateService, type UpdateServiceOptions, type UpdateState } from './service/update-service.ts';
+
+export interface UpdateFacadeOptions
+  extends Pick<
+    UpdateServiceOptions,
+    'updater' | 'enabled' | 'version' | 'feed' | 'autoDownload' | 'openExternal' | 'clock'
+  > {
+  machine: Machine;
+  window: Pick<WindowChannel, 'pageReady' | 'prepareRestart'>;
+  /** Missing where nobody knows; then the app never restarts by itself. */
+  idleSeconds?(): Promise<number>;
+  link: Pick<RuntimeLink, 'rpc' | 'stop' | 'start'>;
+  /** For the window and the runtime. */
+  publish(state: UpdateState): void;
+  /** Makes the helper that installs a file, where the app can replace itself. */
+  helperFor?(file: string): HelperLaunch;
+  logs: string;
+  /** Ends the app. */
+  quit(): void;
+  log(text: string): void;
+  timers?: Timers;
+  run?(launch: HelperLaunch, outcome: HelperOutcome): void;
+}
+
+const draftsMs = 8 * secondMs;
+const prepareMs = 30 * secondMs;
+const fileInstallMs = 50 * secondMs;
+const firstAnswerMs = 10 * secondMs;
+const afterCheckMs = 3 * secondMs;
+
+/** What the rest of the desktop process has of updates. It also stops the app for an install, and brings it back. */
+export class UpdateFacade {
+  readonly service: UpdateService;
+  readonly #timers: Timers;
+  readonly #watchers = new Set<(state: UpdateState) => void>();
+  /** "paused": the runtime has stopped its work. "drained": it has ended. "committed": so does the app. */
+  #stage: 'running' | 'paused' | 'drained' | 'committed' = 'running';
+  #launch?: HelperLaunch;
+  #quitAnnounced = false;
+
+  constructor(private readonly options: UpdateFacadeOptions) {
+    const { publish, timers = unrefTimers } = options;
+    this.#timers = timers;
+    this.service = new UpdateService({
+      ...options,
+      timers,
+      facts: () => this.#facts(),
+      prepareInstall: (version) => this.#drain(version),
+      cancelInstall: () => this.#resume(),
+      changed: (state) => {
+        for (const watcher of [...this.#watchers]) watcher(state);
+        publish(state);
+      },
+    });
+  }
+
+  /** The runtime is stopped for an install. */
+  get draining(): boolean {
+    return this.#stage === 'drained';
+  }
+
+  /** The app quits, and there is nothing left to stop. */
+  commitDrainedQuit(): boolean {
+    if (!this.draining) return false;
+    this.#stage = 'committed';
+    this.service.dispose();
+    return true;
+  }
+
+  /** What the log says then, for the helper that waits. */
+  get quitReadyLine(): string | undefined {
+    return this.#launch?.quitReadyLine;
+  }
+
+  /** For the updater, whose installer waits for the end of the app. */
+  readonly quitForUpdate = (launch?: HelperLaunch): void => {
+    this.#launch = launch;
+    this.#quitAnnounced = true;
+    this.options.quit();
+  };
+
+  /** An update wanted to quit, but its installer came too late: the app goes on. */
+  blockFailedUpdateQuit(): boolean {
+    const { status, failure } = this.service.state;
+    const isBlocked = this.#quitAnnounced && status === 'downloaded' && failure === 'restart';
+    this.#quitAnnounced = false;
+    return isBlocked;
+  }
+
+  /** Another PC of the person asks for it. Answers soon, and goes on. */
+  async updateNow(): Promise<UpdateState> {
+    const { service } = this;
+    const checked = service.check();
+    const said = this.#once(({ status }) => !isUnderWay(status, 'idle', 'checking'), firstAnswerMs);
+    const state = await Promise.race([said, checked]);
+    this.#goOn(checked).catch((error) => {
+      this.options.log(`update from another PC did not go on: ${errorText(error)}`);
+    });
+    return state;
+  }
+
+  /** A build of the app that the person or an agent has. Ends the app when all goes well. */
+  async installFile(path: string): Promise<void> {
+    const { logs, log, run = (launch, outcome) => runHelper(launch, { logs }, outcome) } = this.options;
+    try {
+      const launch = this.#fileLaunch(path);
+      await this.#drain();
+      log('installing a build from a file');
+      run(launch, {
+        started: () => {
+          this.#watchFileInstall();
+          this.quitForUpdate(launch);
+        },
+        failed: () => {
+          log('install helper did not start; resuming');
+          void this.#resume();
+        },
+      });
+    } catch (error) {
+      // The runtime has paused by itself for this install.
+      if (this.#stage === 'running') await this.#cancelRestart();
+      else await this.#resume();
+      log(`install from a file failed: ${errorText(error)}`);
+      throw error;
+    }
+  }
+
+  /** The runtime runs again: it knows whether the last install landed. */
+  async runtimeUp(): Promise<void> {
+    const { notice } = await this.options.link.rpc.call('system.info');
+    if (notice?.failed && notice.to) await this.service.installFailed(notice.to);
+  }
+
+  /** One of the person's own PCs may run a newer version. */
+  deviceSeen({ kind, self, personId, joinedAs, status, caps }: Omit<Device, 'publicKey'>): void {
+    const isOwnPc = kind === 'pc' && !self && !personId && joinedAs !== 'employee' && status === 'online';
+    if (isOwnPc && typeof caps.version === 'string') void this.service.siblingVersion(caps.version);
+  }
+
+  async #facts(): Promise<RestartFacts> {
+    const { window, idleSeconds, link } = this.options;
+    const [idle = 0, runtimeReady] = await Promise.all([
+      idleSeconds?.(),
+      this.draining || link.rpc.call('system.restartReadiness').then(({ ready }) => ready),
+    ]);
+    return { rendererReady: window.pageReady, runtimeReady, idleSeconds: idle };
+  }
+
+  async #drain(to?: string): Promise<void> {
+    const { window, link, log } = this.options;
+    if (this.#stage === 'committed') throw new Error('The app is already quitting for an install.');
+    if (!(await window.prepareRestart(draftsMs))) {
+      throw new Error('The window did not confirm that its drafts are saved.');
+    }
+    try {
+      await link.rpc.call('system.prepareRestart', to ? { to } : {}, prepareMs);
+      this.#stage = 'paused';
+    } catch (error) {
+      if (!(error instanceof OstrelError && error.code === 'unavailable')) throw error;
+    }
+    await link.rpc.call('devices.bye', { reason: 'update' }).catch(() => {});
+    await link.stop('update');
+    this.#stage = 'drained';
+    log('drained for update install');
+  }
+
+  async #resume(): Promise<void> {
+    const before = this.#stage;
+    if (before === 'committed') return;
+    this.#stage = 'running';
+    if (before === 'running') return;
+    if (before === 'drained') this.options.link.start();
+    else await this.#cancelRestart();
+    this.options.log('update install cancelled; resumed');
+  }
+
+  async #cancelRestart(): Promise<void> {
+    await this.options.link.rpc.call('system.prepareRestart', { cancel: true }, prepareMs).catch(() => {});
+  }
+
+  #fileLaunch(path: string): HelperLaunch {
+    const { machine, helperFor } = this.options;
+    if (machine.platform === 'darwin') throwUnavailable('This app cannot install a build from a file here.');
+    if (machine.deb) {
+      throwUnavailable(
+        `This app was installed from a .deb package, so a build from a file is not installed from here. In a terminal, as in: ${debInstallCommand}`,
+      );
+    }
+    if (!existsSync(path)) throw new OstrelError('not_found', 'The installer file does not exist.');
+    return (
+      helperFor?.(path) ?? throwUnavailable('This app was not started from an AppImage, so it cannot replace itself.')
+    );
+  }
+
+  #watchFileInstall(): void {
+    this.#timers.set(() => {
+      if (this.#stage !== 'drained' && this.#stage !== 'paused') return;
+      this.options.log('INSTALL FAILED: the app did not end within 50 s; the runtime resumes');
+      void this.#resume();
+    }, fileInstallMs);
+  }
+
+  async #goOn(checked: Promise<UpdateState>): Promise<void> {
+    const { service } = this;
+    await checked;
+    await new Promise<void>((resolve) => this.#timers.set(resolve, afterCheckMs));
+    await this.#once(({ status }) => !isUnderWay(status, 'checking', 'downloading'));
+    const { status, needsPassword, automaticInstall } = service.state;
+    if (status === 'available' && automaticInstall) await (needsPassword ? service.download() : service.apply());
+    else if (status === 'downloaded' && !needsPassword) await service.apply();
+  }
+
+  /** The first state that fits, or the one after a while. */
+  #once(fits: (state: UpdateState) => boolean, limitMs?: number): Promise<UpdateState> {
+    return new Promise((resolve) => {
+      const settle = () => {
+        this.#timers.clear(timer);
+        this.#watchers.delete(look);
+        resolve(this.service.state);
+      };
+      const timer = limitMs === undefined ? undefined : this.#timers.set(settle, limitMs);
+      const look = (state: UpdateState) => void (fits(state) && settle());
+      this.#watchers.add(look);
+      look(this.service.state);
+    });
+  }
+}
+
+const isUnderWay = (status: UpdateState['status'], ...steps: UpdateState['status'][]) => steps.includes(status);

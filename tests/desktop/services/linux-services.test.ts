@@ -1,0 +1,61 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openLinuxServices } from '../../../desktop/platform/linux/services/linux-services.ts';
+import { Desk } from '../../../desktop/platform/x11/desk.ts';
+import { playSession, type Session } from './play-session.ts';
+
+async function openServices({ env }: Session) {
+  const said: string[] = [];
+  const services = await openLinuxServices({ env, icon: 'app/ui/icon.png', log: (line) => said.push(line) });
+  onTestFinished(() => services.close());
+  return { ...services, said };
+}
+
+test('shortcuts, idle time, screens and clipboard of a real screen', async () => {
+  const session = await playSession();
+  const { shortcuts, idleSeconds, screens, clipboard } = await openServices(session);
+  const other = await openServices(session);
+  const keys = 'Control+Alt+Shift+X';
+  let pressed = 0;
+  expect(await shortcuts!.register(keys, () => pressed++)).toBe(true);
+  expect(await other.shortcuts!.register(keys, () => {})).toBe(false);
+  await session.run('xdotool', 'key', 'ctrl+alt+x', 'ctrl+alt+shift+x');
+  await session.run('xdotool', 'key', 'Num_Lock', 'ctrl+alt+shift+x');
+  await expect.poll(() => pressed).toBe(2);
+  expect(await idleSeconds!()).toBeLessThan(10);
+  shortcuts!.release(keys);
+  expect(await other.shortcuts!.register(keys, () => {})).toBe(true);
+
+  const desk = await Desk.connect(session.env.DISPLAY!);
+  onTestFinished(() => desk.close());
+  const window = desk.client.AllocID();
+  desk.do('CreateWindow', window, desk.root, 100, 50, 30, 20, 0, 0, 0, 0, {
+    backgroundPixel: 0x10_20_30,
+    overrideRedirect: 1,
+  });
+  desk.do('MapWindow', window);
+  await desk.settled();
+  const [screen] = await screens!.list();
+  expect(screen).toMatchObject({ area: { x: 0, y: 0, width: 1000, height: 700 }, scale: 1, primary: true });
+  const { pixels } = await screens!.capture({ x: 110, y: 60, width: 2, height: 1 });
+  expect([...pixels.subarray(4, 7)]).toEqual([0x10, 0x20, 0x30]);
+  await expect(screens!.capture({ x: 990, y: 0, width: 100, height: 100 })).rejects.toThrow();
+
+  const long = `äöü ${'x'.repeat(500_000)}`;
+  for (const text of [long, '', 'short']) {
+    await clipboard.write(text);
+    expect(await session.run('xclip', '-selection', 'clipboard', '-o', '-t', 'UTF8_STRING')).toBe(text);
+  }
+});
+
+test('trash takes a file of any name', async () => {
+  const session = await playSession();
+  const { trash } = await openServices(session);
+  const file = join(session.env.HOME!, '-notes.txt');
+  writeFileSync(file, 'x');
+  await trash!(file);
+  expect(existsSync(file)).toBe(false);
+  expect(existsSync(join(session.env.HOME!, '.local/share/Trash/files/-notes.txt'))).toBe(true);
+  await expect(trash!(file)).rejects.toThrow('could not be moved to the trash');
+});

@@ -1,0 +1,43 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { onTestFinished } from 'vitest';
+import { tempFolder } from '../../support/temp-folder.ts';
+
+/** A person's desktop of its own, with a screen and a bus, to which a test adds programs. */
+export interface Session {
+  env: NodeJS.ProcessEnv;
+  /** Runs until the test ends. */
+  start(program: string, ...args: string[]): ChildProcess;
+  /** What the program says, once it has ended. */
+  run(program: string, ...args: string[]): Promise<string>;
+}
+
+export async function playSession(): Promise<Session> {
+  const home = tempFolder();
+  const env: NodeJS.ProcessEnv = { HOME: home, XDG_RUNTIME_DIR: home, PATH: '/usr/bin:/bin', LANG: 'C.UTF-8' };
+  const start = (program: string, ...args: string[]) => {
+    const child = spawn(program, args, { env, stdio: ['pipe', 'pipe', 'ignore'] });
+    onTestFinished(() => void child.kill());
+    return child;
+  };
+  const screen = start('Xvfb', '-displayfd', '1', '-screen', '0', '1000x700x24', '-nolisten', 'tcp');
+  env.DISPLAY = `:${await firstLine(screen)}`;
+  env.DBUS_SESSION_BUS_ADDRESS = await firstLine(start('dbus-daemon', '--session', '--nofork', '--print-address=1'));
+  return {
+    env,
+    start,
+    async run(program, ...args) {
+      const child = start(program, ...args);
+      let said = '';
+      child.stdout?.on('data', (chunk) => (said += chunk));
+      await new Promise((resolve) => child.on('close', resolve));
+      return said;
+    },
+  };
+}
+
+export async function firstLine({ stdout }: ChildProcess): Promise<string> {
+  if (!stdout) throw new Error('Its output goes nowhere.');
+  for await (const line of createInterface({ input: stdout })) return line;
+  throw new Error('The program ended without a word.');
+}

@@ -1,0 +1,98 @@
+// The desktop process as a test starts it: its window is real, and the test plays the desktop around it.
+import { join } from 'node:path';
+import { LinuxShell } from '../../../desktop/platform/linux/linux-shell.ts';
+import { startRuntimeChild } from '../../../desktop/platform/node/start-runtime-child.ts';
+import type { DesktopServices, MenuEntry } from '../../../desktop/platform/services.ts';
+import type { Shell, ShellPage } from '../../../desktop/platform/shell.ts';
+import { Desk } from '../../../desktop/platform/x11/desk.ts';
+import { startDesktop } from '../../../desktop/start-desktop.ts';
+import { seal, unseal } from '../../../runtime/storage/host/seal.ts';
+import { distDir } from '../../../scripts/folders.ts';
+import { playedShortcuts } from './played-shortcuts.ts';
+
+const { env } = process;
+const dataDir = env.TEST_COMPANY ?? '';
+const key = Buffer.alloc(32, 7);
+let menu: Exclude<MenuEntry, 'line'>[] = [];
+
+const tell = (event: string, text = '') => process.send?.([event, text]);
+
+const services: DesktopServices = {
+  opener: { link: async (address) => void tell('link', address), path: async () => {} },
+  dialogs: { ask: async ({ cancel }) => cancel, choose: async () => [] },
+  power: { onEvent: () => () => {} },
+  clipboard: { write: async () => {} },
+  beep() {},
+  keyring: {
+    problem: async () => undefined,
+    encrypt: async (text) => seal(key, text),
+    decrypt: async (sealed) => unseal(key, sealed),
+  },
+  notices: {
+    show({ title, body }) {
+      tell('notice', `${title}: ${body}`);
+      return { close() {} };
+    },
+  },
+  tray: {
+    show() {},
+    hide() {},
+    setText: (text) => void tell('tray', text),
+    setMenu: (entries) => (menu = entries.filter((entry) => entry !== 'line')),
+    isSeen: async () => true,
+  },
+  shortcuts: playedShortcuts(await Desk.connect(env.DISPLAY ?? '')),
+};
+
+/** Lets the test see what the page shows. Its content policy keeps it from running other code. */
+const eyes = `bridge = { install: ((install) => (shell) => {
+  install(shell);
+  const field = () => document.querySelector('main textarea, main [role=textbox]');
+  const looks = {
+    atChat(id) {
+      location.hash = '#/chat/' + id;
+      field()?.focus();
+      return field() !== null && document.activeElement === field();
+    },
+    typed: (text) => [field()?.value, field()?.textContent].includes(text),
+  };
+  shell.onMessage((channel, [number, look, value]) => {
+    if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value)]);
+  });
+})(bridge.install) }`;
+let page: ShellPage | undefined;
+
+const pageScripts = join(distDir, 'desktop', 'page');
+const linux = new LinuxShell({ env, profile: join(dataDir, 'browser'), pageScripts });
+const shell: Shell = {
+  platform: 'linux',
+  services,
+  async openWindow(options) {
+    const window = await linux.openWindow({ ...options, bridge: `${options.bridge};${eyes}` });
+    page = window.page;
+    page.onMessage((channel, [seen]) => void (channel === 'test:seen' && tell('seen', String(seen))));
+    return window;
+  },
+  openWorkshop: (options) => linux.openWorkshop(options),
+  startRuntime: startRuntimeChild,
+  close: () => linux.close(),
+};
+
+process.on('message', ({ press, look }: { press?: string; look?: unknown[] }) => {
+  if (press) menu.find(({ label }) => label === press)?.run?.();
+  if (look) page?.send('test:look', look);
+});
+process.on('disconnect', () => process.exit(1));
+await startDesktop({
+  shell,
+  appDir: distDir,
+  app: { version: '1.0.0', packaged: false, dataDir, executable: process.execPath, pid: process.pid },
+  company: 'studio',
+  background: false,
+  env,
+  languages: ['en'],
+  operations: {},
+  recordQuit: (by) => void tell('quit', by),
+  exit: (code) => process.exit(code),
+});
+tell('started');

@@ -1,0 +1,85 @@
+import { execFileSync, fork } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, onTestFinished } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+import type { Answer } from '../../support/answer.ts';
+import { emptyEnvironment } from '../../support/empty-machine.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
+
+const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
+const personToken = 'the-person-at-this-test';
+
+/** The desktop app on a screen, with a company of its own. */
+export async function playApp(display: string) {
+  const data = tempFolder();
+  const heard: [event: string, text: string][] = [];
+  let looks = 0;
+  const child = fork(appProcess, [], {
+    execArgv: ['--import', 'tsx'],
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    env: emptyEnvironment(join(data, '.home'), {
+      DISPLAY: display,
+      TEST_COMPANY: data,
+      OSTREL_FAKE_ENGINE: '1',
+      OSTREL_PERSON_TOKEN: personToken,
+      OSTREL_WORKSPACE: join(data, 'workspace'),
+    }),
+  });
+  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
+  onTestFinished(async () => {
+    const parts = descendants(child.pid ?? 0);
+    for (const { pid } of [{ pid: child.pid ?? 0 }, ...parts]) attempt(() => process.kill(pid, 'SIGKILL'));
+    await expect.poll(() => parts.filter(isRunning)).toEqual([]);
+  });
+  child.on('message', (event) => heard.push(event as [string, string]));
+  await expect.poll(() => heard).toContainEqual(['started', '']);
+  await expect.poll(() => existsSync(join(data, 'runtime.json'))).toBe(true);
+
+  return {
+    data,
+    heard,
+    ended,
+    /** Presses an entry of the tray's menu. */
+    press: (label: string) => void child.send({ press: label }),
+    /** Waits until the page is so. */
+    async sees(look: 'atChat' | 'typed', value: string): Promise<void> {
+      const number = ++looks;
+      const seen = () => {
+        child.send({ look: [number, look, value] });
+        return heard;
+      };
+      await expect.poll(seen, { message: `${look} ${value}` }).toContainEqual(['seen', `${number},true`]);
+    },
+    /** The process ids of all that the app started, whose command has the word. */
+    parts: (word: string) => descendants(child.pid ?? 0).filter(({ command }) => command.includes(word)),
+    log: () => readFileSync(join(data, 'logs', 'main.log'), 'utf8'),
+    async call<Name extends string>(method: Name, params?: unknown): Promise<Answer<Name>> {
+      const { port } = JSON.parse(readFileSync(join(data, 'runtime.json'), 'utf8'));
+      const response = await fetch(`http://127.0.0.1:${port}/rpc`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${personToken}`, 'content-type': 'application/json' },
+        body: JSON.stringify({ id: 1, method, params }),
+      });
+      const { result, error } = (await response.json()) as { result: Answer<Name>; error?: { message: string } };
+      if (error) throw new Error(error.message);
+      return result;
+    },
+  };
+}
+
+export function isRunning({ pid }: { pid: number }): boolean {
+  return attempt(() => process.kill(pid, 0)) === true;
+}
+
+function descendants(of: number): { pid: number; command: string }[] {
+  const all = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' }).split('\n');
+  const processes = all.map((line) => {
+    const [, pid, parent, command = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? [];
+    return { pid: Number(pid), parent: Number(parent), command };
+  });
+  const below = (parent: number): typeof processes =>
+    processes.filter((process) => process.parent === parent).flatMap((process) => [process, ...below(process.pid)]);
+  return below(of);
+}

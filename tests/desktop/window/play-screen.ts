@@ -1,0 +1,47 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { onTestFinished } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+
+/** A screen of its own with a window manager, and the hands of a person before it. */
+export async function playScreen() {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  endWithTest(server);
+  const number = await new Promise((resolve, reject) => {
+    createInterface(server.stdio[3] as Readable).once('line', resolve);
+    server.once('error', reject);
+  });
+  const env = { PATH: '/usr/bin:/bin', HOME: '/nonexistent', LANG: 'C.UTF-8', DISPLAY: `:${number}` };
+  endWithTest(spawn('openbox', [], { env, stdio: 'ignore' }));
+
+  const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, encoding: 'utf8' }).trim();
+  /** Left, top, width and height of the app's window. */
+  const place = () => {
+    const text = run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowgeometry', '--shell');
+    return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => Number(new RegExp(`^${name}=(.*)$`, 'm').exec(text)?.[1]));
+  };
+  return {
+    display: env.DISPLAY,
+    hands: (...args: string[]) => run('xdotool', ...args),
+    /** The title of the app's window, while it is in sight. */
+    title(): string | undefined {
+      return attempt(() => run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowname'));
+    },
+    place,
+    /** Of the page's header line, and of the window's buttons in it. */
+    headerColors(): string[] {
+      const [left = 0, top = 0, width = 0] = place();
+      return [width - 300, width - 2].map((x) => {
+        const pixel = run('import', '-window', 'root', '-crop', `1x1+${left + x}+${top + 3}`, '-depth', '8', 'txt:-');
+        return /#[0-9A-F]{6}/.exec(pixel)?.[0].toLowerCase() ?? '';
+      });
+    },
+  };
+}
+
+function endWithTest(child: ChildProcess): void {
+  onTestFinished(() => void child.kill('SIGKILL'));
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { isRunning, playApp } from './play-app.ts';
+import { playScreen } from './play-screen.ts';
+
+/** The app of a company that is set up, with the chat of its first agent in the window. */
+async function openChat() {
+  const screen = await playScreen();
+  const app = await playApp(screen.display);
+  const profile = { name: 'Ada', company: 'Ada & Co' };
+  await app.call('settings.update', { onboarding: { step: 'done' }, profile });
+  const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
+
+  /** Types a line as the person does. The agent echoes it. */
+  async function say(line: string): Promise<void> {
+    await app.sees('atChat', id);
+    screen.hands('type', line);
+    await app.sees('typed', line);
+  }
+
+  async function bodies(): Promise<string[]> {
+    return (await app.call('messages.list', { conversationId: id })).map(({ body }) => body);
+  }
+
+  return { screen, app, id, say, bodies };
+}
+
+test('the window outlives its page and its runtime, closes to the tray and comes back where it was', async () => {
+  const { screen, app, id, say, bodies } = await openChat();
+  await expect.poll(() => screen.title()).toBe('Tamsel – Ada & Co');
+  await say('first');
+  screen.hands('key', 'Return');
+  await expect.poll(bodies).toContain('first');
+
+  for (const { pid } of app.parts('--type=renderer')) process.kill(pid, 'SIGKILL');
+  await expect.poll(app.log).toContain('renderer gone (crashed): reload');
+  await say('after the crash');
+  screen.hands('key', 'Return');
+  await expect.poll(bodies).toContain('after the crash');
+
+  const [runtime] = app.parts('ostrel-runtime');
+  process.kill(runtime!.pid, 'SIGKILL');
+  await say('while it is away');
+  screen.hands('key', 'Return');
+  await expect.poll(() => bodies().catch(() => [])).toContain('while it is away');
+
+  await say('half a thought');
+  screen.hands('search', '--onlyvisible', '--class', '^tamsel$', 'windowmove', '40', '60');
+  await expect.poll(() => screen.place().slice(0, 2)).toEqual([40, 60]);
+  screen.hands('key', 'alt+F4');
+  await expect.poll(() => screen.title()).toBeUndefined();
+  await expect.poll(() => app.parts('--type=renderer')).toEqual([]);
+  expect((await app.call('ui.state')).drafts).toEqual({ [id]: 'half a thought' });
+  app.press('Open');
+  await expect.poll(() => screen.title()).toBe('Tamsel – Ada & Co');
+  expect(screen.place().slice(0, 2)).toEqual([40, 60]);
+
+  const everything = app.parts('');
+  app.press('Quit');
+  expect(await app.ended).toBe(0);
+  await expect.poll(() => everything.filter(isRunning)).toEqual([]);
+  expect(app.heard).toContainEqual(['quit', 'person']);
+});
+
+test('the window has the theme of the settings, and the keys of the emergency stop end all work', async () => {
+  const { screen, app, say } = await openChat();
+  for (const [theme, ground] of Object.entries({ dark: '#202020', light: '#f3f3f3' })) {
+    await app.call('settings.update', { preferences: { theme } });
+    await expect.poll(() => screen.headerColors()).toEqual([ground, ground]);
+  }
+  await say('[[hang:shell]]');
+  screen.hands('key', 'Return');
+  await expect.poll(() => app.call('work.state')).toMatchObject({ working: true });
+  await expect
+    .poll(() => {
+      screen.hands('key', 'ctrl+alt+shift+x');
+      return app.heard;
+    })
+    .toContainEqual(['notice', expect.stringMatching(/^Agent work stopped: 1 running turn was ended\./)]);
+  expect(await app.call('work.state')).toMatchObject({ stopped: true, working: false });
+  expect(app.heard).toContainEqual(['tray', 'Tamsel – Ada & Co – Agent work stopped']);
+});
