@@ -25,7 +25,7 @@ export class LinuxShell {
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
-    this.#workshops = new Workshops({ env, profile: join(profile, 'workshops') });
+    this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
   }
 
   async openWindow(wanted: WindowOptions): Promise<ShellWindow> {

@@ -91,6 +91,7 @@ await startDesktop({
   background: false,
   env,
   languages: ['en'],
+  again: { program: process.execPath, args: [] },
   operations: {},
   recordQuit: (by) => void tell('quit', by),
   exit: (code) => process.exit(code),
