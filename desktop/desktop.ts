@@ -20,9 +20,10 @@ await startApp({
   env,
   script,
   appDir,
-  openShell(dataDir) {
+  openShell(dataDir, log) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
+    const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
-    return openLinuxShell({ env, profile, pageScripts: join(dirname(script), 'page') });
+    return openLinuxShell({ env, icon, log, profile, pageScripts: join(appDir, 'desktop', 'page') });
   },
 });
