@@ -8,6 +8,7 @@ import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
+import { createMediaWorkers } from './media/media-workers.ts';
 import type { Shell } from './platform/shell.ts';
 import { HostOperations, type OperationParts } from './runtime/host/host-operations.ts';
 import { DesktopLog } from './runtime/log/desktop-log.ts';
@@ -16,6 +17,10 @@ import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environme
 import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
+import { desktopUpdates } from './updates/desktop-updates.ts';
+import { hostUpdates } from './updates/host-updates.ts';
+import type { AppStart } from './updates/prepare-updater.ts';
+import type { UpdateFacade } from './updates/update-facade.ts';
 import type { BridgeFacts } from './window/bridge/bridge.ts';
 import { PortHandOver } from './window/channels/hand-over-port.ts';
 import { limitedLines } from './window/channels/limited-lines.ts';
@@ -40,6 +45,8 @@ export interface DesktopStart {
   /** Without showing the window. */
   background: boolean;
   env: NodeJS.ProcessEnv;
+  /** What starts this company again. */
+  again: AppStart;
   /** The system's languages, the preferred one first. */
   languages: string[];
   /** What the runtime may ask of the app beyond its window. */
@@ -78,9 +85,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
 
   const arming = new MediaArming(async (kinds) => window.page?.allowCapture(kinds));
   const channel = new WindowChannel({
-    onReadyChange() {},
+    onReadyChange: () => void updates.service.evaluateRestart(),
     onLoaded() {
       channel.send('runtime:status', link.status);
+      channel.send('update:state', updates.service.state);
       refreshTitle();
     },
   });
@@ -100,8 +108,12 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   });
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, log: line });
 
+  const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
     ...start.operations,
+    media: workers.media,
+    printPdf: workers.printPdf,
+    updates: hostUpdates(() => updates, line),
     services,
     window: {
       isFocused: () => window.isFocused,
@@ -140,7 +152,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const facts: BridgeFacts = {
     platform: shell.platform,
     development: !app.packaged,
-    has: { updates: false, screens: services.screens !== undefined },
+    has: { updates: true, screens: services.screens !== undefined },
   };
   const window: MainWindow = new MainWindow({
     openWindow: (options) => shell.openWindow(options),
@@ -162,6 +174,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       servePage(page, {
         channel,
         ports,
+        updates: updates.service,
         arming,
         pictures: { window: () => pictures.windowDataUrl(), screen: () => pictures.screenDataUrl() },
         files,
@@ -172,16 +185,33 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       }),
     closeAsked: () =>
       void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
-    onFocus() {},
+    onFocus: () => void updates.service.focused(),
     onClosed: () => arming.disarm(),
     log: line,
   });
   followSettings(settings, { refreshTitle, applyTheme: (theme) => window.applyTheme(theme) });
   const stopPower = passPowerOn(services.power, link);
-  const quit = appQuit({ start, link, window, channel, operations, tray, workStop, stopPower, log });
+  const updates: UpdateFacade = desktopUpdates({
+    appDir: start.appDir,
+    app,
+    company,
+    start: start.again,
+    platform: shell.platform,
+    env,
+    logs: paths.logs,
+    services,
+    link,
+    channel,
+    settings,
+    quit: () => void quit.quit(),
+    log: line,
+  });
+  const cleanup = [() => workStop.dispose(), () => workers.dispose()];
+  const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 
   host.start();
   tray.create();
+  updates.service.start();
   if (!start.background) await window.show();
   return { show, quit: () => quit.quit() };
 }

@@ -6,15 +6,17 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['relay.js', 'desktop/platform/chromium/page/relay.ts'],
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
   ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
+  ['analyze.js', 'desktop/media/page/analyze.ts'],
+  ['media-preview-page.js', 'desktop/media/page/make-preview.ts'],
 ];
 
 /** Writes the scripts that the desktop process puts into its pages. */
-export async function buildDesktop(): Promise<void> {
+export async function buildDesktop(folder = join(buildDir, 'desktop', 'page')): Promise<void> {
   await Promise.all(
     pageScripts.map(([file, entry, globalName]) =>
       pageScript({
         entryPoints: [join(projectDir, entry)],
-        outfile: join(buildDir, 'desktop', 'page', file),
+        outfile: join(folder, file),
         globalName,
       }),
     ),

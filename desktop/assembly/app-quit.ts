@@ -5,10 +5,10 @@ import { Quit } from '../runtime/quit/quit.ts';
 import { watchSessionEnd } from '../runtime/quit/watch-session-end.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
 import type { DesktopStart } from '../start-desktop.ts';
+import type { UpdateFacade } from '../updates/update-facade.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { TrayIcon } from '../window/tray/tray-icon.ts';
-import type { WorkStop } from '../window/tray/work-stop.ts';
 
 interface Parts {
   start: DesktopStart;
@@ -17,7 +17,8 @@ interface Parts {
   channel: WindowChannel;
   operations: HostOperations;
   tray: TrayIcon;
-  workStop: WorkStop;
+  updates: UpdateFacade;
+  cleanup: (() => void)[];
   stopPower(): void;
   log: DesktopLog;
 }
@@ -26,7 +27,7 @@ const saveMs = 3 * secondMs;
 
 /** How everything that was started ends. */
 export function appQuit(parts: Parts): Quit {
-  const { start, link, window, channel, operations, tray, workStop, stopPower, log } = parts;
+  const { start, link, window, channel, operations, tray, updates, cleanup, stopPower, log } = parts;
   const { shell, recordQuit, exit } = start;
   const { rpc } = link;
   watchSessionEnd({
@@ -36,17 +37,17 @@ export function appQuit(parts: Parts): Quit {
     log,
   });
   return new Quit({
-    isFailedUpdateQuit: () => false,
+    isFailedUpdateQuit: () => updates.blockFailedUpdateQuit(),
     begin() {
       window.letGo();
-      recordQuit('person');
+      recordQuit(updates.draining ? 'update' : 'person');
     },
-    cleanup: [() => workStop.dispose()],
-    commitDrainedQuit: () => false,
-    quitReadyLine: () => undefined,
+    cleanup,
+    commitDrainedQuit: () => updates.commitDrainedQuit(),
+    quitReadyLine: () => updates.quitReadyLine,
     actions: () => ({
       flushDrafts: () => channel.prepareRestart(saveMs),
-      disposeUpdates() {},
+      disposeUpdates: () => updates.service.dispose(),
       bye: () => rpc.call('devices.bye', { reason: 'quit' }),
       stopRuntime: () => link.stop('quit'),
       releasePower() {

@@ -6,6 +6,8 @@ export interface DesktopPaths {
   runtime: string;
   ui: string;
   icon: string;
+  /** Of the scripts that the build made for the pages. */
+  pageScripts: string;
   bridge: string;
   data: string;
   logs: string;
@@ -13,12 +15,14 @@ export interface DesktopPaths {
 
 export function desktopPaths(app: string, data: string): DesktopPaths {
   const ui = join(app, 'ui');
+  const pageScripts = join(app, 'desktop', 'page');
   return {
     app,
     runtime: join(app, 'runtime', 'desktop-runtime.js'),
     ui,
     icon: join(ui, 'icon.png'),
-    bridge: join(app, 'desktop', 'page', 'bridge.js'),
+    pageScripts,
+    bridge: join(pageScripts, 'bridge.js'),
     data,
     logs: join(data, 'logs'),
   };

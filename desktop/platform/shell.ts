@@ -9,7 +9,7 @@ export interface Shell {
   /** In the main window's partition, whose pages may ask for the app's own addresses. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Pages of their own that nobody sees, with memory that ends with them. */
-  openWorkshop(options: WorkshopOptions): Workshop;
+  openWorkshop(options: WorkshopOptions): Promise<Workshop>;
   startRuntime(options: RuntimeOptions): RuntimeChild;
   readonly services: DesktopServices;
   /** Ends every browser process. */

@@ -139,6 +139,7 @@ async function runApp({ start, given, place, launch, instance, command, repaired
       background: given.background,
       env,
       languages: systemLanguages(env),
+      again: { program: command.program, args: command.args(company) },
       operations: { repair },
       recordQuit: (by) => runState.quit(by),
       exit,

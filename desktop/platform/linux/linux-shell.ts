@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
+import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
-import type { ShellWindow, WindowOptions } from '../shell.ts';
+import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
 import { openLinuxWindow } from './linux-windows.ts';
 
 export interface LinuxShellOptions {
@@ -20,7 +21,12 @@ export class LinuxShell {
   readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
 
-  constructor(private readonly options: LinuxShellOptions) {}
+  readonly #workshops: Workshops;
+
+  constructor(private readonly options: LinuxShellOptions) {
+    const { env, profile } = options;
+    this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
+  }
 
   async openWindow(wanted: WindowOptions): Promise<ShellWindow> {
     const { env, profile } = this.options;
@@ -36,8 +42,13 @@ export class LinuxShell {
     return window;
   }
 
+  openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
+    return this.#workshops.open(wanted);
+  }
+
   async close(): Promise<void> {
     for (const window of [...this.#windows]) window.destroy();
+    await this.#workshops.close();
   }
 
   #script(name: string): string {

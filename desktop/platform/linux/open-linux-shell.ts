@@ -10,9 +10,7 @@ export async function openLinuxShell(options: LinuxShellOptions): Promise<Shell>
     platform: windows.platform,
     services: plainServices(),
     openWindow: (wanted) => windows.openWindow(wanted),
-    openWorkshop() {
-      throw new Error('Pages that nobody sees are not available in this build of the app.');
-    },
+    openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
     close: () => windows.close(),
   };

@@ -13,7 +13,7 @@ import type { WindowChannel } from './window-channel.ts';
 export interface PageWishes {
   channel: WindowChannel;
   ports: Pick<PortHandOver, 'give'>;
-  updates?: { state(): unknown; apply(): Promise<unknown>; defer(): unknown };
+  updates?: { readonly state: unknown; apply(): Promise<unknown>; defer(): unknown };
   arming: Pick<MediaArming, 'arm'>;
   pictures: { window(): Promise<string>; screen(): Promise<string> };
   files: Pick<FilePicker, 'pick' | 'pickFolder' | 'open'>;
@@ -73,7 +73,7 @@ function questions(wishes: PageWishes): Record<string, Answer> {
   const { updates, arming, pictures, files, broker } = wishes;
   return {
     ...(updates && {
-      'update:get': () => updates.state(),
+      'update:get': () => updates.state,
       'update:apply': () => updates.apply(),
       'update:defer': () => updates.defer(),
     }),

@@ -73,9 +73,7 @@ const shell: Shell = {
     page.onMessage((channel, [seen]) => void (channel === 'test:seen' && tell('seen', String(seen))));
     return window;
   },
-  openWorkshop: () => {
-    throw new Error('No test here needs one.');
-  },
+  openWorkshop: (options) => linux.openWorkshop(options),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),
 };
@@ -93,6 +91,7 @@ await startDesktop({
   background: false,
   env,
   languages: ['en'],
+  again: { program: process.execPath, args: [] },
   operations: {},
   recordQuit: (by) => void tell('quit', by),
   exit: (code) => process.exit(code),
