@@ -5,16 +5,18 @@ import { openLinuxShell } from './platform/linux/open-linux-shell.ts';
 import { startApp } from './start/start-app.ts';
 
 const script = fileURLToPath(import.meta.url);
+const appDir = dirname(dirname(script));
 const { env } = process;
 
 await startApp({
   args: process.argv.slice(2),
   env,
   script,
-  appDir: dirname(dirname(script)),
-  openShell(dataDir) {
+  appDir,
+  openShell(dataDir, log) {
     if (process.platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
+    const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
-    return openLinuxShell({ env, profile, pageScripts: join(dirname(script), 'page') });
+    return openLinuxShell({ env, icon, log, profile, pageScripts: join(appDir, 'desktop', 'page') });
   },
 });

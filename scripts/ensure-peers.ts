@@ -27,6 +27,12 @@ const servers = [
   { program: '/usr/bin/dbus-daemon', name: 'dbus' },
   { program: '/usr/bin/dunst', name: 'dunst' },
   { program: '/usr/bin/gnome-keyring-daemon', name: 'gnome-keyring' },
+  { program: '/usr/bin/gio', name: 'libglib2.0-bin' },
+  { program: '/usr/bin/openbox', name: 'openbox' },
+  { program: '/usr/bin/systemd-inhibit', name: 'systemd' },
+  { program: '/usr/bin/zenity', name: 'zenity' },
+  { program: '/usr/libexec/xdg-desktop-portal-gtk', name: 'xdg-desktop-portal-gtk' },
+  { program: '/usr/lib/python3/dist-packages/dbusmock', name: 'python3-dbusmock' },
   { program: '/usr/bin/xfce4-panel', name: 'xfce4-panel' },
   { program: '/usr/bin/xfconf-query', name: 'xfconf' },
 ];

@@ -119,7 +119,7 @@ Version: ${appVersion}
 Architecture: amd64
 Maintainer: Tamsel <tamsel@example.invalid>
 Installed-Size: ${size}
-Depends: libc6 (>= 2.28), libstdc++6, chromium | google-chrome-stable | microsoft-edge-stable
+Depends: libc6 (>= 2.28), libatomic1, libstdc++6, chromium | google-chrome-stable | microsoft-edge-stable
 Recommends: pkexec | policykit-1, xdg-utils, gnome-keyring | kwalletmanager
 Section: misc
 Priority: optional

@@ -52,7 +52,9 @@ export interface DesktopBridge {
     /** Stores what the person chooses. */
     pick?(kind: 'files' | 'images' | 'folder'): Promise<StoredFile[]>;
     /** The chooser gives nothing when it is cancelled. */
-    pickFolder?(purpose: string): Promise<string | null | undefined>;
+    pickFolder?<Purpose extends string>(
+      purpose: Purpose,
+    ): Promise<(Purpose extends 'agent-home' ? HomeFolder : string) | null | undefined>;
     /** Opens a stored file, or shows it in its folder. */
     openPath?(fileId: string, reveal?: boolean): Promise<unknown>;
   };

@@ -111,6 +111,8 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
     ['tools.call', { name: 'secrets.export', args: { path: 'out.csv' } }],
   ])
     expect(await bobs.call('tools.call', { ...manager, name, args })).toBe(`${name} takes no calls from other PCs.`);
+  const asPerson = { ...manager, name: 'shell.exec', args: { command: 'ot chats' } };
+  expect(await bobs.call('tools.call', asPerson)).toMatchObject({ isError: true });
 
   const id = '0f0e0d0c-0000-4000-8000-000000000000';
   const piece = { offset: 0, dataBase64: 'AAAA', last: true };

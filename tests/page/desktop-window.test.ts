@@ -4,6 +4,8 @@ import { expect, test } from 'vitest';
 import { newProfile, pressKeys } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
+import { FaultyLink } from './faulty-link.ts';
+import { button } from './models-page.ts';
 
 test('in the desktop window the page links over its port, and has the PC’s theme and text size keys', async () => {
   const runtime = await launchSetUpRuntime();
@@ -28,4 +30,41 @@ test('in the desktop window the page links over its port, and has the PC’s the
   await page.getByText('Text size 16 px · Ctrl+0 resets').waitFor();
   await page.reload();
   await expect.poll(() => style('--chat-zoom')).toBe('1.1429');
+});
+
+test('files and folders come from the app’s own choosers', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const file = await runtime.call('files.upload', { name: 'plan.txt', dataBase64: btoa('Plan') });
+  const home = runtime.data;
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  const page = await profile.newPage();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.addInitScript(
+    ({ file, home }) => {
+      const homes = [
+        { home, name: 'Web Shop', role: 'Works in web-shop' },
+        { home, name: 'Print Shop', role: 'Works in print-shop' },
+      ];
+      Object.assign(globalThis.ostrel!, { files: { pick: async () => [file], pickFolder: async () => homes.shift() } });
+    },
+    { file, home },
+  );
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  await button(page, 'Add').click();
+  await page.getByRole('menuitem', { name: 'Files & folders' }).click();
+  await page.getByText('plan.txt').waitFor();
+
+  await page.evaluate(() => void (location.hash = '#/team'));
+  await button(page, 'Add').click();
+  await page.getByRole('menuitem', { name: 'Agent', exact: true }).click();
+  await button(page, 'Home folder…').click();
+  await page.getByLabel('Name').fill('Mara');
+  await button(page, 'Change folder…').click();
+  await expect.poll(() => page.getByLabel('Role').inputValue()).toBe('Works in print-shop');
+  expect(await page.getByLabel('Name').inputValue()).toBe('Mara');
+  await button(page, 'Create').click();
+  await expect.poll(() => link.answered).toContain('agents.create');
+  expect(link.sent('agents.create')).toMatchObject([{ params: { name: 'Mara', role: 'Works in print-shop', home } }]);
 });

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { BrokerReport } from '../../../common/desktop/port-messages.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { BrokerSetup } from './broker-setup.ts';
+import { runElevatedStep } from './elevated-step.ts';
 import type { ScriptEnd } from './run-install-script.ts';
 
 /** `checks` and `installs` are what the script answers, one after another. */
@@ -83,4 +84,20 @@ test('an install that the check does not confirm has failed; another company tha
   other.broker.start();
   await other.settled();
   expect([other.asked, other.states]).toEqual([[], ['missing']]);
+});
+
+test('the step with administrator rights runs for a Windows account alone', async () => {
+  const calls: string[][] = [];
+  const step = (account: string) =>
+    runElevatedStep({
+      args: ['--broker-elevated', `--user-sid=${account}`],
+      script: 'install.ps1',
+      exe: 'tamsel.exe',
+      run: async (_, args) => {
+        calls.push(args);
+        return { code: 4 };
+      },
+    });
+  expect([await step('S-1-5-21-7'), await step('S-1-5-21 -Other'), await step('')]).toEqual([4, 1, 1]);
+  expect(calls).toEqual([['-Elevated', '-UserSid', 'S-1-5-21-7', '-AppExe', 'tamsel.exe']]);
 });

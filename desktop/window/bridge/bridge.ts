@@ -73,7 +73,7 @@ export function install(shell: PageShell): void {
     },
     files: {
       pick: (kind) => ask('files:pick', kind) as ReturnType<NonNullable<NonNullable<DesktopBridge['files']>['pick']>>,
-      pickFolder: (purpose) => ask('files:pick-folder', purpose) as Promise<string | null>,
+      pickFolder: (purpose) => ask('files:pick-folder', purpose) as Promise<never>,
       openPath: (id, reveal) => ask('files:open', id, reveal === true),
     },
     clipboard: { writeText: (text) => ask('clipboard:write', text) },

@@ -26,14 +26,10 @@ test('secrets open again in a later start, and a closed keyring keeps its keys',
   session.start('gnome-keyring-daemon', '--foreground', '--components=secrets');
   await expect.poll(isThere).toBe(true);
   const later = new LinuxKeyring(bus);
-  /** Its window takes keys a moment after it shows. */
   const answerPrompt = async (...keys: string[]) => {
     const problem = later.problem();
-    let isDone = false;
-    void problem.finally(() => (isDone = true));
     await session.run('xdotool', 'search', '--sync', '--onlyvisible', '--class', 'gcr-prompter');
-    const press = () => session.run('xdotool', 'key', 'ctrl+a', ...keys).then(() => isDone);
-    await expect.poll(press, { interval: 500 }).toBe(true);
+    await session.pressUntil(problem, 'ctrl+a', ...keys);
     return problem;
   };
   expect(await answerPrompt('Escape')).toContain('The keyring was not unlocked');

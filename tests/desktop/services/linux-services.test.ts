@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openLinuxServices } from '../../../desktop/platform/linux/services/linux-services.ts';
@@ -58,4 +58,38 @@ test('trash takes a file of any name', async () => {
   expect(existsSync(file)).toBe(false);
   expect(existsSync(join(session.env.HOME!, '.local/share/Trash/files/-notes.txt'))).toBe(true);
   await expect(trash!(file)).rejects.toThrow('could not be moved to the trash');
+});
+
+test('the desktop tells when it turns dark', async () => {
+  const session = await playSession();
+  const { theme } = await openServices(session);
+  expect(theme!.isDark()).toBe(false);
+  const turned = new Promise<void>((resolve) => theme!.onChange(resolve));
+  await session.run('gsettings', 'set', 'org.gnome.desktop.interface', 'color-scheme', 'prefer-dark');
+  await turned;
+  expect(theme!.isDark()).toBe(true);
+});
+
+test('links and files open in the person’s own programs', async () => {
+  const session = await playSession();
+  const env = Object.assign(session.env, { XDG_CURRENT_DESKTOP: 'GNOME' });
+  const home = env.HOME!;
+  const opened = join(home, 'opened');
+  const script = join(home, 'open.sh');
+  writeFileSync(script, `#!/bin/sh\necho "$1" >> ${opened}\n`, { mode: 0o755 });
+  const kinds = ['x-scheme-handler/https', 'text/plain', 'inode/directory'];
+  for (const folder of ['.local/share/applications', '.config']) mkdirSync(join(home, folder), { recursive: true });
+  const program = `[Desktop Entry]\nType=Application\nName=Test\nExec=${script} %u\nMimeType=${kinds.join(';')};\n`;
+  writeFileSync(join(home, '.local/share/applications/test.desktop'), program);
+  writeFileSync(
+    join(home, '.config/mimeapps.list'),
+    `[Default Applications]\n${kinds.map((kind) => `${kind}=test.desktop\n`).join('')}`,
+  );
+  const file = join(home, 'my notes.txt');
+  writeFileSync(file, 'x');
+  const { opener } = await openServices(session);
+  await Promise.all([opener.link('https://example.com/?a=1&b=$(x)'), opener.path(file), opener.path(file, true)]);
+  const lines = () => readFileSync(opened, 'utf8').trim().split('\n').sort();
+  await expect.poll(lines).toEqual([home, file, 'https://example.com/?a=1&b=$(x)'].sort());
+  await expect(opener.path(join(home, 'gone.txt'))).rejects.toThrow();
 });

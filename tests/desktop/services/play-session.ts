@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { tempFolder } from '../../support/temp-folder.ts';
 
 /** A person's desktop of its own, with a screen and a bus, to which a test adds programs. */
@@ -10,10 +11,14 @@ export interface Session {
   start(program: string, ...args: string[]): ChildProcess;
   /** What the program says, once it has ended. */
   run(program: string, ...args: string[]): Promise<string>;
+  /** Again and again, as a window takes keys only a moment after it shows. */
+  pressUntil(done: Promise<unknown>, ...keys: string[]): Promise<void>;
 }
 
 export async function playSession(): Promise<Session> {
   const home = tempFolder();
+  // The desktop's portal mounts something there.
+  onTestFinished(() => void spawnSync('fusermount', ['-uz', join(home, 'doc')]));
   const env: NodeJS.ProcessEnv = { HOME: home, XDG_RUNTIME_DIR: home, PATH: '/usr/bin:/bin', LANG: 'C.UTF-8' };
   const start = (program: string, ...args: string[]) => {
     const child = spawn(program, args, { env, stdio: ['pipe', 'pipe', 'ignore'] });
@@ -23,15 +28,22 @@ export async function playSession(): Promise<Session> {
   const screen = start('Xvfb', '-displayfd', '1', '-screen', '0', '1000x700x24', '-nolisten', 'tcp');
   env.DISPLAY = `:${await firstLine(screen)}`;
   env.DBUS_SESSION_BUS_ADDRESS = await firstLine(start('dbus-daemon', '--session', '--nofork', '--print-address=1'));
+  const run = async (program: string, ...args: string[]) => {
+    const child = start(program, ...args);
+    let said = '';
+    child.stdout?.on('data', (chunk) => (said += chunk));
+    await new Promise((resolve) => child.on('close', resolve));
+    return said;
+  };
   return {
     env,
     start,
-    async run(program, ...args) {
-      const child = start(program, ...args);
-      let said = '';
-      child.stdout?.on('data', (chunk) => (said += chunk));
-      await new Promise((resolve) => child.on('close', resolve));
-      return said;
+    run,
+    async pressUntil(done, ...keys) {
+      let isDone = false;
+      void done.finally(() => (isDone = true));
+      const press = () => run('xdotool', 'key', ...keys).then(() => isDone);
+      await expect.poll(press, { interval: 500 }).toBe(true);
     },
   };
 }

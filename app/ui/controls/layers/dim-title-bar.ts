@@ -11,7 +11,8 @@ export function dimTitleBarForDialogs(): () => void {
 function watchDialogs(): () => void {
   let sent = false;
   const check = async () => {
-    const dim = document.querySelector('dialog.dialog[open]') !== null;
+    // The feedback form fills the page with the buttons' own ground.
+    const dim = document.querySelector('dialog.dialog[open]:not(.feedback-form)') !== null;
     if (dim === sent) return;
     sent = dim;
     try {

@@ -26,12 +26,12 @@ export class Programs {
     });
   }
 
-  /** What it printed, and whether it ended well. */
+  /** What it printed but for the last line's end, and whether it ended well. */
   async ask(program: string, ...args: string[]): Promise<{ said: string; ok: boolean }> {
     const child = spawnProcess(program, args, { env: this.env, stdio: ['ignore', 'pipe', 'ignore'] });
     const chunks: Buffer[] = [];
     child.stdout?.on('data', (chunk: Buffer) => chunks.push(chunk));
     const code = await new Promise((resolve, reject) => child.on('error', reject).on('close', resolve));
-    return { said: Buffer.concat(chunks).toString().trimEnd(), ok: code === 0 };
+    return { said: Buffer.concat(chunks).toString().replace(/\n$/, ''), ok: code === 0 };
   }
 }

@@ -1,3 +1,4 @@
+import type { Attachment } from '../../../../../common/records/message.ts';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
@@ -22,7 +23,10 @@ export async function attachFiles(chatId: string, files: readonly File[]): Promi
 async function attachFile(conversationId: string, file: File): Promise<void> {
   const { uploadAttachment, uploadRecordingFile } = await import('../../../data/files/upload-file.ts');
   const upload = /^(audio|video)\//.test(file.type) ? uploadRecordingFile : uploadAttachment;
-  const added = await upload(file, file.name, { conversationId });
-  const others = draftOf(conversationId).attachments.filter(({ fileId }) => fileId !== added.fileId);
-  updateDraft(conversationId, { attachments: [...others, added] });
+  addAttachments(conversationId, [await upload(file, file.name, { conversationId })]);
+}
+
+export function addAttachments(chatId: string, added: readonly Attachment[]): void {
+  const others = draftOf(chatId).attachments.filter((old) => !added.some(({ fileId }) => fileId === old.fileId));
+  updateDraft(chatId, { attachments: [...others, ...added] });
 }

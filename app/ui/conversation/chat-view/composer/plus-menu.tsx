@@ -6,13 +6,14 @@ import { showToast } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
+import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
 import { onPhone } from '../../../foundation/layout.ts';
 import { hostFeature } from '../../../foundation/link/native/native-port.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { composerPrefill } from '../../../foundation/page-signals.ts';
 import { secretsAllowed } from '../../../foundation/platform.ts';
 import { pasteClipboardPicture } from '../../../phone/clipboard-picture.ts';
-import { attachFiles } from './attach-files.ts';
+import { addAttachments, attachFiles } from './attach-files.ts';
 import { sendOptions } from './send-options.ts';
 import { taskFromComposer } from './task-from-composer.ts';
 import type { Submit } from './use-submit.ts';
@@ -25,10 +26,19 @@ interface PlusMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose'
 
 export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) {
   const pick = (choice: Parameters<typeof pickFiles>[0]) => async () => attachFiles(chat.id, await pickFiles(choice));
+  const pickStored = (kind: 'files' | 'images') => async () => addAttachments(chat.id, await pickOnPc(kind));
   const takesSecret = secretsAllowed && canCall('secrets.capture') && draftOf(chat.id).secrets.length < maxLineSecrets;
   const additions = sectionOf([
-    { label: 'Files & folders', icon: 'paperclip', onSelect: pick({ multiple: true }) },
-    { label: 'Photos & videos', icon: 'image', onSelect: pick({ multiple: true, accept: 'image/*,video/*' }) },
+    {
+      label: 'Files & folders',
+      icon: 'paperclip',
+      onSelect: picksOnPc ? pickStored('files') : pick({ multiple: true }),
+    },
+    {
+      label: 'Photos & videos',
+      icon: 'image',
+      onSelect: picksOnPc ? pickStored('images') : pick({ multiple: true, accept: 'image/*,video/*' }),
+    },
     onPhone() && { label: 'Take photo', icon: 'camera', onSelect: pick({ accept: 'image/*', capture: 'environment' }) },
     hostFeature('clip') && {
       label: 'Paste picture from clipboard',

@@ -42,7 +42,7 @@ function ClosedToPhones({ onOpened }: Pick<QrCodeProps, 'onOpened'>) {
     <p class="closed-to-phones">
       <span>
         A phone cannot follow the QR code yet: Tamsel answers on this PC alone. Opened to your network, it still lets in
-        only devices that you accept.
+        only devices that you accept (settings.json pwa.bind).
       </span>
       {canCall('pwa.enable') && (
         <Button variant="primary" busy={busy} onClick={open}>

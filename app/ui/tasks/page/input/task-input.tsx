@@ -5,12 +5,11 @@ import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
-import { pickFiles } from '../../../controls/pick-files.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
-import { clearLine, giveTasks, mayGive, taskLines, uploadFiles } from './task-line.ts';
+import { chooseFiles, clearLine, giveTasks, mayGive, taskLines } from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
@@ -38,12 +37,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
     <div class="task-input">
       <div class="box">
         {canCall('files.upload') && (
-          <IconButton
-            icon="paperclip"
-            label="Add files"
-            busy={giving}
-            onClick={async () => uploadFiles(line, await pickFiles({ multiple: true }))}
-          />
+          <IconButton icon="paperclip" label="Add files" busy={giving} onClick={() => chooseFiles(line)} />
         )}
         <div class="words">
           <div class="mirror" ref={mirror} aria-hidden>

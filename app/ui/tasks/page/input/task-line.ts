@@ -5,7 +5,9 @@ import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { pickFiles } from '../../../controls/pick-files.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
 import { uploadAttachment } from '../../../data/files/upload-file.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
@@ -78,7 +80,17 @@ export async function uploadFiles({ files, uploads }: TaskLine, chosen: readonly
   uploads.value++;
   for (const file of chosen) {
     const stored = await runOrNotify(() => uploadAttachment(file), 'Upload failed');
-    if (stored) files.value = [...files.value.filter(({ fileId }) => fileId !== stored.fileId), stored];
+    if (stored) addFiles(files, [stored]);
   }
   uploads.value--;
+}
+
+export async function chooseFiles(line: TaskLine): Promise<void> {
+  if (picksOnPc) addFiles(line.files, await pickOnPc('files'));
+  else await uploadFiles(line, await pickFiles({ multiple: true }));
+}
+
+function addFiles(files: Signal<Attachment[]>, added: readonly Attachment[]): void {
+  const others = files.value.filter((old) => !added.some(({ fileId }) => fileId === old.fileId));
+  files.value = [...others, ...added];
 }

@@ -27,7 +27,8 @@ export class LinuxDialogs implements Dialogs {
       '--switch',
       '--no-markup',
       `--title=${title}`,
-      ...say(text),
+      `--text=${text}`,
+      '--width=420',
       ...own,
     );
     if (answer === undefined) this.parts.log(`nobody could be asked, since zenity is missing: ${message}`);
@@ -65,6 +66,3 @@ export class LinuxDialogs implements Dialogs {
     return said;
   }
 }
-
-/** It reads backslashes as a program's text does. */
-const say = (text: string) => [`--text=${text.replaceAll('\\', '\\\\')}`, '--width=420'];

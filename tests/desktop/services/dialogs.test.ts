@@ -1,0 +1,45 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openLinuxServices } from '../../../desktop/platform/linux/services/linux-services.ts';
+import { playSession } from './play-session.ts';
+
+test('a question and two kinds of file dialogs, answered by keys', async () => {
+  const session = await playSession();
+  const { env, run, pressUntil } = session;
+  const openServices = async (more: NodeJS.ProcessEnv) => {
+    const services = await openLinuxServices({ env: { ...env, ...more }, icon: '', log: () => {} });
+    onTestFinished(() => services.close());
+    return services.dialogs;
+  };
+  const press = async (title: string, ...keys: string[]) => {
+    await expect.poll(() => run('xdotool', 'getwindowfocus', 'getwindowname')).toContain(title);
+    await run('xdotool', 'key', ...keys);
+  };
+  session.start('openbox');
+
+  const dialogs = await openServices({});
+  const question = { title: 'Tamsel', message: 'Quit <b>now</b>?', buttons: ['Quit', 'Keep open'], cancel: 0 };
+  const answer = dialogs.ask(question);
+  await press('Tamsel', 'Tab', 'Return');
+  expect(await answer).toBe(1);
+
+  const folder = join(env.HOME!, 'in');
+  mkdirSync(folder);
+  const paths = ['a b%20#.png', 'c\nd.txt'].map((name) => join(folder, name));
+  for (const path of paths) writeFileSync(path, 'x');
+  const file = dialogs.choose({ kind: 'images', many: true });
+  await press('Choose pictures', 'slash');
+  await run('xdotool', 'type', paths[0]!.slice(1));
+  await pressUntil(file, 'Return');
+  expect(await file).toEqual([paths[0]]);
+
+  const files = (await openServices({ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' })).choose({
+    kind: 'files',
+    many: true,
+  });
+  await press('Choose files', 'slash');
+  await run('xdotool', 'type', `${folder.slice(1)}/`);
+  await pressUntil(files, 'ctrl+a', 'Return');
+  expect(await files).toEqual(paths);
+});
