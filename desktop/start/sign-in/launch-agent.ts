@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { escapeHtml as escapeXml } from '../../../common/text/escape.ts';
-import type { LauncherContext } from './launcher-context.ts';
+import { type LauncherContext, toolMs } from './launcher-context.ts';
 import { writeChanged } from './write-changed.ts';
 
 /** On macOS, which starts the agent at sign-in, and again when it failed. */
@@ -10,7 +10,7 @@ export async function applyLaunchAgent(on: boolean, context: LauncherContext): P
   const label = ['com.falwicklab.ostrel.launcher', company].filter(Boolean).join('.');
   const file = join(home, 'Library', 'LaunchAgents', `${label}.plist`);
   const domain = `gui/${uid}`;
-  const unload = () => run('launchctl', ['bootout', `${domain}/${label}`]);
+  const unload = () => run('launchctl', ['bootout', `${domain}/${label}`], toolMs);
   if (!on) {
     if (!existsSync(file)) return;
     await unload();
@@ -19,8 +19,8 @@ export async function applyLaunchAgent(on: boolean, context: LauncherContext): P
   }
   if (!writeChanged(file, agentLines(label, context))) return;
   await unload();
-  const { code, errors } = await run('launchctl', ['bootstrap', domain, file]);
-  if (code !== 0) log(`launch agent not loaded: ${errors.trim()}`);
+  const { code, stderr } = await run('launchctl', ['bootstrap', domain, file], toolMs);
+  if (code !== 0) log(`launch agent not loaded: ${stderr.trim()}`);
 }
 
 function agentLines(label: string, { executable, args }: LauncherContext): string[] {

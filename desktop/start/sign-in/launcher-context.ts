@@ -1,11 +1,8 @@
-export interface ProgramEnd {
-  /** Nothing when it did not start, or was cut off. */
-  code?: number;
-  output: string;
-  errors: string;
-}
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { RunProgram } from '../../updates/mac/run-program.ts';
 
-export type RunProgram = (program: string, args: string[], timeoutMs?: number) => Promise<ProgramEnd>;
+/** For a tool that nobody waits for. */
+export const toolMs = minuteMs;
 
 /** One company, and the system that is to start it. */
 export interface LauncherContext {

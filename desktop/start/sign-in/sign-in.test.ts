@@ -32,7 +32,7 @@ function onSystem(platform: NodeJS.Platform) {
     async run(program, args) {
       ran.push([program, ...args].join(' ').replaceAll(home, '~'));
       const fails = [...fail].some((word) => args.includes(word));
-      return { code: fails ? 1 : 0, output: '', errors: fails ? 'no\n' : '' };
+      return { code: fails ? 1 : 0, stdout: '', stderr: fails ? 'no\n' : '' };
     },
     log: (line) => void lines.push(line),
   };

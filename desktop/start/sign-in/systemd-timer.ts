@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { slugOf } from '../../../common/text/slug.ts';
-import type { LauncherContext } from './launcher-context.ts';
+import { type LauncherContext, toolMs } from './launcher-context.ts';
 import { writeChanged } from './write-changed.ts';
 
 /** Starts the app some time after sign-in, and again when that start failed. */
@@ -10,7 +10,7 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
   const base = `${slugOf(name)}-launcher`;
   const folder = join(configHome, 'systemd', 'user');
   const [service, timer] = [join(folder, `${base}.service`), join(folder, `${base}.timer`)];
-  const systemctl = (...words: string[]) => run('systemctl', ['--user', ...words]);
+  const systemctl = (...words: string[]) => run('systemctl', ['--user', ...words], toolMs);
   if (!on) {
     if (!existsSync(timer)) return;
     await systemctl('disable', '--now', `${base}.timer`);
@@ -37,8 +37,8 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
     log('no systemd user session: the app starts at sign-in only');
     return;
   }
-  const { code, errors } = await systemctl('enable', '--now', `${base}.timer`);
-  if (code !== 0) log(`launcher timer not enabled: ${errors.trim()}`);
+  const { code, stderr } = await systemctl('enable', '--now', `${base}.timer`);
+  if (code !== 0) log(`launcher timer not enabled: ${stderr.trim()}`);
 }
 
 function quoted(word: string): string {

@@ -7,7 +7,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { QuitCause } from '../launch/decide-launch.ts';
-import type { LauncherContext } from './launcher-context.ts';
+import { type LauncherContext, toolMs } from './launcher-context.ts';
 import { taskDefinition } from './task-definition.ts';
 
 /** `launcher.json`, which is there as long as the task is. */
@@ -25,15 +25,15 @@ const minLeadMs = 2 * minuteMs;
 export async function applyWindowsTask(on: boolean, context: LauncherContext): Promise<void> {
   const { dataDir, run, log } = context;
   const record = readRecord(dataDir);
-  const isThere = async (task: string) => (await run('schtasks', ['/Query', '/TN', task])).code === 0;
+  const isThere = async (task: string) => (await run('schtasks', ['/Query', '/TN', task], toolMs)).code === 0;
   if (on) {
     if (record?.hash === fingerprint(context) && (await isThere(record.task))) return;
     await writeTask(context, null);
     return;
   }
   if (!record) return;
-  const { code, errors } = await run('schtasks', ['/Delete', '/TN', record.task, '/F']);
-  if (code !== 0 && (await isThere(record.task))) log(`launcher task not removed: ${errors.trim()}`);
+  const { code, stderr } = await run('schtasks', ['/Delete', '/TN', record.task, '/F'], toolMs);
+  if (code !== 0 && (await isThere(record.task))) log(`launcher task not removed: ${stderr.trim()}`);
   else rmSync(recordFile(dataDir), { force: true });
 }
 
@@ -56,18 +56,18 @@ export async function armDueStart(on: boolean, by: QuitCause | undefined, contex
   }
 }
 
-async function writeTask(context: LauncherContext, due: number | null, limitMs?: number): Promise<void> {
+async function writeTask(context: LauncherContext, due: number | null, limitMs = toolMs): Promise<void> {
   const { dataDir, run, log } = context;
   const file = join(dataDir, 'tmp', 'launcher-task.xml');
   const task = taskName(context);
   try {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, `\uFEFF${taskDefinition(context, due)}`, 'utf16le');
-    const { code, errors, output } = await run('schtasks', ['/Create', '/TN', task, '/XML', file, '/F'], limitMs);
+    const { code, stderr, stdout } = await run('schtasks', ['/Create', '/TN', task, '/XML', file, '/F'], limitMs);
     if (code === 0) {
       const record: TaskRecord = { task, hash: fingerprint(context), due };
       writeFileAtomic(recordFile(dataDir), `${JSON.stringify(record)}\n`);
-    } else log(`launcher task not created: ${errors.trim() || output.trim()}`);
+    } else log(`launcher task not created: ${stderr.trim() || stdout.trim()}`);
   } finally {
     rmSync(file, { force: true });
   }
