@@ -7,6 +7,7 @@ import { closeByPerson } from './assembly/close-window.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
+import { quietServices } from './assembly/quiet-services.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
 import { createMediaWorkers } from './media/media-workers.ts';
 import type { Shell } from './platform/shell.ts';
@@ -16,6 +17,7 @@ import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
 import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
 import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
+import type { Housekeeping } from './start/housekeeping.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
@@ -51,6 +53,7 @@ export interface DesktopStart {
   languages: string[];
   /** What the runtime may ask of the app beyond its window. */
   operations: Pick<OperationParts, 'companies' | 'repair'>;
+  housekeeping?: Housekeeping;
   /** Writes down why the app ends, for the next start. */
   recordQuit(by: 'person' | 'update' | 'system'): void;
   exit(code: number): void;
@@ -60,15 +63,18 @@ export interface Desktop {
   /** Brings the window to the front. */
   show(): Promise<void>;
   quit(): Promise<void>;
+  isShown(): boolean;
+  /** An update has begun to end this process. */
+  isDraining(): boolean;
 }
 
 /** Builds the parts of the desktop process, joins them and starts them. */
 export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const { shell, app, company, env, languages } = start;
-  const { services } = shell;
   const paths = desktopPaths(start.appDir, app.dataDir);
   const log = new DesktopLog({ dir: paths.logs, echo: !app.packaged });
   const line = (text: string) => log.line(text);
+  const services = quietServices(shell.services, env, line);
   logUnhandledErrors(process, line);
   line(`starting ${app.version}${app.packaged ? '' : ' (development)'}${env.OSTREL_TEST_DATA ? ' (test data)' : ''}`);
 
@@ -185,7 +191,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       }),
     closeAsked: () =>
       void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
-    onFocus: () => void updates.service.focused(),
+    onFocus() {
+      void updates.service.focused();
+      start.housekeeping?.focused();
+    },
     onClosed: () => arming.disarm(),
     log: line,
   });
@@ -209,9 +218,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const cleanup = [() => workStop.dispose(), () => workers.dispose()];
   const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 
+  start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
   tray.create();
   updates.service.start();
   if (!start.background) await window.show();
-  return { show, quit: () => quit.quit() };
+  return { show, quit: () => quit.quit(), isShown: () => window.isShown, isDraining: () => updates.draining };
 }

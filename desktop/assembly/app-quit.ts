@@ -28,7 +28,7 @@ const saveMs = 3 * secondMs;
 /** How everything that was started ends. */
 export function appQuit(parts: Parts): Quit {
   const { start, link, window, channel, operations, tray, updates, cleanup, stopPower, log } = parts;
-  const { shell, recordQuit, exit } = start;
+  const { shell, recordQuit, exit, housekeeping } = start;
   const { rpc } = link;
   watchSessionEnd({
     power: shell.services.power,
@@ -50,13 +50,14 @@ export function appQuit(parts: Parts): Quit {
       disposeUpdates: () => updates.service.dispose(),
       bye: () => rpc.call('devices.bye', { reason: 'quit' }),
       stopRuntime: () => link.stop('quit'),
+      startSleeper: (answer) => housekeeping?.startWakeHelper(answer),
       releasePower() {
         stopPower();
         operations.releaseAll();
       },
       destroyTray: () => tray.destroy(),
     }),
-    armDueStart() {},
+    armDueStart: () => housekeeping?.armDueStart(),
     async end() {
       await shell.close();
       exit(0);

@@ -1,164 +1,127 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
-import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
-import { errorText } from '../../common/errors.ts';
+import { join } from 'node:path';
 import { secondMs } from '../../common/time/durations.ts';
 import { appVersion } from '../../common/version.ts';
+import { listCompanies } from '../../machine/companies/companies.ts';
 import type { Shell } from '../platform/shell.ts';
 import { DesktopLog } from '../runtime/log/desktop-log.ts';
-import { type Desktop, startDesktop } from '../start-desktop.ts';
+import { readReleaseInfo } from '../updates/release-info.ts';
 import { AppCommand } from './app-command.ts';
-import { checkDataFolder, type FolderFacts } from './data-folder/check-data-folder.ts';
+import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
+import { isRemoved } from './companies/removal-mark.ts';
+import { checkDataFolder } from './data-folder/check-data-folder.ts';
 import { type Redeemed, redeemRepairTicket } from './data-folder/redeem-ticket.ts';
-import { RepairActions } from './data-folder/repair-actions.ts';
+import { wakerOf } from './housekeeping.ts';
+import type { StartNoticeKind } from './launch/decide-launch.ts';
 import { type LaunchWords, readLaunchWords, words } from './launch/launch-words.ts';
-import { RunStateFile } from './launch/run-state.ts';
+import { readRunState } from './launch/run-state.ts';
 import { SingleInstance } from './launch/single-instance.ts';
 import { type StartPlace, startPlace } from './launch/start-place.ts';
-import { type Launch, takeLaunch } from './launch/take-launch.ts';
+import { bootTime, takeLaunch } from './launch/take-launch.ts';
+import { runApp } from './run-app.ts';
 import { showStartNotice } from './start-notices.ts';
-import { systemLanguages } from './system-languages.ts';
+import { startWakeHelper } from './wake/start-wake-helper.ts';
 
-interface AppStart {
+export interface AppStart {
   args: string[];
   env: NodeJS.ProcessEnv;
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
-  openShell(dataDir: string): Promise<Shell>;
+  openShell(dataDir: string, log: (line: string) => void): Promise<Shell>;
+}
+
+/** One start of the app, for one company. */
+export interface Run {
+  start: AppStart;
+  given: LaunchWords;
+  place: StartPlace;
+  command: AppCommand;
+  packaged: boolean;
+  log(line: string): void;
 }
 
 const noticeMs = 5 * secondMs;
 
 /** Decides whether this process becomes the company's app, and starts it. Otherwise the process ends. */
 export async function startApp(start: AppStart): Promise<void> {
-  const given = readLaunchWords(start.args);
-  const place = startPlace(given, { platform: process.platform, env: start.env, home: homedir() });
+  const { args, env, appDir, script } = start;
+  const given = readLaunchWords(args);
+  const place = startPlace(given, { platform: process.platform, env, home: homedir() });
   if (!place) return;
   const { dataDir, company } = place;
-  const repaired = prepareFolder(start, given, place);
+  const run: Run = {
+    start,
+    given,
+    place,
+    command: new AppCommand({ execPath: process.execPath, script, appImage: env.APPIMAGE, data: given.data }),
+    packaged: readReleaseInfo(appDir) !== undefined,
+    log: (line) => logLine(dataDir, line),
+  };
+  if (await startsInstead(run)) return;
+  const repaired = prepareFolder(run);
+  if (given.launcher && !(await mayLaunch(run))) return;
 
   const instance = await SingleInstance.take(dataDir, { background: given.background });
   if (!instance) return;
+  const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);
-  const command = appCommand(start, given);
+  if (launch.start && !launch.handoff) {
+    await runApp({ ...run, notice: launch.notice, instance, repaired, updated });
+    return;
+  }
+  instance.release();
   if (launch.handoff) {
-    instance.release();
     const restarted = launch.notice === 'restarted' ? [words.restarted] : [];
-    await command.start(company, words.background, ...restarted).catch(() => {});
-    return;
-  }
-  if (!launch.start) {
-    instance.release();
-    if (launch.notice) await onlyNotify(start, dataDir, launch.notice);
-    return;
-  }
-  await runApp({ start, given, place, launch, instance, command, repaired });
+    await run.command.start(company, words.background, ...restarted).catch(() => {});
+  } else if (launch.notice) await onlyNotify(run, launch.notice);
+  // The company stays closed as the person left it, but others may still wake it.
+  else if (launch.reason === 'quit') leaveWakeHelper(run);
+}
+
+/** Before the app has a log of its own, and for what lives on when that is closed. */
+function logLine(dataDir: string, line: string): void {
+  const log = new DesktopLog({ dir: join(dataDir, 'logs'), echo: false });
+  log.line(line);
+  log.close();
+}
+
+/** A removed company waits for the recycle bin. Whoever opens the app then means another one. */
+async function startsInstead({ place, command }: Run): Promise<boolean> {
+  if (!isRemoved(place.dataDir)) return false;
+  const [other] = listCompanies(place);
+  if (!other) return false;
+  await command.start(other.id);
+  return true;
 }
 
 /** Before anybody has the folder open. */
-function prepareFolder(
-  { env }: AppStart,
-  { ticket }: LaunchWords,
-  { dataDir, testData }: StartPlace,
-): Redeemed | undefined {
-  const log = new DesktopLog({ dir: join(dataDir, 'logs'), echo: false });
-  const facts: FolderFacts = { dataDir, version: appVersion, note: (line) => log.line(line) };
-  try {
-    if (ticket !== undefined) return redeemRepairTicket(facts, ticket);
-    if (!testData || env.OSTREL_TEST_KEEP_PROFILE !== '1') checkDataFolder(facts);
-    return undefined;
-  } finally {
-    log.close();
-  }
+function prepareFolder({ start, given, place, log }: Run): Redeemed | undefined {
+  const facts = { dataDir: place.dataDir, version: appVersion, note: log };
+  if (given.ticket !== undefined) return redeemRepairTicket(facts, given.ticket);
+  if (!place.testData || start.env.OSTREL_TEST_KEEP_PROFILE !== '1') checkDataFolder(facts);
+  return undefined;
 }
 
-function appCommand({ script, env }: AppStart, { data }: LaunchWords): AppCommand {
-  return new AppCommand({ execPath: process.execPath, script, appImage: env.APPIMAGE, data });
+/** Whether a start by the system is for this company. */
+async function mayLaunch({ given, place, command, packaged }: Run): Promise<boolean> {
+  const { companies, company, dataDir } = place;
+  if (process.platform !== 'win32' || !packaged) return companies !== undefined;
+  if (!companies) return false;
+  if (!given.launcherPeer) await startPeers({ companies, company, command, bootAt: bootTime(Date.now()) });
+  return opensAtLogin(dataDir);
 }
 
-async function onlyNotify({ openShell }: AppStart, dataDir: string, kind: 'restarted' | 'capped'): Promise<void> {
-  const shell = await openShell(dataDir);
+async function onlyNotify({ start, place, log }: Run, kind: StartNoticeKind): Promise<void> {
+  const shell = await start.openShell(place.dataDir, log);
   showStartNotice(shell.services.notices, kind);
   await new Promise((resolve) => setTimeout(resolve, noticeMs));
   await shell.close();
 }
 
-interface Run {
-  start: AppStart;
-  given: LaunchWords;
-  place: StartPlace;
-  launch: Launch;
-  instance: SingleInstance;
-  command: AppCommand;
-  repaired?: Redeemed;
-}
-
-async function runApp({ start, given, place, launch, instance, command, repaired }: Run): Promise<void> {
-  const { env, appDir } = start;
-  const { dataDir, company, companies } = place;
-  const runState = new RunStateFile(dataDir);
-  const exit = (code: number) => {
-    instance.release();
-    process.exit(code);
-  };
-  const shell = await start.openShell(dataDir);
-  let desktop: Desktop | undefined;
-  const quit = () => void desktop?.quit();
-  const app: DesktopFacts = {
-    version: appVersion,
-    // An installed app brings the program that runs it.
-    packaged: Boolean(env.APPIMAGE) || dirname(process.execPath) === dirname(resolve(appDir)),
-    dataDir,
-    executable: command.program,
-    pid: process.pid,
-    companies,
-    start: given.start,
-  };
-  const repair = new RepairActions({
-    dataDir,
-    version: appVersion,
-    company,
-    command,
-    downloads: place.testData ? `${place.testData}-downloads` : join(homedir(), 'Downloads'),
-    quit,
-  });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      // The system ends its programs with the others when the person signs out.
-      if (signal !== 'SIGINT') runState.quit('system');
-      quit();
-    });
-  }
-  try {
-    desktop = await startDesktop({
-      shell,
-      appDir,
-      app,
-      company,
-      background: given.background,
-      env,
-      languages: systemLanguages(env),
-      again: { program: command.program, args: command.args(company) },
-      operations: { repair },
-      recordQuit: (by) => runState.quit(by),
-      exit,
-    });
-  } catch (error) {
-    const message = errorText(error) || 'Unknown error.';
-    process.stderr.write(`Could not start: ${message}\n`);
-    await shell.services.dialogs.ask({ title: 'Could not start', message, buttons: ['OK'], cancel: 0 }).catch(() => 0);
-    return exit(1);
-  }
-  const { show } = desktop;
-  instance.onOtherStart(({ background }) => void (background || show()));
-  if (repaired?.kind === 'failed' && !repaired.told) await tellFailedRepair(shell, repaired);
-  const notice = launch.notice ?? (given.restarted ? 'restarted' : undefined);
-  if (notice) showStartNotice(shell.services.notices, notice, () => void show());
-}
-
-async function tellFailedRepair(shell: Shell, { restore, message }: { restore?: true; message: string }) {
-  const failed = restore ? 'Could not bring back your old data' : 'Could not start fresh';
-  const question = { title: 'Tamsel', message: failed, detail: message, buttons: ['OK'], cancel: 0 };
-  await shell.services.dialogs.ask(question).catch(() => {});
+function leaveWakeHelper({ start, place, command, log }: Run): void {
+  const { dataDir, company } = place;
+  if (!existsSync(join(dataDir, 'wake.json'))) return;
+  startWakeHelper(wakerOf({ appDir: start.appDir, command, company, app: { dataDir }, log }));
 }

@@ -69,9 +69,13 @@ export class MainWindow {
     return this.#window?.page;
   }
 
+  get isShown(): boolean {
+    const { shown = false, minimized = false } = this.#window?.state ?? {};
+    return shown && !minimized;
+  }
+
   get isFocused(): boolean {
-    const { shown = false, minimized = false, focused = false } = this.#window?.state ?? {};
-    return shown && !minimized && focused;
+    return this.isShown && (this.#window?.state.focused ?? false);
   }
 
   async show(): Promise<void> {

@@ -11,10 +11,11 @@ import { samePath } from '../files/path-keys.ts';
 
 export const noCompanyText = 'There is no company with this id on this PC (companies.list).';
 
-const removalMark = 'company-removed.json';
+/** Lies in the folder of a company that was taken off this PC, until the folder is in the recycle bin. */
+export const removalMark = 'company-removed.json';
 
 /** The first company first. Empty when the host knows of no companies. */
-export function listCompanies({ companies, dataDir }: AppFacts): Company[] {
+export function listCompanies({ companies, dataDir }: Pick<AppFacts, 'companies' | 'dataDir'>): Company[] {
   if (!companies) return [];
   return [null, ...companyIds(companies.dir)]
     .map((id) => ({ id, folder: companyFolder(companies, id) }))
@@ -40,7 +41,7 @@ export function companyIds(dir: string): string[] {
     .sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
 }
 
-function companyFolder({ dir, first }: NonNullable<AppFacts['companies']>, id: string | null): string {
+export function companyFolder({ dir, first }: NonNullable<AppFacts['companies']>, id: string | null): string {
   return id === null ? first : join(dir, id);
 }
 

@@ -10,7 +10,7 @@ export const mediaLimits = {
     minEdge: 64,
     maxEdge: 768,
     frameBytes: 1.5 * mebibyte,
-    samples: 32,
+    samples: 24,
     maxSide: 16_384,
   },
   audio: {

@@ -11,6 +11,7 @@ import { BrowserWindows } from '../x11/browser-windows.ts';
 import { Desk } from '../x11/desk.ts';
 import { Frame } from '../x11/frame.ts';
 import { colorNumber, LinuxWindow } from './linux-window.ts';
+import { trayPictures } from './services/tray/tray-pictures.ts';
 
 const appOrigin = new URL(shellAddress('app', 'app')).origin;
 const defaultPlace = { x: 80, y: 60, width: 1280, height: 800 };
@@ -45,6 +46,11 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
   const page = await AppPage.prepare(tab, { bridge: wanted.bridge, scripts: options.scripts, origin: appOrigin });
   const background = colorNumber(wanted.background);
   const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
+  // A window without a picture is a window all the same.
+  await trayPictures(wanted.icon).then(
+    (icons) => frame.setIcons(icons),
+    () => {},
+  );
   const view = await frame.adopt(await caught.next(), { x: 0, y: 0, width: place.width, height: place.height });
   page.onLoad((what) => {
     if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));

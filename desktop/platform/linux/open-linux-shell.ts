@@ -1,36 +1,26 @@
-import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
-import type { DesktopServices } from '../services.ts';
 import type { Shell } from '../shell.ts';
 import { LinuxShell, type LinuxShellOptions } from './linux-shell.ts';
+import { openLinuxServices } from './services/linux-services.ts';
+
+interface WholeShellOptions extends LinuxShellOptions {
+  /** A PNG. */
+  icon: string;
+  log(line: string): void;
+}
 
 /** The whole shell of a Linux desktop: its windows, and what the desktop around them offers. */
-export async function openLinuxShell(options: LinuxShellOptions): Promise<Shell> {
+export async function openLinuxShell(options: WholeShellOptions): Promise<Shell> {
   const windows = new LinuxShell(options);
+  const services = await openLinuxServices(options);
   return {
     platform: windows.platform,
-    services: plainServices(),
+    services,
     openWindow: (wanted) => windows.openWindow(wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
-    close: () => windows.close(),
-  };
-}
-
-function plainServices(): DesktopServices {
-  const open = async (target: string) => {
-    const program = spawnProcess('xdg-open', [target], { detached: true, stdio: 'ignore' });
-    await new Promise((resolve, reject) => program.once('spawn', resolve).once('error', reject));
-    program.unref();
-  };
-  return {
-    opener: { link: open, path: open },
-    dialogs: { ask: async ({ cancel }) => cancel, choose: async () => [] },
-    power: { onEvent: () => () => {} },
-    clipboard: {
-      async write() {
-        throw new Error('The clipboard is not available in this build of the app.');
-      },
+    async close() {
+      await windows.close();
+      services.close();
     },
-    beep() {},
   };
 }

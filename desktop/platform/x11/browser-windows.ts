@@ -1,8 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { Desk } from './desk.ts';
 
 /** Browsers make small ones for themselves. */
 const smallestReal = 11;
+const quickTries = 20;
+const maxTries = 1_000;
+const pauseMs = 5;
 
 /** Catches the windows of our own browser as they are made, before the window manager has them. */
 export class BrowserWindows {
@@ -38,11 +42,12 @@ export class BrowserWindows {
     else this.#caught.push(wid);
   }
 
-  /** The browser says whose a window is right after it has made it. */
+  /** The browser says whose a window is right after it has made it; on a busy PC that may take a while. */
   async #isOurs(window: number): Promise<boolean> {
-    for (let tries = 0; tries < 20; tries++) {
+    for (let tries = 0; tries < maxTries; tries++) {
       const [pid] = await this.desk.property(window, '_NET_WM_PID');
       if (pid) return pid === this.pid();
+      if (tries >= quickTries) await delay(pauseMs);
     }
     return false;
   }

@@ -65,6 +65,16 @@ export class Frame {
     await this.#desk.setProperty(this.id, 'WM_NAME', 'STRING', title.replace(/[^\x20-\x7e]/g, '-'));
   }
 
+  /** Squares, each with 4 bytes a pixel: how solid it is, red, green, blue. */
+  async setIcons(icons: [width: number, height: number, pixels: Buffer][]): Promise<void> {
+    const values = icons.flatMap(([width, height, pixels]) => [
+      width,
+      height,
+      ...Array.from({ length: width * height }, (_, at) => pixels.readUInt32BE(at * 4)),
+    ]);
+    await this.#desk.setProperty(this.id, '_NET_WM_ICON', 'CARDINAL', values);
+  }
+
   show(): void {
     this.#desk.do('MapWindow', this.id);
   }

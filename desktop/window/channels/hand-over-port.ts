@@ -25,7 +25,8 @@ export class PortHandOver {
     if (pageId === undefined) return;
     if (typeof lease !== 'string' || !leaseForm.test(lease)) return channel.send('runtime:port', 'bad_request');
     if (this.#holder?.pageId === pageId && this.#holder.lease === lease) {
-      refusal('refused a second runtime port while the page holds a live one');
+      // One whose runtime has just ended asks again before it hears so.
+      if (this.#given) refusal('refused a second runtime port while the page holds a live one');
       return channel.send('runtime:port', 'in_use');
     }
     const holder = (this.#holder = { pageId, lease });
@@ -39,6 +40,9 @@ export class PortHandOver {
       // The page has done with the one before, which does not say so itself.
       this.#given?.close();
       this.#given = port;
+      port.onClose(() => {
+        if (this.#given === port) this.#given = undefined;
+      });
       channel.sendPort('runtime:port', port);
     } else channel.send('runtime:port', 'unavailable');
   }

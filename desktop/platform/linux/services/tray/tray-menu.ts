@@ -79,7 +79,8 @@ function look({ entry, inside }: Line): Record<string, Variant> {
       'toggle-type': new Variant('s', 'checkmark'),
       'toggle-state': new Variant('i', checked ? 1 : 0),
     }),
-    ...(shortcut && { shortcut: new Variant('aas', [shortcut.replace('Ctrl', 'Control').split('+')]) }),
+    // A panel goes on showing that of an earlier entry until it hears of none.
+    shortcut: new Variant('aas', shortcut ? [shortcut.replace('Ctrl', 'Control').split('+')] : []),
     ...(inside.length > 0 && opens),
   };
 }

@@ -1,0 +1,101 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
+import { errorText } from '../../../common/errors.ts';
+import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { companyFolder, companyIds } from '../../../machine/companies/companies.ts';
+import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { holdFile } from '../../../machine/files/hold-file.ts';
+import { isHeld } from '../data-folder/is-held.ts';
+import { instanceLock } from '../launch/single-instance.ts';
+import { isRemoved, readRemovalMark } from './removal-mark.ts';
+
+export interface SweepOptions {
+  companies: NonNullable<AppFacts['companies']>;
+  /** Of this process, which is never swept by itself. */
+  company: string | null;
+  trash(path: string): Promise<void>;
+  /** Has the system start that company no longer. */
+  dropSignInEntries(company: string | null, folder: string): Promise<void>;
+  notify(title: string, body: string): void;
+  log(line: string): void;
+  waitMs?: number;
+}
+
+/** A failure is told to the person who has just removed the company, and not again at every start. */
+const recentMs = hourMs;
+const tries = 120;
+
+/** Moves the folders of the companies that were taken off this PC to the recycle bin. */
+export async function sweepRemoved(options: SweepOptions): Promise<void> {
+  const { companies, company } = options;
+  for (const id of [null, ...companyIds(companies.dir)]) {
+    const folder = companyFolder(companies, id);
+    if (id !== company && isRemoved(folder)) await sweep(id, folder, options);
+  }
+}
+
+async function sweep(id: string | null, folder: string, options: SweepOptions): Promise<void> {
+  const { companies, trash, dropSignInEntries, notify, log, waitMs = secondMs } = options;
+  const { at, name = id ?? 'The first company' } = readRemovalMark(folder);
+  const label = id ?? 'first';
+  const failed = (why: string, body: string) => {
+    log(`company ${label} not removed: ${why}`);
+    if (at !== undefined && Date.now() - at < recentMs) notify('Company not removed', body);
+  };
+
+  let left = tries;
+  const runs = () => runningCompany(folder) !== undefined || isHeld(folder);
+  for (; runs(); left--) {
+    if (left === 0) {
+      const later = 'so its folder stays here. It goes to the recycle bin at the next start.';
+      return failed('it still runs', `${name} did not end, ${later}`);
+    }
+    await delay(waitMs);
+  }
+  await delay(3 * waitMs);
+  await dropSignInEntries(id, folder).catch((error) =>
+    log(`company ${label}: start at sign-in not removed: ${errorText(error)}`),
+  );
+  for (; ; left--) {
+    try {
+      await trash(id === null ? moveFirstAside(companies) : folder);
+      break;
+    } catch (error) {
+      if (id !== null && !existsSync(folder)) break;
+      if (left <= 0) {
+        const body = `The recycle bin did not take ${name}. Its folder stays in ${folder}.`;
+        return failed(`${errorText(error)} (${folder})`, body);
+      }
+      await delay(waitMs);
+    }
+  }
+  log(`company ${label} moved to the recycle bin`);
+  notify('Company removed', `${name} is in the recycle bin.`);
+}
+
+/** The app goes on using the first company's folder, so only what is in it leaves. Gives the new folder. */
+function moveFirstAside({ first, dir }: SweepOptions['companies']): string {
+  const lock = holdFile(instanceLock(first));
+  if (!lock) throw new Error('the company was opened again');
+  const wanted = join(dir, `${basename(first)} – removed ${new Date().toISOString().slice(0, 10)}`);
+  let aside = wanted;
+  for (let count = 2; existsSync(aside); count++) aside = `${wanted} (${count})`;
+  mkdirSync(aside, { recursive: true });
+  const moved: string[] = [];
+  try {
+    for (const entry of readdirSync(first)) {
+      if (join(first, entry) === instanceLock(first)) continue;
+      renameSync(join(first, entry), join(aside, entry));
+      moved.push(entry);
+    }
+    return aside;
+  } catch (error) {
+    for (const entry of moved.reverse()) renameSync(join(aside, entry), join(first, entry));
+    rmdirSync(aside);
+    throw error;
+  } finally {
+    lock.close();
+  }
+}

@@ -1,0 +1,169 @@
+import { existsSync } from 'node:fs';
+import { homedir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
+import { errorText, throwUnavailable } from '../../common/errors.ts';
+import type { DesktopServices } from '../platform/services.ts';
+import type { RuntimeLink } from '../runtime/runtime-link.ts';
+import type { TrayIcon } from '../window/tray/tray-icon.ts';
+import type { AppCommand } from './app-command.ts';
+import { CompanyMenus } from './companies/company-menus.ts';
+import { sweepRemoved } from './companies/sweep-removed.ts';
+import { words } from './launch/launch-words.ts';
+import type { RunStateFile } from './launch/run-state.ts';
+import { preferenceChanges, type SettingsMirror } from './settings-mirror.ts';
+import { applySignInEntries } from './sign-in/apply-sign-in-entries.ts';
+import type { LauncherContext } from './sign-in/launcher-context.ts';
+import { runProgram } from './sign-in/run-program.ts';
+import { armDueStart } from './sign-in/windows-task.ts';
+import { registerWaker } from './wake/register-waker.ts';
+import { startWakeHelper } from './wake/start-wake-helper.ts';
+
+interface HousekeepingOptions {
+  app: DesktopFacts;
+  appDir: string;
+  company: string | null;
+  command: AppCommand;
+  runState: RunStateFile;
+  testMode: boolean;
+  env: NodeJS.ProcessEnv;
+  log(line: string): void;
+}
+
+/** What it follows of the running app. */
+export interface AppParts {
+  services: Pick<DesktopServices, 'notices' | 'trash'>;
+  settings: SettingsMirror;
+  link: Pick<RuntimeLink, 'rpc' | 'onChange' | 'isUp'>;
+  tray: Pick<TrayIcon, 'setCompanies'>;
+  refreshTitle(): void;
+  show(): void;
+}
+
+/** Keeps what the system and the other companies of this PC know of this one. */
+export class Housekeeping {
+  #parts?: AppParts;
+  #menus?: CompanyMenus;
+  #sweeping?: Promise<void>;
+
+  constructor(private readonly options: HousekeepingOptions) {}
+
+  begin(parts: AppParts): void {
+    const { app, command, company, log } = this.options;
+    const { settings, link, tray, refreshTitle, show } = parts;
+    this.#parts = parts;
+    if (app.companies) {
+      this.#menus = new CompanyMenus({
+        list: () => link.rpc.call('companies.list'),
+        open: async (id) => (id === company ? show() : command.start(id)),
+        setTray: (entries) => tray.setCompanies(entries),
+        onSeveral: refreshTitle,
+        log,
+      });
+    }
+    link.onChange(({ state }) => {
+      if (state === 'up') void this.#menus?.refresh();
+    });
+    settings.onChange((now, before) => {
+      if (preferenceChanges(now, before).includes('openAtLogin')) {
+        void applySignInEntries(now.preferences.openAtLogin, this.#launcher(company, app.dataDir));
+      }
+      if (!before || now.devices.wakeHelper !== before.devices.wakeHelper) this.#registerWaker(now.devices.wakeHelper);
+      const { name, company: label } = now.profile;
+      if (before && (name !== before.profile.name || label !== before.profile.company)) void this.#menus?.refresh();
+    });
+    this.sweep();
+  }
+
+  focused(): void {
+    if (this.#parts?.link.isUp) this.#menus?.focused();
+  }
+
+  /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
+  otherStart(): void {
+    void this.#menus?.refresh();
+    this.sweep();
+  }
+
+  sweep(): void {
+    const { app, company, log } = this.options;
+    const { services } = this.#parts ?? {};
+    if (!app.companies || !services) return;
+    this.#sweeping ??= sweepRemoved({
+      companies: app.companies,
+      company,
+      trash: services.trash ?? (async () => throwUnavailable('This desktop has no recycle bin.')),
+      dropSignInEntries: (id, folder) => applySignInEntries(false, this.#launcher(id, folder)),
+      notify: (title, body) => void services.notices?.show({ title, body, silent: false }, () => {}),
+      log,
+    })
+      .catch((error) => log(`removed companies not looked for: ${errorText(error)}`))
+      .finally(() => (this.#sweeping = undefined));
+  }
+
+  /** The last step of a quit. */
+  async armDueStart(): Promise<void> {
+    const { app, company, runState } = this.options;
+    const on = this.#parts?.settings.current?.preferences.openAtLogin ?? false;
+    await armDueStart(on, runState.by, this.#launcher(company, app.dataDir));
+  }
+
+  /** Once the runtime has stopped, which knew whether anybody could wake it. */
+  startWakeHelper(answer: { sleeper: boolean } | undefined): void {
+    if (this.options.runState.by === 'person' && answer?.sleeper) startWakeHelper(this.#waker());
+  }
+
+  #registerWaker(on = true): void {
+    const { app, testMode, env } = this.options;
+    const { platform } = process;
+    const context = { ...this.#waker(), platform, packaged: app.packaged, testMode, localAppData: env.LOCALAPPDATA };
+    registerWaker(on, context);
+  }
+
+  #waker() {
+    return wakerOf(this.options);
+  }
+
+  #launcher(company: string | null, dataDir: string): LauncherContext {
+    const { app, appDir, command, testMode, env, log } = this.options;
+    const { uid, username } = userInfo();
+    const { USERDOMAIN, USERNAME = username } = env;
+    const isWindows = process.platform === 'win32';
+    return {
+      platform: process.platform,
+      packaged: app.packaged,
+      testMode,
+      executable: command.program,
+      args: command.args(company, words.background, words.launcher),
+      name: ['Tamsel', company].filter(Boolean).join(' '),
+      company,
+      user: isWindows ? [USERDOMAIN, USERNAME].filter(Boolean).join('\\') : username,
+      uid,
+      home: homedir(),
+      configHome: env.XDG_CONFIG_HOME || join(homedir(), '.config'),
+      dataDir,
+      icon: join(appDir, 'ui', 'icon.png'),
+      run: runProgram,
+      log,
+    };
+  }
+}
+
+/** The helper is a part of the build. */
+export function wakerOf({
+  appDir,
+  command,
+  company,
+  app,
+  log,
+}: Pick<HousekeepingOptions, 'appDir' | 'command' | 'company' | 'log'> & { app: { dataDir: string } }) {
+  const [script, helper] = [join(appDir, 'runtime', 'sleeper.js'), join(appDir, 'resources', 'TamselWakeHelper.exe')];
+  return {
+    exe: command.program,
+    args: command.args(company, words.background),
+    script: existsSync(script) ? script : undefined,
+    helper: process.platform === 'win32' && existsSync(helper) ? helper : undefined,
+    dataDir: app.dataDir,
+    log,
+  };
+}

@@ -1,0 +1,118 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
+import { errorText } from '../../common/errors.ts';
+import { appVersion } from '../../common/version.ts';
+import type { Shell } from '../platform/shell.ts';
+import { type Desktop, startDesktop } from '../start-desktop.ts';
+import { CompanyActions } from './companies/company-actions.ts';
+import { startAfterUpdate } from './companies/launcher-peers.ts';
+import type { Redeemed } from './data-folder/redeem-ticket.ts';
+import { RepairActions } from './data-folder/repair-actions.ts';
+import { Housekeeping } from './housekeeping.ts';
+import type { StartNoticeKind } from './launch/decide-launch.ts';
+import { RunStateFile } from './launch/run-state.ts';
+import type { SingleInstance } from './launch/single-instance.ts';
+import type { Run } from './start-app.ts';
+import { showStartNotice } from './start-notices.ts';
+import { systemLanguages } from './system-languages.ts';
+
+interface AppRun extends Run {
+  notice?: StartNoticeKind;
+  instance: SingleInstance;
+  repaired?: Redeemed;
+  /** This run follows an update. */
+  updated: boolean;
+}
+
+/** Runs the app in this process, which holds its company. */
+export async function runApp(run: AppRun): Promise<void> {
+  const { start, given, place, command, packaged, instance, repaired, log } = run;
+  const { env, appDir } = start;
+  const { dataDir, company, companies, testData } = place;
+  const runState = new RunStateFile(dataDir);
+  const shell = await start.openShell(dataDir, log);
+  let desktop: Desktop | undefined;
+  const show = () => void desktop?.show();
+  const exit = (code: number) => {
+    instance.release();
+    process.exit(code);
+  };
+  const quit = () => {
+    if (desktop) return void desktop.quit();
+    runState.quit('person');
+    exit(0);
+  };
+  quitOnSignals(runState, quit);
+
+  const app: DesktopFacts = {
+    version: appVersion,
+    packaged,
+    dataDir,
+    executable: command.program,
+    pid: process.pid,
+    companies,
+    start: given.start,
+  };
+  const testMode = testData !== undefined;
+  const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });
+  const downloads = testData ? `${testData}-downloads` : join(homedir(), 'Downloads');
+  const isShown = () => desktop?.isShown() ?? false;
+  const isDraining = () => desktop?.isDraining() ?? false;
+  const sweep = () => housekeeping.sweep();
+  const operations = {
+    repair: new RepairActions({ dataDir, version: appVersion, company, command, downloads, isDraining, quit }),
+    companies:
+      companies && new CompanyActions({ app: { companies, dataDir }, company, command, isShown, show, quit, sweep }),
+  };
+  try {
+    desktop = await startDesktop({
+      shell,
+      appDir,
+      app,
+      company,
+      background: given.background,
+      env,
+      languages: systemLanguages(env),
+      again: { program: command.program, args: command.args(company) },
+      operations,
+      housekeeping,
+      recordQuit: (by) => runState.quit(by),
+      exit,
+    });
+  } catch (error) {
+    const message = errorText(error) || 'Unknown error.';
+    process.stderr.write(`Could not start: ${message}\n`);
+    await tell(shell, 'Could not start', message);
+    return exit(1);
+  }
+  instance.onOtherStart(({ background }) => {
+    housekeeping.otherStart();
+    if (!background) show();
+  });
+  if (repaired?.kind === 'failed' && !repaired.told) {
+    void tell(
+      shell,
+      repaired.restore ? 'Could not bring back your old data' : 'Could not start fresh',
+      repaired.message,
+    );
+  }
+  if (run.updated && companies) await startAfterUpdate({ companies, company, command });
+  const notice = run.notice ?? (given.restarted ? 'restarted' : undefined);
+  if (notice) showStartNotice(shell.services.notices, notice, show);
+}
+
+/** Ctrl+C is the person's. With the others the system ends its programs, as when the person signs out. */
+function quitOnSignals(runState: RunStateFile, quit: () => void): void {
+  process.on('SIGINT', quit);
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      runState.quit('system');
+      quit();
+    });
+  }
+}
+
+async function tell({ services }: Shell, message: string, detail: string): Promise<void> {
+  await services.dialogs.ask({ title: 'Tamsel', message, detail, buttons: ['OK'], cancel: 0 }).catch(() => {});
+}
