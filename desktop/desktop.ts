@@ -3,18 +3,25 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { openLinuxShell } from './platform/linux/open-linux-shell.ts';
 import { startApp } from './start/start-app.ts';
+import { brokerScript } from './updates/broker/broker-script.ts';
+import { elevatedWord, runElevatedStep } from './updates/broker/elevated-step.ts';
 
 const script = fileURLToPath(import.meta.url);
+const { env, platform, execPath } = process;
+const args = process.argv.slice(2);
 const appDir = dirname(dirname(script));
-const { env } = process;
+
+if (args.includes(elevatedWord)) {
+  process.exit(await runElevatedStep({ args, script: brokerScript(platform, appDir), exe: execPath }));
+}
 
 await startApp({
-  args: process.argv.slice(2),
+  args,
   env,
   script,
   appDir,
   openShell(dataDir, log) {
-    if (process.platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
+    if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
     return openLinuxShell({ env, icon, log, profile, pageScripts: join(appDir, 'desktop', 'page') });

@@ -189,8 +189,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         window,
         online: () => link.power('online'),
       }),
-    closeAsked: () =>
-      void closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
+    closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();

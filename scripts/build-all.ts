@@ -17,6 +17,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/bundle/run-bundle.ts', 'runtime/desktop-runtime.js'),
       bundleRuntime('runtime/runtime.cjs'),
       bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
+      bundle('runtime/devices/waking/sleeper.ts', 'runtime/sleeper.js'),
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
       buildPage(),

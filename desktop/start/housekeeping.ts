@@ -13,6 +13,7 @@ import { words } from './launch/launch-words.ts';
 import type { RunStateFile } from './launch/run-state.ts';
 import { preferenceChanges, type SettingsMirror } from './settings-mirror.ts';
 import { applySignInEntries } from './sign-in/apply-sign-in-entries.ts';
+import { listAppImage } from './sign-in/desktop-entry.ts';
 import type { LauncherContext } from './sign-in/launcher-context.ts';
 import { runProgram } from './sign-in/run-program.ts';
 import { armDueStart } from './sign-in/windows-task.ts';
@@ -72,6 +73,7 @@ export class Housekeeping {
       const { name, company: label } = now.profile;
       if (before && (name !== before.profile.name || label !== before.profile.company)) void this.#menus?.refresh();
     });
+    this.#followAppImage();
     this.sweep();
   }
 
@@ -82,6 +84,7 @@ export class Housekeeping {
   /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
   otherStart(): void {
     void this.#menus?.refresh();
+    this.#followAppImage();
     this.sweep();
   }
 
@@ -111,6 +114,19 @@ export class Housekeeping {
   /** Once the runtime has stopped, which knew whether anybody could wake it. */
   startWakeHelper(answer: { sleeper: boolean } | undefined): void {
     if (this.options.runState.by === 'person' && answer?.sleeper) startWakeHelper(this.#waker());
+  }
+
+  /** The person may have moved it. */
+  #followAppImage(): void {
+    const { app, appDir, testMode, env, log } = this.options;
+    const { APPIMAGE, XDG_DATA_HOME } = env;
+    if (process.platform !== 'linux' || !APPIMAGE || !app.packaged || testMode) return;
+    try {
+      const dataHome = XDG_DATA_HOME || join(homedir(), '.local', 'share');
+      listAppImage(APPIMAGE, join(appDir, 'ui', 'icon.png'), dataHome);
+    } catch (error) {
+      log(`desktop entry not updated: ${errorText(error)}`);
+    }
   }
 
   #registerWaker(on = true): void {

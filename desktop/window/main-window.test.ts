@@ -17,6 +17,7 @@ function playedApp({ state = { maximized: false }, answer = 1 }: { state?: Windo
   const saved: WindowState[] = [];
   const logged: string[] = [];
   const ask = vi.fn(async () => answer);
+  const closeAsked = vi.fn(() => main.close());
   const channel = new WindowChannel({ onReadyChange() {}, onLoaded() {}, timers });
   const main = new MainWindow({
     async openWindow(options) {
@@ -36,14 +37,14 @@ function playedApp({ state = { maximized: false }, answer = 1 }: { state?: Windo
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
     onPage() {},
-    closeAsked: () => void main.close(),
+    closeAsked,
     onFocus() {},
     onClosed() {},
     log: (line) => void logged.push(line),
     clock,
     timers,
   });
-  return { main, channel, opened, saved, logged, ask, timers, now: () => opened.at(-1)! };
+  return { main, channel, opened, saved, logged, ask, closeAsked, timers, now: () => opened.at(-1)! };
 }
 
 test('a window that is closed comes back where it was', async () => {
@@ -59,14 +60,14 @@ test('a window that is closed comes back where it was', async () => {
 });
 
 test('a page saves before its window closes, and one that cannot is kept out of sight', async () => {
-  const { main, now, timers } = playedApp();
+  const { main, now, closeAsked, timers } = playedApp();
   await main.show();
   now().loads('done');
-  const closed = main.close();
+  for (const _ of 'twice') now().asksToClose();
+  expect(closeAsked).toHaveBeenCalledOnce();
   expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
   expect(now().channels()).toContain('app:prepare-restart');
   await timers.pass(3000);
-  await closed;
   expect(now().window.state.destroyed).toBe(false);
   await main.show();
   expect(now().window.state.shown).toBe(true);

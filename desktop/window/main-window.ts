@@ -25,8 +25,8 @@ interface MainWindowOptions {
   openOutside(address: string): Promise<void>;
   /** A page to serve, before it loads. */
   onPage(page: ShellPage): void;
-  /** The person pressed its close button. */
-  closeAsked(): void;
+  /** The person pressed its close button. Not called again until this has ended. */
+  closeAsked(): Promise<void>;
   onFocus(): void;
   onClosed(): void;
   log(line: string): void;
@@ -48,6 +48,7 @@ export class MainWindow {
   #state: WindowState;
   #window?: ShellWindow;
   #opening?: Promise<void>;
+  #closeAsked?: Promise<void>;
   #saveTimer: unknown;
   #dim = false;
   #layout: HeaderLayout = 'columns';
@@ -204,7 +205,9 @@ export class MainWindow {
       this.setTitleBarDim(false);
     });
     page.onGone((reason) => this.#crashed(window, reason));
-    window.onCloseAsked(() => this.options.closeAsked());
+    window.onCloseAsked(() => {
+      this.#closeAsked ??= this.options.closeAsked().finally(() => (this.#closeAsked = undefined));
+    });
     window.onChange((what) => {
       if (what === 'focus') {
         if (window.state.shown && !window.state.minimized) this.#voice.shown();

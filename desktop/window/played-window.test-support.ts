@@ -57,6 +57,7 @@ export function playedWindow(options: Partial<WindowOptions> = {}) {
     sent,
     channels: () => sent.map(({ channel }) => channel),
     loads: (what: 'begun' | 'done') => heard.load.forEach((listener) => void listener(what)),
+    asksToClose: () => heard.close.forEach((listener) => void listener()),
     crashes: (reason = 'crashed') => heard.gone.forEach((listener) => void listener(reason)),
     says: (channel: string, ...args: unknown[]) => heard.message.forEach((listener) => void listener(channel, args)),
     changes: (what: 'focus' | 'move') => heard.change.forEach((listener) => void listener(what)),

@@ -2,14 +2,11 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Sqlite from 'better-sqlite3';
 
-/** Of two starts in the same instant, this lets one win. */
-const waitMs = 300;
-
 /**
  * Holds an empty file for this process; nothing when another one holds it. The lock is SQLite's, which the system frees
  * when the process dies. It is also freed when this process opens and closes that file, or drops the result.
  */
-export function holdFile(path: string): { close(): void } | undefined {
+export function holdFile(path: string, waitMs = 0): { close(): void } | undefined {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const lock = new Sqlite(path, { timeout: waitMs });
   try {

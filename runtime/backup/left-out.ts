@@ -70,6 +70,7 @@ const ownEntries = [
   'run-state.json',
   'next-due.json',
   'wake.json',
+  'wake.lock',
   // Says that this PC's system has a task which starts the company.
   'launcher.json',
 ];

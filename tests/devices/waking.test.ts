@@ -1,13 +1,12 @@
-import { readFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { systemClock } from '../../common/time/clock.ts';
 import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
-import { RelayClient } from '../../runtime/devices/relay/relay-client.ts';
-import { fromBase64Url } from '../../runtime/storage/devices/encodings.ts';
-import { importPrivateKey, signData } from '../../runtime/storage/devices/keys.ts';
-import { memoryLog } from '../support/memory-log.ts';
+import { distDir } from '../../scripts/folders.ts';
 import { twoPcs } from './two-pcs.ts';
+
+const sleeper = join(distDir, 'runtime', 'sleeper.js');
 
 test('a PC whose app was closed is woken from another one', async () => {
   const server = await MeetingServer.start();
@@ -25,22 +24,12 @@ test('a PC whose app was closed is woken from another one', async () => {
   const wake = async () => home.call('devices.wake', { id: (await other())?.id });
   await expect(wake()).rejects.toThrow('is not waiting at the meeting server');
 
-  // The helper that the desktop app leaves behind.
-  const { relay, key } = record();
-  const asked: unknown[] = [];
-  const helper = new RelayClient({
-    identity: {
-      publicKey: fromBase64Url(key.pub),
-      sign: (data) => signData(importPrivateKey(key.pkcs8), data),
-    },
-    log: memoryLog(),
-    clock: systemClock,
-    events: { changed() {}, presence() {}, incoming() {}, pair: async (_, ask) => ({ ok: asked.push(ask) > 0 }) },
-  });
-  onTestFinished(() => helper.stop());
-  helper.setPeers([], true);
-  helper.configure(relay);
-  await expect.poll(() => helper.state().status).toBe('connected');
-  expect(await wake()).toEqual({ ok: true });
-  expect(asked).toMatchObject([{ op: 'wake' }]);
+  // The helper that the desktop app leaves behind starts what it was given.
+  const started = join(laptop.data, 'started');
+  const helper = spawn(process.execPath, [sleeper, laptop.data, '--', '/usr/bin/touch', started], { env: {} });
+  onTestFinished(() => void helper.kill('SIGKILL'));
+  const ended = new Promise((resolve) => helper.once('exit', resolve));
+  await expect.poll(() => wake().catch(() => undefined)).toEqual({ ok: true });
+  expect(await ended).toBe(0);
+  expect(existsSync(started)).toBe(true);
 });

@@ -20,6 +20,7 @@ export class LinuxShell {
   readonly platform = 'linux';
   readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
+  #browser?: Promise<void>;
 
   readonly #workshops: Workshops;
 
@@ -34,7 +35,11 @@ export class LinuxShell {
     if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
     if (!env.DISPLAY) throw new Error('There is no screen here.');
     const scripts: PageScripts = { relay: this.#script('relay'), pageShell: this.#script('page-shell') };
-    const window = await openLinuxWindow({ chromium, profile, display: env.DISPLAY, env, scripts }, wanted);
+    const onBrowser = (ended: Promise<void>) => {
+      this.#browser = ended;
+    };
+    const options = { chromium, profile, display: env.DISPLAY, env, scripts, onBrowser };
+    const window = await openLinuxWindow(options, wanted);
     this.#windows.add(window);
     window.onChange((what) => {
       if (what === 'destroyed') this.#windows.delete(window);
@@ -48,7 +53,8 @@ export class LinuxShell {
 
   async close(): Promise<void> {
     for (const window of [...this.#windows]) window.destroy();
-    await this.#workshops.close();
+    // The next start of the app cannot use the profile before.
+    await Promise.all([this.#browser, this.#workshops.close()]);
   }
 
   #script(name: string): string {

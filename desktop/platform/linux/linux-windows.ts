@@ -23,6 +23,8 @@ interface Options {
   display: string;
   env: NodeJS.ProcessEnv;
   scripts: PageScripts;
+  /** The browser is there until then. */
+  onBrowser(ended: Promise<void>): void;
 }
 
 /** Opens the app's window: the frame is ours, what it shows is the browser's. */
@@ -38,6 +40,7 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     env: options.env,
     args: ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents', size],
   });
+  options.onBrowser(browser.ended);
   let top: unknown;
   await guardRequests(browser, wanted, (frame) => frame === top);
   const tab = await firstTab(browser);

@@ -58,15 +58,17 @@ async function sweep(id: string | null, folder: string, options: SweepOptions): 
   await dropSignInEntries(id, folder).catch((error) =>
     log(`company ${label}: start at sign-in not removed: ${errorText(error)}`),
   );
+  let leaving = id === null ? undefined : folder;
   for (; ; left--) {
     try {
-      await trash(id === null ? moveFirstAside(companies) : folder);
+      leaving ??= moveFirstAside(companies);
+      await trash(leaving);
       break;
     } catch (error) {
       if (id !== null && !existsSync(folder)) break;
       if (left <= 0) {
-        const body = `The recycle bin did not take ${name}. Its folder stays in ${folder}.`;
-        return failed(`${errorText(error)} (${folder})`, body);
+        const body = `The recycle bin did not take ${name}. Its folder stays in ${leaving ?? folder}.`;
+        return failed(`${errorText(error)} (${leaving ?? folder})`, body);
       }
       await delay(waitMs);
     }

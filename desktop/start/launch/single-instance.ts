@@ -17,6 +17,8 @@ export interface OtherStart {
 const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;
+/** Whoever only looks whether the folder is held has it for a moment. */
+const waitMs = 300;
 
 /** One desktop process for each company: whoever starts it again only tells the one that runs. */
 export class SingleInstance {
@@ -32,7 +34,7 @@ export class SingleInstance {
 
   /** Nothing when the company runs already, which has then heard of this start. */
   static async take(dataDir: string, start: OtherStart): Promise<SingleInstance | undefined> {
-    const lock = holdFile(join(dataDir, lockFile));
+    const lock = holdFile(join(dataDir, lockFile), waitMs);
     if (!lock) {
       await tellRunning(dataDir, start);
       return undefined;

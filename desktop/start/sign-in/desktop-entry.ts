@@ -1,5 +1,5 @@
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { slugOf } from '../../../common/text/slug.ts';
 import type { LauncherContext } from './launcher-context.ts';
 import { writeChanged } from './write-changed.ts';
@@ -32,4 +32,16 @@ export async function applyAutostart(on: boolean, context: LauncherContext): Pro
   const command = [executable, ...args].map(quotedForEntry);
   if (on) writeChanged(file, desktopEntry({ name, command, icon, more: ['X-GNOME-Autostart-enabled=true'] }));
   else rmSync(file, { force: true });
+}
+
+/** An AppImage is installed by nobody, so it lists itself among the desktop's programs, where it lies now. */
+export function listAppImage(appImage: string, icon: string, dataHome: string): void {
+  const ownIcon = join(dataHome, 'icons', 'tamsel.png');
+  mkdirSync(dirname(ownIcon), { recursive: true });
+  copyFileSync(icon, ownIcon);
+  const command = [quotedForEntry(appImage), '%U'];
+  writeChanged(
+    join(dataHome, 'applications', 'tamsel.desktop'),
+    desktopEntry({ name: 'Tamsel', command, icon: ownIcon }),
+  );
 }

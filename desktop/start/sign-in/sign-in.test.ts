@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { applySignInEntries } from './apply-sign-in-entries.ts';
+import { listAppImage } from './desktop-entry.ts';
 import type { LauncherContext } from './launcher-context.ts';
 import { taskDefinition } from './task-definition.ts';
 import { armDueStart } from './windows-task.ts';
@@ -113,4 +114,14 @@ test('Linux gets an autostart entry and a timer', async () => {
   fail.add('daemon-reload');
   await apply(true);
   expect(lines).toEqual(['no systemd user session: the app starts at sign-in only']);
+});
+
+test('an AppImage lists itself where it lies', () => {
+  const home = tempFolder();
+  const icon = join(home, 'icon.png');
+  writeFileSync(icon, 'picture');
+  listAppImage('/home/ada/100% $mine/Tamsel.AppImage', icon, home);
+  const entry = readFileSync(join(home, 'applications/tamsel.desktop'), 'utf8');
+  expect(entry).toContain('\nExec="/home/ada/100%% \\\\$mine/Tamsel.AppImage" %U\n');
+  expect(readFileSync(/^Icon=(.*)$/m.exec(entry)?.[1] ?? '', 'utf8')).toBe('picture');
 });

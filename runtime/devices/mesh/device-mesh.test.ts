@@ -6,6 +6,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { Services } from '../../services.ts';
 import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { CompanyIsland } from '../company/company-island.ts';
 import { socketWire } from '../link/link-wire.ts';
 
 interface Pc {
@@ -97,6 +98,22 @@ test('a right that ends while the link is up ends the link at the next call, and
   await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(true));
 });
 
+test('the PC of somebody who was removed is let in neither before the device network starts nor while it stops', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const { people } = home.services;
+  people.ensureOwner();
+  const { id: personId } = people.save({ name: 'Ann' });
+  know(home, laptop, { personId });
+  const homeId = know(laptop, home);
+  const island = new CompanyIsland(home.services, async () => {});
+  people.revoke(personId);
+  const refused = { details: { refused: true } };
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toMatchObject(refused);
+  await island.start();
+  island.stop();
+  await expect(laptop.services.devices.call(homeId, 'ping', null)).rejects.toMatchObject(refused);
+});
+
 test('what a PC has running here ends when it loses the right to run it', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
   const laptopId = know(home, laptop);
@@ -112,6 +129,25 @@ test('what a PC has running here ends when it loses the right to run it', async 
   devices.followRights();
   expect(await call).toBe('ended');
   expect(laptop.services.devices.isOnline(homeId)).toBe(true);
+});
+
+test('a PC that listens nowhere links again by itself', async () => {
+  const both = [await pc('One'), await pc('Other')];
+  // Otherwise the one of the smaller id sees to the link.
+  const idOf = ({ services }: Pc) => services.identity.deviceId;
+  const [home, laptop] = both.sort((a, b) => (idOf(a) < idOf(b) ? -1 : 1)) as [Pc, Pc];
+  know(home, laptop, { pairedAt: 1, addresses: [] });
+  const homeId = know(laptop, home, { pairedAt: 1 });
+  await laptop.services.devices.call(homeId, 'ping', null);
+
+  let isRemoved = true;
+  const company = { ids: () => ({}), rows: () => [], admit: async () => false, isRemoved: () => isRemoved };
+  home.services.devices.hooks.company = company;
+  home.services.devices.followRights();
+  isRemoved = false;
+  const isOnline = () => laptop.services.devices.isOnline(homeId);
+  await vi.waitFor(() => expect(isOnline()).toBe(false));
+  await vi.waitFor(() => expect(isOnline()).toBe(true), { timeout: 5000 });
 });
 
 test('a PC that was linked when the runtime ended is offline until it links again', async () => {

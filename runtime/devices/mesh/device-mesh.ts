@@ -323,12 +323,16 @@ export class DeviceMesh {
     else if (this.#keepsLink(id)) this.#retry.schedule(id);
   }
 
-  /** Of two PCs one redials by itself, or both would; right after the pairing either may be the first to be ready. */
+  /**
+   * Of two PCs one redials by itself, or both would; right after the pairing either may be the first to be ready. One that
+   * listens nowhere cannot leave it to the other.
+   */
   #keepsLink(deviceId: string): boolean {
-    const device = this.services.pcs.store.get(deviceId);
+    const { clock, pcs } = this.services;
+    const device = pcs.store.get(deviceId);
     if (!mayLink(device, this.hooks.company)) return false;
-    const isFresh = this.services.clock.now() - (device.pairedAt ?? 0) < freshPairingMs;
-    return isFresh || this.identity.deviceId < deviceId;
+    const isFresh = clock.now() - (device.pairedAt ?? 0) < freshPairingMs;
+    return isFresh || this.identity.deviceId < deviceId || pcs.self()?.addresses.length === 0;
   }
 
   #attach(channel: PcLink['channel'], dialler: string): PcLink {

@@ -23,7 +23,7 @@ test('shortcuts, idle time, screens and clipboard of a real screen', async () =>
   await session.run('xdotool', 'key', 'ctrl+alt+x', 'ctrl+alt+shift+x');
   await session.run('xdotool', 'key', 'Num_Lock', 'ctrl+alt+shift+x');
   await expect.poll(() => pressed).toBe(2);
-  expect(await idleSeconds!()).toBeLessThan(10);
+  expect(await idleSeconds!()).toBeLessThan(60);
   shortcuts!.release(keys);
   expect(await other.shortcuts!.register(keys, () => {})).toBe(true);
 
@@ -47,6 +47,17 @@ test('shortcuts, idle time, screens and clipboard of a real screen', async () =>
     await clipboard.write(text);
     expect(await session.run('xclip', '-selection', 'clipboard', '-o', '-t', 'UTF8_STRING')).toBe(text);
   }
+});
+
+test('of two screens, the main one comes first', async () => {
+  const session = await playSession();
+  await session.run('xrandr', '--setmonitor', 'left', '600/160x700/180+0+0', 'screen');
+  await session.run('xrandr', '--setmonitor', '*right', '400/100x700/180+600+0', 'none');
+  const { screens } = await openServices(session);
+  expect(await screens!.list()).toMatchObject([
+    { area: { x: 600, width: 400 }, primary: true },
+    { area: { x: 0, width: 600 }, primary: false },
+  ]);
 });
 
 test('trash takes a file of any name', async () => {

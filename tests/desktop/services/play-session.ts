@@ -25,14 +25,17 @@ export async function playSession(): Promise<Session> {
     onTestFinished(() => void child.kill());
     return child;
   };
-  const screen = start('Xvfb', '-displayfd', '1', '-screen', '0', '1000x700x24', '-nolisten', 'tcp');
+  const screen = start('Xvfb', '-noreset', '-displayfd', '1', '-screen', '0', '1000x700x24', '-nolisten', 'tcp');
   env.DISPLAY = `:${await firstLine(screen)}`;
-  env.DBUS_SESSION_BUS_ADDRESS = await firstLine(start('dbus-daemon', '--session', '--nofork', '--print-address=1'));
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'], { env, detached: true });
+  // With the programs that it has started, some of which would outlive it.
+  onTestFinished(() => void (bus.pid && process.kill(-bus.pid)));
+  env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus);
   const run = async (program: string, ...args: string[]) => {
     const child = start(program, ...args);
     let said = '';
     child.stdout?.on('data', (chunk) => (said += chunk));
-    await new Promise((resolve) => child.on('close', resolve));
+    await new Promise((resolve, reject) => child.on('error', reject).on('close', resolve));
     return said;
   };
   return {

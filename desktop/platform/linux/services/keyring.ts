@@ -3,6 +3,7 @@ import { AsyncEntry } from '@napi-rs/keyring';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import type { Keyring } from '../../services.ts';
 import type { Bus } from './bus.ts';
+import { setUpKeyring } from './set-up-keyring.ts';
 
 const cipher = 'aes-256-gcm';
 const authTagLength = 16;
@@ -56,6 +57,7 @@ export class LinuxKeyring implements Keyring {
 
   async #currentKey(): Promise<Key> {
     this.#current ??= await this.#asking.run('current', async () => {
+      if (this.bus) await setUpKeyring(this.bus);
       const id = await entry('current key').getPassword();
       return id ? this.#key(id) : makeKey();
     });

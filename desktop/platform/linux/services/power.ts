@@ -20,8 +20,10 @@ export class LinuxPower implements Power {
     const power = new LinuxPower();
     if (!bus) return power;
     await power.#listen(bus);
+    if (!(await bus.has(login))) return power;
+    await power.#listenToSession(bus);
     const inhibit = programs.find('systemd-inhibit');
-    if (inhibit && (await bus.has(login))) power.keepAwake = (reason) => holdAwake(inhibit, reason, env);
+    if (inhibit) power.keepAwake = (reason) => holdAwake(inhibit, reason, env);
     return power;
   }
 
@@ -39,6 +41,9 @@ export class LinuxPower implements Power {
       const onBattery = entryOf(changed, 'OnBattery');
       if (onBattery !== undefined) this.#tell(onBattery ? 'battery' : 'ac');
     });
+  }
+
+  async #listenToSession(bus: Bus): Promise<void> {
     const [session] = await bus.call(manager, 'GetSession', 's', 'auto').catch(() => []);
     if (typeof session !== 'string') return;
     await bus.listen({ name: login, path: session, interface: properties }, (_, [, changed]) => {

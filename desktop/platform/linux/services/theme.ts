@@ -1,3 +1,5 @@
+import { secondMs } from '../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { Theme } from '../../services.ts';
 import { type Bus, type Place, plain } from './bus.ts';
 
@@ -7,21 +9,29 @@ const place: Place = {
   interface: 'org.freedesktop.portal.Settings',
 };
 const [area, name] = ['org.freedesktop.appearance', 'color-scheme'];
-const dark = 1;
+const darkScheme = 1;
 
-/** Nothing on a desktop that doesn't tell. */
-export async function openTheme(bus: Bus): Promise<Theme | undefined> {
-  const answer = await bus.call(place, 'Read', 'ss', area, name).catch(() => undefined);
-  if (!answer) return undefined;
-  let scheme = plain(answer[0]);
+const readMs = secondMs;
+
+/** Light until the desktop says otherwise, which may take long and keeps nobody waiting. */
+export async function openTheme(bus: Bus): Promise<Theme> {
+  let isDark = false;
   const listeners = new Set<() => void>();
-  await bus.listen(place, (_, [changedArea, changedName, value]) => {
-    if (changedArea !== area || changedName !== name) return;
-    scheme = plain(value);
+  const take = (value: unknown) => {
+    if ((plain(value) === darkScheme) === isDark) return;
+    isDark = !isDark;
     for (const listener of [...listeners]) listener();
+  };
+  await bus.listen(place, (_, [changedArea, changedName, value]) => {
+    if (changedArea === area && changedName === name) take(value);
   });
+  const read = bus.call(place, 'Read', 'ss', area, name).then(
+    ([value]) => take(value),
+    () => {},
+  );
+  await waitAtMost(readMs, read);
   return {
-    isDark: () => scheme === dark,
+    isDark: () => isDark,
     onChange(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -1,0 +1,38 @@
+import type { DesktopServices } from '../services.ts';
+import type { RuntimeChild, Shell, ShellWindow, WindowOptions, Workshop } from '../shell.ts';
+import { FakeRuntimeChild } from './fake-runtime-child.ts';
+
+interface FakeShellOptions {
+  services: DesktopServices;
+  openWindow(options: WindowOptions): ShellWindow;
+}
+
+/** A platform without a screen, a browser or a runtime. */
+export class FakeShell implements Shell {
+  readonly platform = 'linux';
+  readonly services: DesktopServices;
+  readonly runtimes: FakeRuntimeChild[] = [];
+  isClosed = false;
+
+  constructor(private readonly options: FakeShellOptions) {
+    this.services = options.services;
+  }
+
+  async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    return this.options.openWindow(options);
+  }
+
+  openWorkshop(): Promise<Workshop> {
+    return Promise.reject(new Error('There is no browser here.'));
+  }
+
+  startRuntime(): RuntimeChild {
+    const runtime = new FakeRuntimeChild();
+    this.runtimes.push(runtime);
+    return runtime;
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true;
+  }
+}

@@ -1,0 +1,75 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { tempFolder } from '../tests/support/temp-folder.ts';
+import { FakeServices, FakeTray } from './platform/fake/fake-services.ts';
+import { FakeShell } from './platform/fake/fake-shell.ts';
+import { startDesktop } from './start-desktop.ts';
+import { playedWindow } from './window/played-window.test-support.ts';
+
+/** The whole desktop process on a desktop that offers only what is given here. */
+async function startOn(tray?: FakeTray) {
+  const folder = tempFolder();
+  mkdirSync(join(folder, 'desktop/page'), { recursive: true });
+  writeFileSync(join(folder, 'desktop/page/bridge.js'), '');
+  for (const event of ['uncaughtException', 'unhandledRejection']) {
+    const before = process.listeners(event as 'uncaughtException');
+    onTestFinished(() => {
+      const added = process.listeners(event as 'uncaughtException').filter((listener) => !before.includes(listener));
+      for (const listener of added) process.removeListener(event, listener);
+    });
+  }
+  const services = Object.assign(new FakeServices(), { tray });
+  const windows: ReturnType<typeof playedWindow>[] = [];
+  const shell = new FakeShell({
+    services,
+    openWindow(options) {
+      windows.push(playedWindow(options));
+      return windows.at(-1)!.window;
+    },
+  });
+  const ends: unknown[] = [];
+  const desktop = await startDesktop({
+    shell,
+    appDir: folder,
+    app: { version: '1.0.0', packaged: true, dataDir: folder, executable: '/app' },
+    company: null,
+    background: false,
+    env: { OSTREL_TEST_DATA: folder },
+    again: { program: '/app', args: [] },
+    languages: ['en'],
+    operations: {},
+    recordQuit: (by) => ends.push(by),
+    exit: (code) => ends.push(code),
+  });
+  const runtime = shell.runtimes[0]!;
+  return { desktop, services, shell, windows, runtime, ends };
+}
+
+test('on a desktop that has nothing more, closing the window quits the app after a word', async () => {
+  const { services, windows, runtime, ends, shell } = await startOn();
+  services.answers.push('Keep open', 'Quit');
+  windows[0]!.asksToClose();
+  await expect.poll(() => services.asked).toHaveLength(1);
+  expect(ends).toEqual([]);
+  windows[0]!.asksToClose();
+  await expect.poll(() => runtime.types()).toContain('shutdown');
+  runtime.end(0);
+  await expect.poll(() => ends).toEqual(['person', 0]);
+  expect(shell.isClosed).toBe(true);
+});
+
+test('with a tray, the app goes on without its window until the tray quits it', async () => {
+  const tray = new FakeTray();
+  const { services, windows, runtime, ends } = await startOn(tray);
+  windows[0]!.asksToClose();
+  await expect.poll(() => windows[0]!.window.state.destroyed).toBe(true);
+  tray.click();
+  await expect.poll(() => windows).toHaveLength(2);
+  expect([services.asked, ends]).toEqual([[], []]);
+  tray.choose('Quit');
+  await expect.poll(() => runtime.types()).toContain('shutdown');
+  runtime.end(0);
+  await expect.poll(() => ends).toEqual(['person', 0]);
+  expect(tray.isShown).toBe(false);
+});

@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { holdFile } from '../../../machine/files/hold-file.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { AppCommand } from '../app-command.ts';
+import { CompanyActions } from './company-actions.ts';
+import { startPeers } from './launcher-peers.ts';
+import { markRemoved } from './removal-mark.ts';
+import { type SweepOptions, sweepRemoved } from './sweep-removed.ts';
+
+/** The first company, and two others beside it. */
+function thisPc(company: string | null = null) {
+  const parent = tempFolder();
+  const companies = { first: join(parent, 'Tamsel'), dir: join(parent, 'Tamsel Companies') };
+  for (const folder of [companies.first, join(companies.dir, 'studio'), join(companies.dir, 'company-2')]) {
+    mkdirSync(folder, { recursive: true });
+  }
+  const did: unknown[] = [];
+  const command = new AppCommand({ execPath: '/tamsel' });
+  vi.spyOn(command, 'start').mockImplementation(async (...start) => void did.push(start));
+  const dataDir = company ? join(companies.dir, company) : companies.first;
+  const note = (what: string) => () => void did.push(what);
+  const actions = new CompanyActions({
+    ...{ app: { companies, dataDir }, company, command, isShown: () => true },
+    ...{ show: note('show'), quit: note('quit'), sweep: note('sweep') },
+  });
+  return { parent, companies, command, actions, did };
+}
+
+test('companies are opened and made, each by a process of its own', async () => {
+  const { actions, companies, did } = thisPc();
+  expect(await actions.open({})).toEqual({ ok: true, id: null });
+  expect(await actions.open({ id: 'studio' })).toEqual({ ok: true, id: 'studio' });
+  expect(await actions.open({ create: true, start: 'join' })).toEqual({ ok: true, id: 'company-3' });
+  expect(existsSync(join(companies.dir, 'company-3'))).toBe(true);
+  expect(did).toEqual(['show', ['studio'], ['company-3', '--start=join']]);
+  markRemoved(join(companies.dir, 'studio'), '');
+  for (const id of ['studio', 'unknown'])
+    await expect(actions.open({ id })).rejects.toMatchObject({ code: 'not_found' });
+  await expect(actions.open({ id: '../up' })).rejects.toMatchObject({ code: 'bad_request' });
+});
+
+test('a company is marked before it goes, and the last one stays', async () => {
+  const { actions, companies, did } = thisPc('studio');
+  await actions.remove({ id: 'company-2' });
+  await actions.remove({ id: 'studio' });
+  await expect.poll(() => did).toEqual(['sweep', [null], 'quit']);
+  await expect(actions.remove({ id: null })).rejects.toMatchObject({ code: 'conflict' });
+  expect(readdirSync(companies.first)).toEqual([]);
+});
+
+test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {
+  const { companies, parent } = thisPc();
+  const bin = join(parent, 'bin');
+  mkdirSync(bin);
+  const [told, lines]: [string[], string[]] = [[], []];
+  const studio = join(companies.dir, 'studio');
+  let refusals = 1;
+  const options: SweepOptions = {
+    companies,
+    company: 'company-2',
+    async trash(path) {
+      if (refusals-- > 0) throw new Error('busy');
+      renameSync(path, join(bin, basename(path)));
+    },
+    dropSignInEntries: async () => {},
+    notify: (title, body) => void told.push(`${title}: ${body}`),
+    log: (line) => void lines.push(line),
+    waitMs: 1,
+  };
+  writeFileSync(join(companies.first, 'ostrel.db'), '');
+  markRemoved(companies.first, ' Ada & Co ');
+  markRemoved(studio, '');
+  const lock = holdFile(join(studio, 'runtime.lock'));
+  onTestFinished(() => lock?.close());
+  await sweepRemoved(options);
+  const first = expect.stringMatching(/^Tamsel – removed \d{4}-\d\d-\d\d$/);
+  expect([readdirSync(bin), readdirSync(companies.first)]).toEqual([[first], ['lockfile']]);
+  expect(told).toEqual([
+    'Company removed: Ada & Co is in the recycle bin.',
+    'Company not removed: studio did not end, so its folder stays here. It goes to the recycle bin at the next start.',
+  ]);
+  lock?.close();
+  await sweepRemoved(options);
+  expect([readdirSync(bin), lines.at(-1)]).toEqual([[first, 'studio'], 'company studio moved to the recycle bin']);
+});
+
+test('one start by Windows starts the other companies that open at sign-in, once', async () => {
+  const { companies, command, did } = thisPc();
+  const settings = '{ "preferences": { "openAtLogin": true, /* yes */ } }';
+  for (const id of ['studio', 'company-2']) writeFileSync(join(companies.dir, id, 'settings.json'), settings);
+  writeFileSync(join(companies.dir, 'company-2', 'run-state.json'), '{"state":"running","at":7}');
+  await startPeers({ companies, company: null, command, bootAt: 7 });
+  expect(did).toEqual([['studio', '--background', '--launcher', '--launcher-peer']]);
+});
