@@ -56,8 +56,9 @@ function removal(company: CompanyView): { label: string; description: string } {
   const keeper = keeperOf(company);
   const label = keeper ? 'Leave' : 'Delete';
   if (isOnlyCompany()) return { label, description: 'The only company on this PC' };
-  if (!keeper) return { label, description: 'From this PC, to the recycle bin' };
-  return { label, description: `This PC leaves, ${keeper === 'firm' ? 'the firm keeps' : 'your linked PCs keep'} it` };
+  if (keeper === 'firm') return { label, description: 'This PC leaves, the firm keeps it' };
+  if (keeper === 'pcs') return { label, description: 'This PC leaves, your linked PCs keep it' };
+  return { label, description: 'From this PC, to the recycle bin' };
 }
 
 export function addCompanyMenu(): MenuSection[] {

@@ -39,7 +39,8 @@ export class KeyframesJob extends AnalyzerJob<Keyframes> {
     return {
       task: this.task,
       edge: this.#edge,
-      samples: limits.samples,
+      // A thumbnail's one frame comes from the beginning.
+      samples: Math.min(limits.samples, Math.max(8, 4 * this.request.frames)),
       grid: 24,
       quality: 0.82,
       waitMs: 1500,

@@ -28,7 +28,7 @@ export async function downloadFile({ address, file, version, folder, progress }:
   const place = join(folder, version);
   const download = { path: join(place, file.url), sha512: file.sha512, version };
   if ((await checksumOf(download.path)) === file.sha512) return download;
-  await removeOlder(folder, version);
+  await removeDownloads(folder, (each) => compareVersions(each, version) < 0);
   await mkdir(place, { recursive: true });
   const part = join(place, `${randomUUID()}.part`);
   try {
@@ -86,8 +86,7 @@ async function checksumOf(path: string): Promise<string | undefined> {
   }
 }
 
-async function removeOlder(folder: string, version: string): Promise<void> {
+export async function removeDownloads(folder: string, isOld: (version: string) => boolean): Promise<void> {
   const kept = await readdir(folder).catch(() => []);
-  const older = kept.filter((name) => compareVersions(name, version) < 0);
-  await Promise.all(older.map((name) => rm(join(folder, name), { recursive: true, force: true })));
+  await Promise.all(kept.filter(isOld).map((name) => rm(join(folder, name), { recursive: true, force: true })));
 }

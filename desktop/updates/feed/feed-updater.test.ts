@@ -34,11 +34,11 @@ async function setUp() {
     answers['latest-linux.json'] = JSON.stringify({ version, files: [{ url: file, sha512, size: text.length }] });
     answers[file] = text;
   };
-  return { updater, answers, asked, events, folder, release };
+  return { updater, feed, answers, asked, events, folder, release };
 }
 
-test('a newer release is announced, fetched once and kept whole', async () => {
-  const { updater, events, asked, folder, release } = await setUp();
+test('a newer release is announced, fetched once and kept until it runs', async () => {
+  const { updater, events, asked, feed, folder, release } = await setUp();
   release('1.0.0', 'same');
   await updater.checkForUpdates();
   expect(events.splice(0)).toEqual(['checking-for-update', 'update-not-available']);
@@ -50,6 +50,9 @@ test('a newer release is announced, fetched once and kept whole', async () => {
   expect(readFileSync(join(folder, '1.1.0', file), 'utf8')).toBe('new version');
   await updater.downloadUpdate();
   expect(asked.filter((name) => name === file)).toHaveLength(1);
+  const next = new FeedUpdater({ feed, platform: 'linux', version: '1.1.0', file, folder });
+  await next.checkForUpdates();
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test.each([

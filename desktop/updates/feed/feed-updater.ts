@@ -1,7 +1,7 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type InstallAuthorization, UpdateError, type Updater, type UpdaterEvent } from '../updater.ts';
-import { type Download, downloadFile, forgetDownload } from './download-file.ts';
+import { type Download, downloadFile, forgetDownload, removeDownloads } from './download-file.ts';
 import { fetchRelease } from './fetch-release.ts';
 import { feedFile, type Release, readRelease } from './release-feed.ts';
 import { latestFile } from './release-files.ts';
@@ -57,13 +57,14 @@ export class FeedUpdater implements Updater {
   }
 
   async checkForUpdates(): Promise<void> {
-    const { feed, platform, version } = this.options;
+    const { feed, platform, version, folder } = this.options;
     this.emit({ type: 'checking-for-update' });
     const response = await fetchRelease(latestFile(feed, feedFile(platform)), AbortSignal.timeout(checkMs));
     if (!response.ok) throw new UpdateError('ERR_UPDATER_FEED', `The release feed answered ${response.status}.`);
     const release = readRelease(await shortText(response));
     const isNews = compareVersions(release.version, version) > 0 && !release.version.includes('-');
     if (isNews) this.#release = release;
+    else await removeDownloads(folder, (each) => compareVersions(each, version) <= 0);
     this.emit(isNews ? { type: 'update-available', version: release.version } : { type: 'update-not-available' });
   }
 

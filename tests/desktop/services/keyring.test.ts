@@ -1,3 +1,4 @@
+import { AsyncEntry, findCredentialsAsync } from '@napi-rs/keyring';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Bus } from '../../../desktop/platform/linux/services/bus.ts';
 import { LinuxKeyring } from '../../../desktop/platform/linux/services/keyring.ts';
@@ -38,6 +39,13 @@ test('secrets open again in a later start, and a closed keyring keeps its keys',
   const changed = Buffer.from(sealed[0]!);
   changed[changed.length - 1]! ^= 1;
   await expect(later.decrypt(changed)).rejects.toThrow();
+
+  for (const { account } of await findCredentialsAsync('Tamsel')) {
+    if (account !== 'current key') await new AsyncEntry('Tamsel', account).deletePassword();
+  }
+  const bereft = new LinuxKeyring(bus);
+  expect(await bereft.decrypt(await bereft.encrypt('new'))).toBe('new');
+  await expect(bereft.decrypt(sealed[0]!)).rejects.toThrow('does not have this key');
 });
 
 test('without a keyring, nothing is kept', async () => {

@@ -27,7 +27,10 @@ export async function playSession(): Promise<Session> {
   };
   const screen = start('Xvfb', '-noreset', '-displayfd', '1', '-screen', '0', '1000x700x24', '-nolisten', 'tcp');
   env.DISPLAY = `:${await firstLine(screen)}`;
-  env.DBUS_SESSION_BUS_ADDRESS = await firstLine(start('dbus-daemon', '--session', '--nofork', '--print-address=1'));
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'], { env, detached: true });
+  // With the programs that it has started, some of which would outlive it.
+  onTestFinished(() => void (bus.pid && process.kill(-bus.pid)));
+  env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus);
   const run = async (program: string, ...args: string[]) => {
     const child = start(program, ...args);
     let said = '';

@@ -2,10 +2,12 @@ import { agentLooks } from './agent-looks.ts';
 import './avatar.css';
 import { signal } from '@preact/signals';
 import type { FunctionComponent } from 'preact';
+import { shellAddress } from '../../../../common/desktop/shell-addresses.ts';
 import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { token } from '../../foundation/link/token.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { classes } from '../classes.ts';
 
 export interface AvatarLook {
@@ -72,5 +74,6 @@ function avatarColor(seed: string): number {
 
 /** A picture cannot send a header, so the token stands in its address. */
 function storedFileUrl(fileId: string): string {
+  if (isPcWindow) return shellAddress('ot-file', fileId);
   return `/files/${encodeURIComponent(fileId)}?token=${encodeURIComponent(token.value ?? '')}`;
 }

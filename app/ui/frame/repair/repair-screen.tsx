@@ -60,66 +60,68 @@ export function RepairScreen({ state }: { state: RepairState }) {
   );
 
   return (
-    <main class="repair-screen">
-      <div role="alert" aria-labelledby="repair-title">
-        <header>
-          <Icon name="warning-circle" size={28} />
-          <h1 id="repair-title">{title}</h1>
-          {body.map((text) => (
-            <p key={text}>{text}</p>
-          ))}
-          {!isKeyring && !hasChoices && !more && problem.detail && <p class="detail">{problem.detail}</p>}
-        </header>
+    <>
+      <main class="repair-screen">
+        <div role="alert" aria-labelledby="repair-title">
+          <header>
+            <Icon name="warning-circle" size={28} />
+            <h1 id="repair-title">{title}</h1>
+            {body.map((text) => (
+              <p key={text}>{text}</p>
+            ))}
+            {!isKeyring && !hasChoices && !more && problem.detail && <p class="detail">{problem.detail}</p>}
+          </header>
 
-        {hasChoices ? (
-          <>
-            <FirstChoices state={state} actions={actions} />
-            <div class="quiet">
-              {otherVersion('ghost')}
-              {problem.bridgeVersions.length > 0 && exportData}
-              {diagnostics}
-              {retry('ghost')}
+          {hasChoices ? (
+            <>
+              <FirstChoices state={state} actions={actions} />
+              <div class="quiet">
+                {otherVersion('ghost')}
+                {problem.bridgeVersions.length > 0 && exportData}
+                {diagnostics}
+                {retry('ghost')}
+              </div>
+            </>
+          ) : (
+            <div class="main">
+              {retry(problem.code === 'schema_newer' ? undefined : 'primary')}
+              {!isKeyring && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
+              {more && (
+                <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
+                  More…
+                </Button>
+              )}
             </div>
-          </>
-        ) : (
-          <div class="main">
-            {retry(problem.code === 'schema_newer' ? undefined : 'primary')}
-            {!isKeyring && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
-            {more && (
-              <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
-                More…
-              </Button>
-            )}
-          </div>
-        )}
+          )}
 
-        {versionsOpen && <Versions needed={problem.bridgeVersions[0]} actions={actions} />}
-        {moreOpen && more && (
-          <div class="more">{[problem.detail, ...more].map((text) => text && <p key={text}>{text}</p>)}</div>
-        )}
-        {!hasChoices && (!isKeyring || moreOpen) && (
-          <div class="quiet">
-            {isKeyring && otherVersion('ghost')}
-            {exportData}
-            {state.canStartFresh && (
-              <RepairButton actions={actions} kind="fresh" variant="ghost" onClick={actions.startFresh}>
-                Start fresh – keep my old data
-              </RepairButton>
-            )}
-            {diagnostics}
-          </div>
-        )}
-        {canRestore && <DataCopies usable={usable} newer={backups.length - usable.length} actions={actions} />}
-        {hasChoices && problem.detail && !more && (
-          <Fold label="Technical details">
-            <p class="detail">{problem.detail}</p>
-          </Fold>
-        )}
-        <p role="status" class={actions.note?.error ? 'note tone-error' : 'note'}>
-          {actions.note?.text}
-        </p>
-      </div>
+          {versionsOpen && <Versions needed={problem.bridgeVersions[0]} actions={actions} />}
+          {moreOpen && more && (
+            <div class="more">{[problem.detail, ...more].map((text) => text && <p key={text}>{text}</p>)}</div>
+          )}
+          {!hasChoices && (!isKeyring || moreOpen) && (
+            <div class="quiet">
+              {isKeyring && otherVersion('ghost')}
+              {exportData}
+              {state.canStartFresh && (
+                <RepairButton actions={actions} kind="fresh" variant="ghost" onClick={actions.startFresh}>
+                  Start fresh – keep my old data
+                </RepairButton>
+              )}
+              {diagnostics}
+            </div>
+          )}
+          {canRestore && <DataCopies usable={usable} newer={backups.length - usable.length} actions={actions} />}
+          {hasChoices && problem.detail && !more && (
+            <Fold label="Technical details">
+              <p class="detail">{problem.detail}</p>
+            </Fold>
+          )}
+          <p role="status" class={actions.note?.error ? 'note tone-error' : 'note'}>
+            {actions.note?.text}
+          </p>
+        </div>
+      </main>
       <AskDialog />
-    </main>
+    </>
   );
 }

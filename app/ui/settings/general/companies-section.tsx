@@ -9,6 +9,7 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { listen } from '../../controls/listen.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { canPickFolder } from '../about/folder-choice.ts';
 
@@ -16,7 +17,11 @@ export function CompaniesSection() {
   const [deleted, setDeleted] = useState<CompanyView>();
   const [busy, run] = useBusyAction();
   const isListed = canListCompanies();
-  useEffect(() => void reloadCompanies(), [isListed]);
+  useEffect(() => {
+    void reloadCompanies();
+    // Another company's window may have made or removed one.
+    return listen(window, 'focus', reloadCompanies);
+  }, [isListed]);
 
   if (!isPcWindow) {
     return (

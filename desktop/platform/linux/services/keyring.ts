@@ -59,13 +59,14 @@ export class LinuxKeyring implements Keyring {
     this.#current ??= await this.#asking.run('current', async () => {
       if (this.bus) await setUpKeyring(this.bus);
       const id = await entry('current key').getPassword();
-      return id ? this.#key(id) : makeKey();
+      // The person may have deleted the key itself.
+      return (id ? await readKey(id) : undefined) ?? makeKey();
     });
     return this.#current;
   }
 
   async #key(id: string): Promise<Key> {
-    const known = this.#known.get(id) ?? (await this.#asking.run(id, () => readKey(id)));
+    const known = this.#known.get(id) ?? (await this.#asking.run(id, () => needKey(id)));
     this.#known.set(id, known);
     return known;
   }
@@ -78,10 +79,15 @@ const closedKeyring =
 /** Fails for a closed keyring, after asking for its password. */
 const entry = (name: string) => new AsyncEntry('Tamsel', name, { linux: { store: 'secret-service' } });
 
-async function readKey(id: string): Promise<Key> {
+async function readKey(id: string): Promise<Key | undefined> {
   const secret = await entry(`key ${id}`).getPassword();
-  if (!secret) throw new Error('The keyring does not have this key.');
-  return { id, secret: Buffer.from(secret, 'base64') };
+  return secret ? { id, secret: Buffer.from(secret, 'base64') } : undefined;
+}
+
+async function needKey(id: string): Promise<Key> {
+  const key = await readKey(id);
+  if (!key) throw new Error('The keyring does not have this key.');
+  return key;
 }
 
 async function makeKey(): Promise<Key> {
