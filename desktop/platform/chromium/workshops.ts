@@ -69,6 +69,8 @@ export class Workshops {
 const shutIn = [
   '--headless=new',
   '--host-resolver-rules=MAP * ~NOTFOUND',
+  // Browsers of different ages know it by different names.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--deny-permission-prompts',
   '--block-new-web-contents',
