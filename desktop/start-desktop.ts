@@ -126,6 +126,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
+    onKeyringAsked: link.waitForKeyring,
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
   });
