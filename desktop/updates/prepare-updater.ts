@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { errorText } from '../../common/errors.ts';
 import { canInstallDeb } from './deb/can-install-deb.ts';
 import { debInstaller } from './deb/deb-installer.ts';
-import type { Download } from './feed/download-file.ts';
+import { checksumOf, type Download } from './feed/download-file.ts';
 import { FeedUpdater, type Installer } from './feed/feed-updater.ts';
 import { type Machine, releaseFile } from './feed/release-files.ts';
 import { appImageHelper } from './install/app-image-helper.ts';
@@ -60,27 +61,35 @@ function installerFor(around: Surroundings): Installer | undefined {
   }
   const launchFor = helperFor(around, env);
   if (!launchFor) return undefined;
-  const installDirectly = machine.platform === 'win32' ? (update: Download) => runSetup(update, quit) : undefined;
-  return new HelperInstaller({ launchFor: ({ path }) => launchFor(path), logs, quit, log, installDirectly });
+  const installDirectly = (update: Download) =>
+    void runSetup(update, quit).catch((error) => log(`the installer did not start: ${errorText(error)}`));
+  return new HelperInstaller({
+    launchFor: ({ path, sha512 }) => launchFor(path, Buffer.from(sha512, 'base64').toString('hex')),
+    logs,
+    quit,
+    log,
+    ...(machine.platform === 'win32' && { installDirectly }),
+  });
 }
 
-/** Makes the helper that installs a file, where the app can replace itself. */
+/** Makes the helper that installs a file with this checksum, in hex, where the app can replace itself. */
 export function helperFor(
   { machine, start, logs }: Pick<Surroundings, 'machine' | 'start' | 'logs'>,
   { APPIMAGE = '' }: NodeJS.ProcessEnv,
-): ((file: string) => HelperLaunch) | undefined {
+): ((file: string, sum?: string) => HelperLaunch) | undefined {
   const { program, args } = start;
   const log = join(logs, 'update-helper.log');
   const { pid } = process;
   if (machine.platform === 'win32') {
-    return (installer) => windowsHelper({ pid, installer, exe: program, log, args });
+    return (installer, sum) => windowsHelper({ pid, installer, sum, exe: program, log, args });
   }
   if (machine.platform !== 'linux' || !isAbsolute(APPIMAGE)) return undefined;
-  return (update) => appImageHelper({ pid, update, target: APPIMAGE, log, args });
+  return (update, sum) => appImageHelper({ pid, update, sum, target: APPIMAGE, log, args });
 }
 
 /** The setup waits for the app by itself, and opens it again. */
-function runSetup({ path }: Download, quit: () => void): void {
+async function runSetup({ path, sha512 }: Download, quit: () => void): Promise<void> {
+  if ((await checksumOf(path)) !== sha512) throw new Error('The installer is not the released one.');
   spawn(path, ['--updated', '/S', '--force-run'], { detached: true, stdio: 'ignore' }).once('spawn', quit).unref();
 }
 

@@ -1,12 +1,16 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { compareVersions } from '../../../common/compare-versions.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { UpdateError } from '../updater.ts';
 import { fetchRelease } from './fetch-release.ts';
 import type { ReleasedFile } from './release-feed.ts';
+
+/** A silent server ends a download long before. */
+const deadPartMs = 15 * minuteMs;
 
 /** A whole file, whose checksum was right when it came. */
 export interface Download {
@@ -30,6 +34,7 @@ export async function downloadFile({ address, file, version, folder, progress }:
   if ((await checksumOf(download.path)) === file.sha512) return download;
   await removeDownloads(folder, (each) => compareVersions(each, version) < 0);
   await mkdir(place, { recursive: true });
+  await removeDeadParts(place);
   const part = join(place, `${randomUUID()}.part`);
   try {
     await fetchInto(part, address, file, progress);
@@ -42,6 +47,14 @@ export async function downloadFile({ address, file, version, folder, progress }:
 
 export async function forgetDownload({ path }: Download): Promise<void> {
   await rm(path, { force: true });
+}
+
+/** What a download left that its process did not outlive. A live one, maybe of another company, grows all the time. */
+async function removeDeadParts(place: string): Promise<void> {
+  for (const name of (await readdir(place)).filter((one) => one.endsWith('.part'))) {
+    const changedAt = (await stat(join(place, name)).catch(() => undefined))?.mtimeMs ?? Number.POSITIVE_INFINITY;
+    if (Date.now() - changedAt > deadPartMs) await rm(join(place, name), { force: true });
+  }
 }
 
 /** Fails, and leaves whatever came, unless the file is exactly what the feed says. */
@@ -76,7 +89,7 @@ export async function fetchInto(
 
 const mismatch = () => new UpdateError('ERR_UPDATER_SHA512', 'The download does not match the checksum of the feed.');
 
-async function checksumOf(path: string): Promise<string | undefined> {
+export async function checksumOf(path: string): Promise<string | undefined> {
   const hash = createHash('sha512');
   try {
     await pipeline(createReadStream(path), hash);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -44,8 +44,13 @@ test('a newer release is announced, fetched once and kept until it runs', async 
   expect(events.splice(0)).toEqual(['checking-for-update', 'update-not-available']);
 
   release('1.1.0', 'new version');
+  const [dead, live] = ['dead.part', 'live.part'].map((name) => join(folder, '1.1.0', name)) as [string, string];
+  mkdirSync(join(folder, '1.1.0'));
+  for (const part of [dead, live]) writeFileSync(part, 'new');
+  utimesSync(dead, 1, 1);
   await updater.checkForUpdates();
   await updater.downloadUpdate();
+  expect([existsSync(dead), existsSync(live)]).toEqual([false, true]);
   expect(events).toEqual(['checking-for-update', 'update-available', 'download-progress', 'update-downloaded']);
   expect(readFileSync(join(folder, '1.1.0', file), 'utf8')).toBe('new version');
   await updater.downloadUpdate();

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -14,26 +15,33 @@ function playedApp(path: string, name: string): void {
 }
 
 test.each([
-  [true, 'new --company=c --updated', 'replaced; new version starts'],
-  [false, 'old --company=c --updated', 'replacing failed; the old version starts'],
-])('once the app has ended, the helper replaces the AppImage (%s) and starts it', async (isThere, started, note) => {
-  const folder = tempFolder();
-  const [target, update, log] = ['app', 'update', 'update-helper.log'].map((name) => join(folder, name)) as [
-    string,
-    string,
-    string,
-  ];
-  playedApp(target, 'old');
-  if (isThere) playedApp(update, 'new');
-  const app = spawn('cat');
-  const launch = appImageHelper({ pid: app.pid ?? 0, update, target, log, args: ['--company=c'] });
-  const ended = new Promise<void>((resolve, reject) => {
-    runHelper(launch, { logs: folder }, { started: () => app.kill(), failed: reject, ended: resolve });
-  });
-  await ended;
-  expect(readFileSync(join(folder, 'started'), 'utf8')).toBe(`${started}\n`);
-  expect(readFileSync(log, 'utf8')).toContain(note);
-});
+  ['released', 'new --company=c --updated', 'replaced; new version starts'],
+  ['missing', 'old --company=c --updated', 'replacing failed; the old version starts'],
+  ['changed since', 'old --company=c --updated', 'replacing failed; the old version starts'],
+])(
+  'once the app has ended, the helper puts an update (%s) into its place and starts it',
+  async (state, started, note) => {
+    const folder = tempFolder();
+    const [target, update, log] = ['app', 'update', 'update-helper.log'].map((name) => join(folder, name)) as [
+      string,
+      string,
+      string,
+    ];
+    playedApp(target, 'old');
+    playedApp(update, 'new');
+    const sum = createHash('sha512').update(readFileSync(update)).digest('hex');
+    if (state === 'missing') rmSync(update);
+    if (state === 'changed since') playedApp(update, 'hostile');
+    const app = spawn('cat');
+    const launch = appImageHelper({ pid: app.pid ?? 0, update, sum, target, log, args: ['--company=c'] });
+    const ended = new Promise<void>((resolve, reject) => {
+      runHelper(launch, { logs: folder }, { started: () => app.kill(), failed: reject, ended: resolve });
+    });
+    await ended;
+    expect(readFileSync(join(folder, 'started'), 'utf8')).toBe(`${started}\n`);
+    expect(readFileSync(log, 'utf8')).toContain(note);
+  },
+);
 
 test('one company at a time holds the lock, and a dead one loses it', async () => {
   const logs = tempFolder();

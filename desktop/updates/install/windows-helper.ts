@@ -7,6 +7,8 @@ import { windowsScript } from './windows-script.ts';
 interface WindowsUpdate {
   pid: number;
   installer: string;
+  /** Its SHA-512 in hex. Missing for a build that the person brought. */
+  sum?: string;
   exe: string;
   log: string;
   /** What starts this company again. */
@@ -16,7 +18,7 @@ interface WindowsUpdate {
 
 const { dirname, join } = win32;
 
-export function windowsHelper({ pid, installer, exe, log, args, now = Date.now() }: WindowsUpdate): HelperLaunch {
+export function windowsHelper({ pid, installer, sum, exe, log, args, now = Date.now() }: WindowsUpdate): HelperLaunch {
   const attempt = randomUUID();
   const folder = dirname(installer);
   const lock = join(tmpdir(), 'tamsel-update.lock');
@@ -35,6 +37,7 @@ export function windowsHelper({ pid, installer, exe, log, args, now = Date.now()
       TAMSEL_UPDATE_MAIN_LOG: join(dirname(log), 'main.log'),
       TAMSEL_UPDATE_PID: String(pid),
       TAMSEL_UPDATE_INSTALLER: installer,
+      ...(sum && { TAMSEL_UPDATE_SHA512: sum }),
       TAMSEL_UPDATE_SETUP: join(folder, 'tamsel-update-setup.exe'),
       TAMSEL_UPDATE_EXE: exe,
       TAMSEL_UPDATE_DIR: dirname(exe),

@@ -16,6 +16,10 @@ const waitForApp = [
   'exit 3',
 ].join(';');
 
+/** The download may have lain where others write for days. */
+const checkInstaller =
+  'if((Get-FileHash -Algorithm SHA512 -LiteralPath $env:TAMSEL_UPDATE_INSTALLER).Hash -ne $env:TAMSEL_UPDATE_SHA512){exit 1}';
+
 /** Windows asks about files that it takes for downloads. */
 const prepare = 'Unblock-File -LiteralPath $env:TAMSEL_UPDATE_INSTALLER';
 
@@ -47,6 +51,15 @@ set failed=1
 goto start
 
 :install
+if not defined TAMSEL_UPDATE_SHA512 goto whole
+${powershell(checkInstaller)}
+if "%ERRORLEVEL%"=="0" goto whole
+call :note "the installer is not the released one; update left for the next try"
+rmdir "%TAMSEL_UPDATE_LOCK%"
+set failed=1
+goto start
+
+:whole
 call :note "app ended; installer starts"
 ${powershell(prepare)}
 set linked=

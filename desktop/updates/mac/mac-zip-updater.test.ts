@@ -8,27 +8,42 @@ import { macZipBlocker, settleMacUpdate } from './mac-install.ts';
 import { MacZipUpdater } from './mac-zip-updater.ts';
 import type { RunProgram } from './run-program.ts';
 
-function setUp(zip: { apps?: string[]; id?: string; version?: string; signer?: number } = {}) {
-  const { apps = ['Tamsel.app'], id = 'tamsel', version = '2.0.0', signer = 0 } = zip;
-  const folder = tempFolder();
+interface Played {
+  apps?: string[];
+  id?: string;
+  version?: string;
+  signer?: number;
+  folder?: string;
+  args?: string[];
+}
+
+function setUp(played: Played = {}) {
+  const {
+    apps = ['Tamsel.app'],
+    id = 'tamsel',
+    version = '2.0.0',
+    signer = 0,
+    folder = tempFolder(),
+    args = [],
+  } = played;
   const [bundle, cacheDir] = [join(folder, 'Tamsel.app'), join(folder, 'cache')];
-  mkdirSync(bundle);
+  mkdirSync(bundle, { recursive: true });
   writeFileSync(join(bundle, 'version'), '1.0.0');
   const events: UpdaterEvent[] = [];
   const calls: string[][] = [];
   const helper: { args: string[] } = { args: [] };
-  const run: RunProgram = async (program, args) => {
-    calls.push([program, ...args]);
+  const run: RunProgram = async (program, given) => {
+    calls.push([program, ...given]);
     const answer = (stdout = '', code = 0) => ({ code, stdout, stderr: '' });
     if (program === 'ditto') {
       for (const app of apps) {
-        mkdirSync(join(args[3] ?? '', app));
-        writeFileSync(join(args[3] ?? '', app, 'version'), version);
+        mkdirSync(join(given[3] ?? '', app));
+        writeFileSync(join(given[3] ?? '', app, 'version'), version);
       }
     }
-    if (args.includes('--test-requirement')) return answer('', signer);
-    if (args[1] === 'Print :CFBundleShortVersionString') return answer(`${version}\n`);
-    if (args[1] === 'Print :CFBundleIdentifier') return answer(args[2]?.startsWith(bundle) ? 'tamsel' : id);
+    if (given.includes('--test-requirement')) return answer('', signer);
+    if (given[1] === 'Print :CFBundleShortVersionString') return answer(`${version}\n`);
+    if (given[1] === 'Print :CFBundleIdentifier') return answer(given[2]?.startsWith(bundle) ? 'tamsel' : id);
     return answer();
   };
   let downloads = 0;
@@ -46,7 +61,7 @@ function setUp(zip: { apps?: string[]; id?: string; version?: string; signer?: n
     arch: 'arm64',
     cacheDir,
     team: 'ABCDE12345',
-    args: [],
+    args,
     run,
     spawnHelper: (args) => (helper.args = args),
     quit() {},
@@ -86,6 +101,15 @@ test('a checked app waits beside the old one, which the script replaces and keep
   writeFileSync(join(folder, 'boot.json'), '{"phase":"stable","version":"2.0.0"}');
   await settle();
   expect(trashed).toEqual([previous]);
+});
+
+test('companies that fetch the update at the same time leave each other their copies', async () => {
+  const first = setUp();
+  const second = setUp({ folder: first.folder, args: ['--company=c'], version: '1.9.0' });
+  await first.updater.downloadUpdate();
+  await expect(second.updater.downloadUpdate()).rejects.toMatchObject({ code: 'ERR_UPDATE_VERSION' });
+  first.updater.quitAndInstall();
+  expect(first.helper.args).toContain(join(first.folder, '.ostrel-update', 'Tamsel.app'));
 });
 
 test.each([

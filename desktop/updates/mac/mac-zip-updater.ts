@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -84,6 +85,13 @@ export class MacZipUpdater implements Updater {
     return ['-c', swapScript, 'ostrel-update', String(pid), ...places, version, ...args];
   }
 
+  /** Companies share the app, and may fetch its update at the same time. */
+  #own(name: string): string {
+    const { args } = this.update;
+    if (args.length === 0) return name;
+    return `${name}-${createHash('sha256').update(args.join('\0')).digest('hex').slice(0, 16)}`;
+  }
+
   #failed(error: unknown): void {
     this.#swapping = false;
     this.update.inner.emit({ type: 'error', error });
@@ -94,7 +102,7 @@ export class MacZipUpdater implements Updater {
     const zip = release && zipFor(release.files, arch);
     if (!zip) throw new UpdateError('ERR_UPDATER_ZIP_FILE_NOT_FOUND', 'The feed has no zip for this Mac.');
     await mkdir(cacheDir, { recursive: true });
-    const file = join(cacheDir, 'update.zip');
+    const file = join(cacheDir, this.#own('update.zip'));
     try {
       const progress = (percent: number) => inner.emit({ type: 'download-progress', percent });
       await fetchFile(file, latestFile(feed, zip.url), zip, progress);
@@ -106,7 +114,7 @@ export class MacZipUpdater implements Updater {
 
   async #stage(zip: string, version: string): Promise<void> {
     const { inner, bundle, team, run, cacheDir } = this.update;
-    const staging = join(dirname(bundle), '.ostrel-update');
+    const staging = join(dirname(bundle), this.#own('.ostrel-update'));
     try {
       await rm(staging, { recursive: true, force: true });
       await mkdir(staging);

@@ -16,12 +16,17 @@ export class LinuxPower implements Power {
   readonly #listeners = new Set<Listener>();
   keepAwake?: (reason: string) => () => void;
 
-  static async open(bus: Bus | undefined, programs: Programs, env: NodeJS.ProcessEnv): Promise<LinuxPower> {
+  static async open(
+    bus: Pick<Bus, 'call' | 'has' | 'listen'> | undefined,
+    programs: Programs,
+    env: NodeJS.ProcessEnv,
+  ): Promise<LinuxPower> {
     const power = new LinuxPower();
     if (!bus) return power;
     await power.#listen(bus);
     if (!(await bus.has(login))) return power;
-    await power.#listenToSession(bus);
+    // It may have to start first, and the app's window waits for all this.
+    void power.#listenToSession(bus).catch(() => {});
     const inhibit = programs.find('systemd-inhibit');
     if (inhibit) power.keepAwake = (reason) => holdAwake(inhibit, reason, env);
     return power;
@@ -32,7 +37,7 @@ export class LinuxPower implements Power {
     return () => void this.#listeners.delete(listener);
   }
 
-  async #listen(bus: Bus): Promise<void> {
+  async #listen(bus: Pick<Bus, 'listen'>): Promise<void> {
     await bus.listen(manager, (member, [begins]) => {
       if (member === 'PrepareForSleep') this.#tell(begins ? 'suspend' : 'resume');
       if (member === 'PrepareForShutdown' && begins) this.#tell('shutdown');
@@ -43,7 +48,7 @@ export class LinuxPower implements Power {
     });
   }
 
-  async #listenToSession(bus: Bus): Promise<void> {
+  async #listenToSession(bus: Pick<Bus, 'call' | 'listen'>): Promise<void> {
     const [session] = await bus.call(manager, 'GetSession', 's', 'auto').catch(() => []);
     if (typeof session !== 'string') return;
     await bus.listen({ name: login, path: session, interface: properties }, (_, [, changed]) => {
