@@ -1,14 +1,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '../common/deferred.ts';
 import { tempFolder } from '../tests/support/temp-folder.ts';
 import { FakeServices, FakeTray } from './platform/fake/fake-services.ts';
 import { FakeShell } from './platform/fake/fake-shell.ts';
+import type { DesktopServices } from './platform/services.ts';
 import { startDesktop } from './start-desktop.ts';
 import { playedWindow } from './window/played-window.test-support.ts';
 
 /** The whole desktop process on a desktop that offers only what is given here. */
-async function startOn(tray?: FakeTray) {
+async function startOn(offered: Pick<DesktopServices, 'tray' | 'keyring'> = {}) {
   const folder = tempFolder();
   mkdirSync(join(folder, 'desktop/page'), { recursive: true });
   writeFileSync(join(folder, 'desktop/page/bridge.js'), '');
@@ -19,7 +21,7 @@ async function startOn(tray?: FakeTray) {
       for (const listener of added) process.removeListener(event, listener);
     });
   }
-  const services = Object.assign(new FakeServices(), { tray });
+  const services = Object.assign(new FakeServices(), offered);
   const windows: ReturnType<typeof playedWindow>[] = [];
   const shell = new FakeShell({
     services,
@@ -61,7 +63,7 @@ test('on a desktop that has nothing more, closing the window quits the app after
 
 test('with a tray, the app goes on without its window until the tray quits it', async () => {
   const tray = new FakeTray();
-  const { services, windows, runtime, ends } = await startOn(tray);
+  const { services, windows, runtime, ends } = await startOn({ tray });
   windows[0]!.asksToClose();
   await expect.poll(() => windows[0]!.window.state.destroyed).toBe(true);
   tray.click();
@@ -72,4 +74,15 @@ test('with a tray, the app goes on without its window until the tray quits it', 
   runtime.end(0);
   await expect.poll(() => ends).toEqual(['person', 0]);
   expect(tray.isShown).toBe(false);
+});
+
+test('the page hears that the system asks for the password of the keyring, and when it is given', async () => {
+  const answered = deferred<undefined>();
+  const keyring = { problem: () => answered.promise, encrypt: vi.fn(), decrypt: vi.fn() };
+  const { runtime, windows } = await startOn({ keyring });
+  const status = () => windows[0]!.sent.findLast(({ channel }) => channel === 'runtime:status')?.args;
+  runtime.say({ type: 'host', id: 1, op: 'storage.ready', args: {} });
+  expect(status()).toEqual([{ state: 'starting', waitsFor: 'keyring' }]);
+  answered.resolve(undefined);
+  await expect.poll(status).toEqual([{ state: 'starting' }]);
 });

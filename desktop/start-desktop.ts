@@ -19,6 +19,7 @@ import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
 import type { Housekeeping } from './start/housekeeping.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
+import { desktopBroker } from './updates/broker/desktop-broker.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
 import type { AppStart } from './updates/prepare-updater.ts';
@@ -126,6 +127,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
+    onKeyringAsked: link.waitForKeyring,
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
   });
@@ -160,6 +162,17 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     development: !app.packaged,
     has: { updates: true, screens: services.screens !== undefined },
   };
+  const broker = desktopBroker({
+    appDir: start.appDir,
+    app,
+    platform: shell.platform,
+    background: start.background,
+    env,
+    dialogs: services.dialogs,
+    link,
+    channel,
+    log: line,
+  });
   const window: MainWindow = new MainWindow({
     openWindow: (options) => shell.openWindow(options),
     services,
@@ -187,6 +200,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         writeClipboard: (text) => services.clipboard.write(text),
         openOutside,
         window,
+        broker,
         online: () => link.power('online'),
       }),
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
@@ -222,5 +236,6 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   tray.create();
   updates.service.start();
   if (!start.background) await window.show();
+  broker.start();
   return { show, quit: () => quit.quit(), isShown: () => window.isShown, isDraining: () => updates.draining };
 }

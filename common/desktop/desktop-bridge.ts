@@ -23,7 +23,8 @@ export interface HomeFolder {
 }
 
 export type RuntimeStatus =
-  | { state: 'starting' }
+  /** `waitsFor`: the system asks the person for the keyring's password. */
+  | { state: 'starting'; waitsFor?: 'keyring' }
   | { state: 'up' }
   /** `inMs` from now a new one starts. */
   | { state: 'restarting'; inMs: number }

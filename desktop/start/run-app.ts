@@ -10,6 +10,7 @@ import { startAfterUpdate } from './companies/launcher-peers.ts';
 import type { Redeemed } from './data-folder/redeem-ticket.ts';
 import { RepairActions } from './data-folder/repair-actions.ts';
 import { Housekeeping } from './housekeeping.ts';
+import { answerOtherStart } from './launch/answer-other-start.ts';
 import type { StartNoticeKind } from './launch/decide-launch.ts';
 import { RunStateFile } from './launch/run-state.ts';
 import type { SingleInstance } from './launch/single-instance.ts';
@@ -86,9 +87,9 @@ export async function runApp(run: AppRun): Promise<void> {
     await tell(shell, 'Could not start', message);
     return exit(1);
   }
-  instance.onOtherStart(({ background }) => {
+  instance.onOtherStart((other) => {
     housekeeping.otherStart();
-    if (!background) show();
+    answerOtherStart(other, { endedBy: runState.by, show, startAgain: () => command.startAfterExit(company) });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(

@@ -44,6 +44,7 @@ describe('a backup', () => {
       'runtime.key.malformed-a1': 'x',
       'boot.json': '{}',
       'launcher.json': '{}',
+      'window-state.json': '{}',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',
       'declarative_rules.db-wal': 'x',

@@ -71,6 +71,7 @@ const ownEntries = [
   'next-due.json',
   'wake.json',
   'wake.lock',
+  'window-state.json',
   // Says that this PC's system has a task which starts the company.
   'launcher.json',
 ];

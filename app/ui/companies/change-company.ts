@@ -24,7 +24,7 @@ export async function exportCompany({ id, label }: CompanyView): Promise<void> {
 
 /** A backup or an export becomes a company of its own, whose window opens. */
 export async function importCompany(): Promise<void> {
-  const path = await pickFolder('restore');
+  const path = await pickFolder('import');
   if (!path) return;
   const done = await runOrNotify(() => rpc.call('companies.import', { path }), 'Could not import the company');
   if (!done) return;

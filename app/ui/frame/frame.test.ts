@@ -63,6 +63,10 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
     'Your PC not reachable · the meeting server’s daily limit is used up · normal again by 13:00 at the latest',
   ],
   [{ desktop: true, loaded: false }, 'Tamsel’s engine is starting…'],
+  [
+    { desktop: true, loaded: false, keyringAsked: true },
+    'Tamsel waits for your keyring · answer the system’s question for its password',
+  ],
   [{ refused: 4401, chatOpen: true }, 'Your PC no longer accepts this phone'],
   [{ open: true, loadError: 'The connection to Tamsel was lost.' }, undefined],
 ])('the connection notice with %o', (facts, text) => {

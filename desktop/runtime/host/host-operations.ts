@@ -18,6 +18,8 @@ type Work = (args: JsonObject) => Promise<unknown>;
 export interface OperationParts {
   services: Pick<DesktopServices, 'keyring' | 'opener' | 'power' | 'idleSeconds' | 'notices' | 'badge' | 'beep'>;
   window: NoticeWindow;
+  /** The system may ask the person for the keyring's password until this is called with false. */
+  onKeyringAsked(waits: boolean): void;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(count: number): void;
   capture?: {
@@ -123,11 +125,12 @@ export class HostOperations {
   }
 }
 
-function storageOperations({ services }: OperationParts): Record<string, Work> {
+function storageOperations({ services, onKeyringAsked }: OperationParts): Record<string, Work> {
   const storage = new SecretStorage(services.keyring);
   return {
     'storage.ready': async () => {
-      const reason = await storage.problem();
+      onKeyringAsked(true);
+      const reason = await storage.problem().finally(() => onKeyringAsked(false));
       return reason ? { available: false, reason } : { available: true };
     },
     encrypt: async ({ plain }) => ({ cipher: await storage.encrypt(plain) }),

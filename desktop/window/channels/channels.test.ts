@@ -76,7 +76,7 @@ test('a page hears why something failed, and nothing of the system’s own words
     .fn()
     .mockRejectedValueOnce(new OstrelError('conflict', 'Later.'))
     .mockRejectedValueOnce(Object.assign(new Error('ENOENT: /home/ada'), { syscall: 'open' }));
-  const wishes = { channel, openOutside, files: { pick }, arming: {}, pictures: {}, ports: {}, window: {} };
+  const wishes = { channel, openOutside, files: { pick }, arming: {}, pictures: {}, ports: {}, window: {}, broker: {} };
   servePage(played.page, wishes as unknown as PageWishes);
   const ask = async (...question: unknown[]) => {
     const before = played.sent.length;
@@ -87,7 +87,6 @@ test('a page hears why something failed, and nothing of the system’s own words
   expect(await ask('files:pick', 'files')).toEqual({ ok: false, error: { code: 'conflict', message: 'Later.' } });
   expect(await ask('files:pick', 'files')).toMatchObject({ error: { message: 'The app could not do this.' } });
   expect(await ask('constructor')).toMatchObject({ ok: false });
-  expect(await ask('broker:get')).toEqual({ ok: true, value: { state: 'unavailable' } });
   for (const address of ['file:///etc/passwd', 'javascript:alert(1)', 'https://app.app.invalid/', 7])
     expect(await ask('shell:open-external', address)).toMatchObject({ error: { code: 'bad_request' } });
   expect(await ask('shell:open-external', 'https://example.org/a')).toMatchObject({ ok: true });

@@ -25,7 +25,7 @@ export interface PageWishes {
     setVoiceLive(live: boolean): void;
     toggleDeveloperTools(): void;
   };
-  broker?: { state(): BrokerState; setUp(): Promise<BrokerState> };
+  broker: { state(): Promise<BrokerState>; setUp(): Promise<BrokerState> };
   /** The page saw the network come back. */
   online(): void;
 }
@@ -34,7 +34,6 @@ type Answer = (...args: unknown[]) => unknown;
 
 const longestClip = 10_000_000;
 const noBubble = { available: false, out: false };
-const noBroker: BrokerState = { state: 'unavailable' };
 
 /** Serves a page's questions and remarks. Only the bridge of the app's own page reaches this. */
 export function servePage(page: ShellPage, wishes: PageWishes): () => void {
@@ -90,8 +89,8 @@ function questions(wishes: PageWishes): Record<string, Answer> {
     'shell:open-external': (address) =>
       wishes.openOutside(outsideAddress(address) ?? throwBadRequest('Only web and mail addresses can be opened.')),
     'bubble:state-get': () => noBubble,
-    'broker:get': () => broker?.state() ?? noBroker,
-    'broker:set-up': () => broker?.setUp() ?? noBroker,
+    'broker:get': () => broker.state(),
+    'broker:set-up': () => broker.setUp(),
   };
 }
 

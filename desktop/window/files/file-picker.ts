@@ -14,6 +14,7 @@ const folderTitles: Record<string, string> = {
   'agent-home': 'Choose the home folder',
   backup: 'Choose a folder for the backup',
   restore: 'Choose the backup to restore',
+  import: 'Choose the company to import',
   chats: 'Choose a folder for the chats',
   security: 'Choose a folder',
 };

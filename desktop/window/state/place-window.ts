@@ -2,13 +2,19 @@ import { clamp } from '../../../common/clamp.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 
 const defaultSize = { width: 1280, height: 800 };
+/** A window without a border that covers its whole screen counts as a full screen, above every question of the system. */
+const firstMargin = 20;
 export const minimumSize = { width: 400, height: 480 };
 /** Enough of the window to find and grab it. */
 const leastSeen = 100;
 
 /** Where the window opens: where it was, as far as a screen is still there. The work areas are those of all screens. */
 export function placeWindow(bounds: Rectangle | undefined, primary: Rectangle, workAreas: Rectangle[]): Rectangle {
-  if (!bounds) return fitInto(centered(defaultSize, primary), primary);
+  if (!bounds) {
+    const width = Math.min(defaultSize.width, primary.width - 2 * firstMargin);
+    const height = Math.min(defaultSize.height, primary.height - 2 * firstMargin);
+    return centered({ width, height }, primary);
+  }
   const overlaps = workAreas.map((area) => ({ area, ...overlap(bounds, area) }));
   const [best] = overlaps.sort((a, b) => b.width * b.height - a.width * a.height);
   const isSeen = best && best.width >= leastSeen && best.height >= Math.min(leastSeen, bounds.height);

@@ -17,6 +17,11 @@ test.each([
   expect(placeWindow(bounds, left, [left, right])).toMatchObject(wanted);
 });
 
+test('the first window leaves room around it on a small screen', () => {
+  const small = { x: 0, y: 0, width: 1280, height: 800 };
+  expect(placeWindow(undefined, small, [small])).toEqual({ x: 20, y: 20, width: 1240, height: 760 });
+});
+
 test('the state of the window survives in its file, and what is damaged in it does not count', () => {
   const folder = tempFolder();
   const state = { bounds: { x: -5, y: 20, width: 900, height: 700 }, maximized: true, theme: 'dark' } as const;

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import { openLinuxServices } from '../../../desktop/platform/linux/services/linux-services.ts';
 import { playSession } from './play-session.ts';
 
@@ -9,8 +10,8 @@ test('a question and two kinds of file dialogs, answered by keys', async () => {
   const { env, run, pressUntil } = session;
   const openServices = async (more: NodeJS.ProcessEnv) => {
     const services = await openLinuxServices({ env: { ...env, ...more }, icon: '', log: () => {} });
-    onTestFinished(() => services.close());
-    return services.dialogs;
+    onTestFinished(() => void attempt(() => services.close()));
+    return services;
   };
   const press = async (title: string, ...keys: string[]) => {
     await expect.poll(() => run('xdotool', 'getwindowfocus', 'getwindowname')).toContain(title);
@@ -18,7 +19,7 @@ test('a question and two kinds of file dialogs, answered by keys', async () => {
   };
   session.start('openbox');
 
-  const dialogs = await openServices({});
+  const { dialogs, close } = await openServices({});
   const question = { title: 'Tamsel', message: 'Quit <b>now</b>?', buttons: ['Quit', 'Keep open'], cancel: 0 };
   const answer = dialogs.ask(question);
   await press('Tamsel', 'Tab', 'Return');
@@ -34,7 +35,7 @@ test('a question and two kinds of file dialogs, answered by keys', async () => {
   await pressUntil(file, 'Return');
   expect(await file).toEqual([paths[0]]);
 
-  const files = (await openServices({ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' })).choose({
+  const files = (await openServices({ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' })).dialogs.choose({
     kind: 'files',
     many: true,
   });
@@ -42,4 +43,9 @@ test('a question and two kinds of file dialogs, answered by keys', async () => {
   await run('xdotool', 'type', `${folder.slice(1)}/`);
   await pressUntil(files, 'ctrl+a', 'Return');
   expect(await files).toEqual(paths);
+
+  const unanswered = dialogs.ask(question);
+  await expect.poll(() => run('xdotool', 'getwindowfocus', 'getwindowname')).toContain('Tamsel');
+  close();
+  expect(await unanswered).toBe(question.cancel);
 });

@@ -3,7 +3,7 @@ import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
-import { hostedLimit, hostFacts } from '../../foundation/hosts.ts';
+import { desktopBridge, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
@@ -13,7 +13,12 @@ const graceMs = { firstOpen: 2000, later: 5000 };
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
+const keyringAsked = signal(false);
 const notSent: string[] = [];
+
+desktopBridge?.onRuntime?.((status) => {
+  keyringAsked.value = status.state === 'starting' && status.waitsFor === 'keyring';
+});
 
 export function linkDownTimer(): () => void {
   let wasOpen = isPcWindow;
@@ -42,6 +47,7 @@ export function connectionFacts(): ConnectionFacts {
     loaded: storeLoaded.value,
     loadError: loadError.value,
     desktop: isPcWindow,
+    keyringAsked: keyringAsked.value,
     limit: hostedLimit(now),
     ...hostFacts.value,
     refused: rpc.refused.value,

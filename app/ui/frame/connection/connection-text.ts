@@ -10,6 +10,8 @@ export interface ConnectionFacts {
   loaded: boolean;
   loadError: string | null;
   desktop?: boolean;
+  /** The system asks for the password of its keyring, without which the engine cannot start. */
+  keyringAsked?: boolean;
   /** Until when the meeting server's daily limit is used up. */
   limit?: number;
   /** The close code with which the PC turned this device away. */
@@ -30,11 +32,25 @@ const refusalTexts: Record<number, string> = {
 };
 
 export function connectionText(facts: ConnectionFacts): string | undefined {
-  const { open, downSince, loaded, desktop, limit = 0, refused, cachedAt, pc, outdated, tooOld, now } = facts;
+  const {
+    open,
+    downSince,
+    loaded,
+    desktop,
+    keyringAsked,
+    limit = 0,
+    refused,
+    cachedAt,
+    pc,
+    outdated,
+    tooOld,
+    now,
+  } = facts;
   if (open) return undefined;
   if (outdated) return `Update Tamsel on ${outdated}`;
   if (tooOld) return tooOld;
   if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
+  if (keyringAsked) return 'Tamsel waits for your keyring · answer the system’s question for its password';
   if (desktop)
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
   const asOf = cachedAt ?? (loaded && downSince);

@@ -31,11 +31,13 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     joinBus(sessionAddress(env), log),
     joinBus(systemAddress(env), log),
   ]);
+  const closing = new AbortController();
   return {
     opener: new LinuxOpener(programs, bus),
     dialogs: new LinuxDialogs({
       bus,
       programs,
+      closing: closing.signal,
       log,
       activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
     }),
@@ -47,6 +49,7 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
     ...(await screenServices(desk, bus, env)),
     close() {
+      closing.abort();
       for (const open of [bus, system, desk]) open?.close();
     },
   };
@@ -67,6 +70,6 @@ async function ownActiveWindow(desk: Desk): Promise<number | undefined> {
 }
 
 async function moveToTrash(programs: Programs, path: string): Promise<void> {
-  const { ok } = await programs.ask('gio', 'trash', '--', path);
+  const { ok } = await programs.ask('gio', ['trash', '--', path]);
   if (!ok) throw new Error(`${path} could not be moved to the trash.`);
 }

@@ -26,12 +26,15 @@ export class Programs {
     });
   }
 
-  /** What it printed but for the last line's end, and whether it ended well. */
-  async ask(program: string, ...args: string[]): Promise<{ said: string; ok: boolean }> {
+  /** What it printed but for the last line's end, and whether it ended well. The signal ends it. */
+  async ask(program: string, args: string[], signal?: AbortSignal): Promise<{ said: string; ok: boolean }> {
     const child = spawnProcess(program, args, { env: this.env, stdio: ['ignore', 'pipe', 'ignore'] });
+    const end = () => void child.kill();
+    signal?.addEventListener('abort', end);
     const chunks: Buffer[] = [];
     child.stdout?.on('data', (chunk: Buffer) => chunks.push(chunk));
     const code = await new Promise((resolve, reject) => child.on('error', reject).on('close', resolve));
+    signal?.removeEventListener('abort', end);
     return { said: Buffer.concat(chunks).toString().replace(/\n$/, ''), ok: code === 0 };
   }
 }

@@ -10,6 +10,8 @@ const separator = '//';
 interface DialogParts {
   bus: Bus | undefined;
   programs: Programs;
+  /** The app ends, and with it what it still asks. */
+  closing: AbortSignal;
   /** The number of the app's window that the person looks at. */
   activeWindow(): Promise<number | undefined>;
   log(line: string): void;
@@ -58,11 +60,15 @@ export class LinuxDialogs implements Dialogs {
 
   /** What the person answered; nothing where zenity is missing. */
   async #zenity(...args: string[]): Promise<string | undefined> {
-    const { programs, activeWindow } = this.parts;
+    const { programs, activeWindow, closing } = this.parts;
     const program = programs.find('zenity');
     if (!program) return undefined;
     const parent = await activeWindow();
-    const { said } = await programs.ask(program, ...args, ...(parent ? [`--attach=${parent}`, '--modal'] : []));
+    const { said } = await programs.ask(
+      program,
+      [...args, ...(parent ? [`--attach=${parent}`, '--modal'] : [])],
+      closing,
+    );
     return said;
   }
 }
