@@ -41,7 +41,7 @@ async function readKey(run: RunProgram, app: string, key: string): Promise<strin
 }
 
 /** Apple's marks of certificates for apps outside its store. */
-function signerRequirement(team: string): string {
+export function signerRequirement(team: string): string {
   return [
     'anchor apple generic',
     'certificate 1[field.1.2.840.113635.100.6.2.6]',

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -70,6 +70,18 @@ function setUp(played: Played = {}) {
   return { updater, folder, bundle, cacheDir, events, calls, helper, downloads: () => downloads };
 }
 
+const versionAt = (app: string) => readFileSync(join(app, 'version'), 'utf8');
+
+/** Runs the real script with played programs of macOS: an app is signed as long as its version is a number. */
+function swap(args: string[], folder: string) {
+  const tools = tempFolder();
+  const play = (name: string, script: string) =>
+    writeFileSync(join(tools, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  play('open', `echo "$*" > ${folder}/opened`);
+  play('codesign', 'for last; do :; done; grep -q "^[0-9]" "$last/version"');
+  return spawnSync('/bin/sh', args, { env: { PATH: [tools, process.env.PATH].join(delimiter) } }).status;
+}
+
 test('a checked app waits beside the old one, which the script replaces and keeps for a while', async () => {
   const { updater, folder, bundle, cacheDir, events, helper, downloads } = setUp();
   await updater.downloadUpdate();
@@ -77,10 +89,7 @@ test('a checked app waits beside the old one, which the script replaces and keep
   expect([downloads(), events.map(({ type }) => type)]).toEqual([1, ['update-downloaded', 'update-downloaded']]);
 
   updater.quitAndInstall();
-  const tools = tempFolder();
-  writeFileSync(join(tools, 'open'), `#!/bin/sh\necho "$*" > ${folder}/opened\n`, { mode: 0o755 });
-  execFileSync('/bin/sh', helper.args, { env: { PATH: [tools, process.env.PATH].join(delimiter) } });
-  const versionAt = (app: string) => readFileSync(join(app, 'version'), 'utf8');
+  swap(helper.args, folder);
   const previous = join(folder, '.ostrel-previous');
   expect([versionAt(bundle), versionAt(previous)]).toEqual(['2.0.0', '1.0.0']);
   expect(readFileSync(join(folder, 'opened'), 'utf8').trim()).toBe(bundle);
@@ -101,6 +110,16 @@ test('a checked app waits beside the old one, which the script replaces and keep
   writeFileSync(join(folder, 'boot.json'), '{"phase":"stable","version":"2.0.0"}');
   await settle();
   expect(trashed).toEqual([previous]);
+});
+
+test('an app that was changed while it waited is not put into place', async () => {
+  const { updater, folder, bundle, helper } = setUp();
+  await updater.downloadUpdate();
+  writeFileSync(join(folder, '.ostrel-update', 'Tamsel.app', 'version'), 'hostile');
+  updater.quitAndInstall();
+  expect(swap(helper.args, folder)).toBe(1);
+  expect(versionAt(bundle)).toBe('1.0.0');
+  expect(readFileSync(join(folder, 'opened'), 'utf8').trim()).toBe(bundle);
 });
 
 test('companies that fetch the update at the same time leave each other their copies', async () => {

@@ -8,7 +8,7 @@ import type { FeedUpdater } from '../feed/feed-updater.ts';
 import type { Release, ReleasedFile } from '../feed/release-feed.ts';
 import { latestFile } from '../feed/release-files.ts';
 import { UpdateError, type Updater } from '../updater.ts';
-import { checkBundle, stepFailed } from './check-bundle.ts';
+import { checkBundle, signerRequirement, stepFailed } from './check-bundle.ts';
 import type { RunProgram } from './run-program.ts';
 import { swapScript } from './swap-script.ts';
 
@@ -78,11 +78,11 @@ export class MacZipUpdater implements Updater {
   }
 
   #swap(app: string): string[] {
-    const { bundle, version, pid, cacheDir, args } = this.update;
+    const { bundle, version, pid, cacheDir, team, args } = this.update;
     const named = join(dirname(bundle), basename(app));
     const target = named !== bundle && existsSync(named) ? bundle : named;
     const places = [bundle, app, target, previousApp(bundle), failedMark(cacheDir)];
-    return ['-c', swapScript, 'ostrel-update', String(pid), ...places, version, ...args];
+    return ['-c', swapScript, 'ostrel-update', String(pid), ...places, version, signerRequirement(team), ...args];
   }
 
   /** Companies share the app, and may fetch its update at the same time. */
