@@ -1,8 +1,9 @@
+import { keyringTexts } from '../../../common/desktop/keyring-texts.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Keyring } from '../../platform/services.ts';
 
-const noStorage = 'Secure storage is not available on this system.';
+const { noStorage } = keyringTexts;
 
 /** Seals the company's secrets with what the system's keyring keeps. Without a keyring it refuses. */
 export class SecretStorage {

@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { AsyncEntry } from '@napi-rs/keyring';
+import { keyringTexts } from '../../../../common/desktop/keyring-texts.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import type { Keyring } from '../../services.ts';
 import type { Bus } from './bus.ts';
@@ -28,13 +29,13 @@ export class LinuxKeyring implements Keyring {
   constructor(private readonly bus: Bus | undefined) {}
 
   async problem(): Promise<string | undefined> {
-    if (!this.bus) return noKeyring;
+    if (!this.bus) return keyringTexts.none;
     try {
       await this.#currentKey();
       return undefined;
     } catch {
       const isThere = await this.bus.has('org.freedesktop.secrets').catch(() => false);
-      return isThere ? closedKeyring : noKeyring;
+      return isThere ? keyringTexts.closed : keyringTexts.none;
     }
   }
 
@@ -71,10 +72,6 @@ export class LinuxKeyring implements Keyring {
     return known;
   }
 }
-
-const noKeyring = 'No system keyring is available, so secrets cannot be stored safely.';
-const closedKeyring =
-  'The keyring was not unlocked or set up. Tamsel needs it to store secrets safely; Try again asks for its password again.';
 
 /** Fails for a closed keyring, after asking for its password. */
 const entry = (name: string) => new AsyncEntry('Tamsel', name, { linux: { store: 'secret-service' } });
