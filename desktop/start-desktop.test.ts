@@ -86,3 +86,10 @@ test('the page hears that the system asks for the password of the keyring, and w
   answered.resolve(undefined);
   await expect.poll(status).toEqual([{ state: 'starting' }]);
 });
+
+test('a page learns that this desktop has no broker to set up', async () => {
+  const { windows } = await startOn();
+  windows[0]!.says('ask', 1, 'broker:get');
+  const answer = [1, { ok: true, value: { state: 'unavailable' } }];
+  await expect.poll(() => windows[0]!.sent).toContainEqual({ channel: 'answer', args: answer });
+});
