@@ -4,11 +4,13 @@ import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { compareVersions } from '../../../common/compare-versions.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { UpdateError } from '../updater.ts';
 import { fetchRelease } from './fetch-release.ts';
 import type { ReleasedFile } from './release-feed.ts';
 
+/** While it lasts, nothing looks for a newer version. */
+const longestMs = 6 * hourMs;
 /** A silent server ends a download long before. */
 const deadPartMs = 15 * minuteMs;
 
@@ -63,8 +65,9 @@ export async function fetchInto(
   address: string,
   { sha512, size }: ReleasedFile,
   progress: (percent: number) => void,
+  limitMs = longestMs,
 ): Promise<void> {
-  const response = await fetchRelease(address);
+  const response = await fetchRelease(address, AbortSignal.timeout(limitMs));
   if (!response.ok || !response.body) {
     await response.body?.cancel();
     throw new UpdateError('ERR_UPDATER_DOWNLOAD', `Download failed (${response.status}).`);

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { UpdaterEvent } from '../updater.ts';
+import { fetchInto } from './download-file.ts';
 import { FeedUpdater } from './feed-updater.ts';
 
 const file = 'tamsel-linux-x64.deb';
@@ -70,6 +71,19 @@ test.each([
   await expect(updater.downloadUpdate()).rejects.toMatchObject({ code });
   expect(events).not.toContain('update-downloaded');
   expect(existsSync(join(folder, '1.1.0')) ? readdirSync(join(folder, '1.1.0')) : []).toEqual([]);
+});
+
+test('a download that hardly moves comes to an end', async () => {
+  const server = http.createServer((_, response) => void response.write('n'));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/${file}`;
+  const wanted = { url: file, sha512: base64Sum('new'), size: 3 };
+  const download = fetchInto(join(tempFolder(), file), address, wanted, () => {}, 100);
+  await expect(download).rejects.toMatchObject({ name: 'TimeoutError' });
 });
 
 test('a feed that sends on to an unencrypted address is not followed', async () => {
