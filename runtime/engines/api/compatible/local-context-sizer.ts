@@ -41,7 +41,8 @@ export class LocalContextSizer {
         details: { setup: true, modelContextRequired: need },
       });
     }
-    const creation = this.#create(connection, model, size).catch(() => {
+    const creation = this.#create(connection, model, size).catch((error) => {
+      if (error instanceof ModelCallError && error.data.details?.unreachable) throw error;
       const message = `Tamsel could not set ${model}'s context to ${size} tokens (about ${need} needed including the answer). Check that Ollama can create models, then try again.`;
       throw new ModelCallError(engineErrors.unavailable(message));
     });
