@@ -149,20 +149,20 @@ async function pc(data: string, discovery = ''): Promise<RuntimeProcess> {
   return runtime;
 }
 
-/** A scripted PC of a new member, linked. */
+/** One more scripted PC of the owner's, linked. */
 async function joined(home: RuntimeProcess) {
-  const { companyId = '' } = await found(
+  const { myId = '' } = await found(
     async () => (await home.call('remote.state')).self,
-    (self) => Boolean(self.companyId),
+    (self) => Boolean(self.myId),
   );
   const own = await found(
     async () => (await home.call('devices.list'))[0],
     (device) => Boolean(device?.addresses[0]),
   );
   const device = new ScriptedDevice(own?.addresses[0] ?? '');
-  const asked = await device.ask(companyId);
+  const asked = await device.ask(myId);
   const request = (await home.call('remote.state')).incoming.find(({ code }) => code === asked.code);
-  await home.call('remote.decide', { id: request?.id, accept: true, newPerson: { name: 'Ann' } });
+  await home.call('remote.decide', { id: request?.id, accept: true });
   const { grant } = (await device.collect(asked)) as { grant: { me: { user: number } } };
   return { device, user: grant.me.user, link: await device.dial() };
 }
