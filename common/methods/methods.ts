@@ -8,6 +8,7 @@ import type { bridgeMethods } from './bridges.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { companyMethods } from './companies.ts';
+import type { computerMethods } from './computer.ts';
 import type { deviceMethods } from './devices.ts';
 import type { externalMethods } from './external.ts';
 import type { feedbackMethods } from './feedback.ts';
@@ -51,6 +52,7 @@ type Methods =
   & typeof workMethods
   & typeof deviceMethods
   & typeof remoteMethods
+  & typeof computerMethods
   & typeof webAppMethods
   & typeof tabMethods
   & typeof paneMethods

@@ -13,6 +13,7 @@ import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
+import { registerComputerRpc } from './devices/register-computer-rpc.ts';
 import { registerDevicesRpc } from './devices/register-devices-rpc.ts';
 import { registerRemoteRpc } from './devices/register-remote-rpc.ts';
 import { registerWebAppRpc } from './devices/register-web-app-rpc.ts';
@@ -58,6 +59,7 @@ const rpcRegistrars = [
   registerDevicesRpc,
   registerRemoteRpc,
   registerWebAppRpc,
+  registerComputerRpc,
   registerPaneRpc,
   registerTabsRpc,
   registerSecretsRpc,
