@@ -67,6 +67,7 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
     { desktop: true, loaded: false, keyringAsked: true },
     'Tamsel waits for your keyring · answer the system’s question for its password',
   ],
+  [{ desktop: true, updating: true }, 'Tamsel installs an update · it opens again by itself'],
   [{ refused: 4401, chatOpen: true }, 'Your PC no longer accepts this phone'],
   [{ open: true, loadError: 'The connection to Tamsel was lost.' }, undefined],
 ])('the connection notice with %o', (facts, text) => {

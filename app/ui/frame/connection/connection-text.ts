@@ -12,6 +12,8 @@ export interface ConnectionFacts {
   desktop?: boolean;
   /** The system asks for the password of its keyring, without which the engine cannot start. */
   keyringAsked?: boolean;
+  /** The app around the page installs an update. */
+  updating?: boolean;
   /** Until when the meeting server's daily limit is used up. */
   limit?: number;
   /** The close code with which the PC turned this device away. */
@@ -38,6 +40,7 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
     loaded,
     desktop,
     keyringAsked,
+    updating,
     limit = 0,
     refused,
     cachedAt,
@@ -51,6 +54,7 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
   if (tooOld) return tooOld;
   if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
   if (keyringAsked) return 'Tamsel waits for your keyring · answer the system’s question for its password';
+  if (updating) return 'Tamsel installs an update · it opens again by itself';
   if (desktop)
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
   const asOf = cachedAt ?? (loaded && downSince);
