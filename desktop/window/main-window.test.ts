@@ -99,7 +99,7 @@ test('a page that crashes is loaded again, and the person is asked when it goes 
 test('a page that did not load is loaded again, so that no window stays empty', async () => {
   const { main, now, timers } = playedApp();
   await main.load();
-  now().page.load.mockRejectedValueOnce(new Error('net::ERR_ABORTED'));
+  vi.mocked(now().page.load).mockRejectedValueOnce(new Error('net::ERR_ABORTED'));
   now().crashes();
   await timers.pass(1000);
   // The first one, the one that failed, and the one after it.
