@@ -10,7 +10,7 @@ import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { copiesDir } from '../../storage/data-file/copies/copy-manifests.ts';
+import { copiesDir } from '../../../machine/companies/data-copies.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { fillName } from '../texts/text-files.ts';
 import { releasedFolders } from './released-folders.ts';
