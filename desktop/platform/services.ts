@@ -15,6 +15,8 @@ export interface DesktopServices {
   tray?: Tray;
   shortcuts?: Shortcuts;
   screens?: Screens;
+  /** The screen has ended, and with it the person's session. */
+  onScreenGone?(listener: () => void): void;
   badge?: { set(count: number): void };
   theme?: Theme;
   /** For a path that is to be gone, but not for good. */

@@ -83,7 +83,7 @@ export class Housekeeping {
 
   /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
   otherStart(): void {
-    void this.#menus?.refresh();
+    if (this.#parts?.link.isUp) void this.#menus?.refresh();
     this.#followAppImage();
     this.sweep();
   }

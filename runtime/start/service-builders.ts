@@ -259,6 +259,10 @@ export const serviceBuilders: ServiceBuilders = {
   relogin: (services) => started(new Relogin(services)),
 
   pointers: () => notBuilt('pointers'),
+  browsers: () => notBuilt('browsers'),
+  browserView: () => notBuilt('browserView'),
+  sideView: () => notBuilt('sideView'),
+  paneShares: () => notBuilt('paneShares'),
   phones: () => notBuilt('phones'),
   browserRead: () => notBuilt('browserRead'),
 

@@ -112,8 +112,10 @@ test('Linux gets an autostart entry and a timer', async () => {
   expect(await apply(false)).toEqual([`systemctl --user disable --now ${timer}`, reload]);
   expect([readdirSync(join(context.configHome, 'autostart')), await apply(false)]).toEqual([[], []]);
   fail.add('daemon-reload');
-  await apply(true);
+  expect(await apply(true)).toEqual([reload]);
   expect(lines).toEqual(['no systemd user session: the app starts at sign-in only']);
+  fail.clear();
+  expect(await apply(true)).toHaveLength(2);
 });
 
 test('an AppImage lists itself where it lies', () => {
