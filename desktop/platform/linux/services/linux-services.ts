@@ -48,6 +48,7 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     theme: bus && (await openTheme(bus)),
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
     ...(await screenServices(desk, bus, env)),
+    onScreenGone: desk && ((listener) => desk.onGone(() => closing.signal.aborted || listener())),
     close() {
       closing.abort();
       for (const open of [bus, system, desk]) open?.close();
