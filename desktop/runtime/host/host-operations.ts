@@ -16,7 +16,10 @@ type Work = (args: JsonObject) => Promise<unknown>;
 
 /** What the operations are done with. Without an optional part, its operations are refused. */
 export interface OperationParts {
-  services: Pick<DesktopServices, 'keyring' | 'opener' | 'power' | 'idleSeconds' | 'notices' | 'badge' | 'beep'>;
+  services: Pick<
+    DesktopServices,
+    'keyring' | 'opener' | 'power' | 'idleSeconds' | 'memory' | 'notices' | 'badge' | 'beep'
+  >;
   window: NoticeWindow;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(count: number): void;
@@ -24,7 +27,6 @@ export interface OperationParts {
     screenshot(wanted: { target: JsonObject; format: 'jpeg' | 'png'; maxEdge?: number }): Promise<unknown>;
     displays(): Promise<unknown>;
   };
-  memory?: { info(): Promise<JsonObject>; relieve(): Promise<number> };
   /** Each checks the request itself. */
   media?: Partial<Record<'analyze' | 'audio' | 'image' | 'preview', Work>>;
   printPdf?(html: string): Promise<Uint8Array>;
@@ -171,7 +173,7 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
   };
 }
 
-function screenOperations({ capture, memory }: OperationParts): Record<string, Work | undefined> {
+function screenOperations({ capture, services: { memory } }: OperationParts): Record<string, Work | undefined> {
   return {
     displays: capture && (async () => ({ displays: await capture.displays() })),
     screenshot:
@@ -187,8 +189,9 @@ function screenOperations({ capture, memory }: OperationParts): Record<string, W
           maxEdge: edge,
         });
       }),
-    'memory.info': memory && (() => memory.info()),
-    'memory.relieve': memory && (async () => ({ tabs: await memory.relieve() })),
+    'memory.info': memory && (() => memory()),
+    // There are no pages beside the window's own yet.
+    'memory.relieve': memory && (async () => ({ tabs: 0 })),
   };
 }
 
