@@ -33,7 +33,7 @@ interface HousekeepingOptions {
 
 /** What it follows of the running app. */
 export interface AppParts {
-  services: Pick<DesktopServices, 'notices' | 'trash'>;
+  services: Pick<DesktopServices, 'notices' | 'trash' | 'jumpList' | 'dock' | 'loginItem'>;
   settings: SettingsMirror;
   link: Pick<RuntimeLink, 'rpc' | 'onChange' | 'isUp'>;
   tray: Pick<TrayIcon, 'setCompanies'>;
@@ -51,19 +51,21 @@ export class Housekeeping {
 
   begin(parts: AppParts): void {
     const { app, command, company, log } = this.options;
-    const { settings, link, tray, refreshTitle, show } = parts;
+    const { services, settings, link, tray, refreshTitle, show } = parts;
     this.#parts = parts;
     if (app.companies) {
       this.#menus = new CompanyMenus({
         list: () => link.rpc.call('companies.list'),
         open: async (id) => (id === company ? show() : command.start(id)),
+        command: (id) => ({ program: command.program, args: command.args(id) }),
         setTray: (entries) => tray.setCompanies(entries),
+        services,
         onSeveral: refreshTitle,
         log,
       });
     }
-    link.onChange(({ state }) => {
-      if (state === 'up') void this.#menus?.refresh();
+    link.onChange((status) => {
+      if (status.state === 'up' && !status.repair) void this.#menus?.refresh();
     });
     settings.onChange((now, before) => {
       if (preferenceChanges(now, before).includes('openAtLogin')) {
@@ -159,6 +161,7 @@ export class Housekeeping {
       configHome: env.XDG_CONFIG_HOME || join(homedir(), '.config'),
       dataDir,
       icon: join(appDir, 'ui', 'icon.png'),
+      loginItem: this.#parts?.services.loginItem,
       run: runProgram,
       log,
     };
