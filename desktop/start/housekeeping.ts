@@ -67,8 +67,8 @@ export class Housekeeping {
         log,
       });
     }
-    link.onChange(({ state }) => {
-      if (state === 'up') void this.#menus?.refresh();
+    link.onChange((status) => {
+      if (status.state === 'up' && !status.repair) void this.#menus?.refresh();
     });
     settings.onChange((now, before) => {
       if (preferenceChanges(now, before).includes('openAtLogin')) {
