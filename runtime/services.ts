@@ -2,7 +2,7 @@ import type { HostAdapter } from '../common/desktop/host-adapter.ts';
 import type { Clock } from '../common/time/clock.ts';
 import type { Log } from '../machine/log/log.ts';
 import type { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
-import type { AgentBrowsers } from './browser/agent-browsers.ts';
+import type { BrowserManager } from './browser/browser-manager.ts';
 import type { BrowserLiveView } from './browser/live/browser-live-view.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
@@ -197,7 +197,7 @@ export interface Services {
   calendarSources: CalendarSources;
   relogin: Relogin;
   pointers: Pointers;
-  browsers: AgentBrowsers;
+  browsers: BrowserManager;
   browserView: BrowserLiveView;
   sideView: SideView;
   paneShares: PaneShares;

@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import type { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import type { ArrivingTabs } from './arriving-tabs.ts';
 import type { BrowserLogs } from './browser-logs.ts';
 import type { SitePasses } from './site-passes.ts';
 
@@ -23,6 +24,8 @@ export interface BrowserSession {
   held?: string;
   /** How many steps the person drives here right now. */
   personSteps: number;
+  /** Tabs that its pages are opening. */
+  arriving: ArrivingTabs;
   /** The window is on the screen. */
   shown: boolean;
 }
