@@ -21,8 +21,6 @@ export interface OperationParts {
     'keyring' | 'opener' | 'power' | 'idleSeconds' | 'memory' | 'notices' | 'badge' | 'beep'
   >;
   window: NoticeWindow;
-  /** The system may ask the person for the keyring's password until this is called with false. */
-  onKeyringAsked(waits: boolean): void;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(count: number): void;
   capture?: {
@@ -78,6 +76,7 @@ const missing: Record<string, string> = {
   'repair.downloads': 'Downloads is not available here.',
   'runtime.restart': 'The runtime host answers this request.',
   'runtime.booting': 'The runtime host answers this request.',
+  'runtime.waiting': 'The runtime host answers this request.',
 };
 
 /** What the runtime asks of the desktop, which alone has a keyring, a screen and a person before it. */
@@ -127,12 +126,11 @@ export class HostOperations {
   }
 }
 
-function storageOperations({ services, onKeyringAsked }: OperationParts): Record<string, Work> {
+function storageOperations({ services }: OperationParts): Record<string, Work> {
   const storage = new SecretStorage(services.keyring);
   return {
     'storage.ready': async () => {
-      onKeyringAsked(true);
-      const reason = await storage.problem().finally(() => onKeyringAsked(false));
+      const reason = await storage.problem();
       return reason ? { available: false, reason } : { available: true };
     },
     encrypt: async ({ plain }) => ({ cipher: await storage.encrypt(plain) }),
