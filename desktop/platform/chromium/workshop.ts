@@ -9,6 +9,9 @@ import { Tab } from './tab.ts';
 /** In inches, for a document that names none. */
 const a4 = { paperWidth: 8.27, paperHeight: 11.69 };
 
+/** Hears when the page is closed, which the browser may still be at. */
+type Closed = (closing: Promise<unknown>) => void;
+
 /** A page in a browser context of its own, which goes with it. */
 export class ChromiumWorkshop implements Workshop {
   readonly #gone = new Set<() => void>();
@@ -17,13 +20,13 @@ export class ChromiumWorkshop implements Workshop {
   /** The one document that may load. */
   #awaited?: string;
 
-  static async open(browser: BrowserPipe, wanted: WorkshopOptions, release: () => void): Promise<ChromiumWorkshop> {
+  static async open(browser: BrowserPipe, wanted: WorkshopOptions, closed: Closed): Promise<ChromiumWorkshop> {
     const { browserContextId } = await browser.call('Target.createBrowserContext', { disposeOnDetach: true });
     const size = { width: 160, height: 90 };
     const target = { url: 'about:blank', browserContextId, newWindow: true, ...size };
     const { targetId } = await browser.call('Target.createTarget', target);
     const tab = await Tab.attach(browser, String(targetId));
-    const workshop = new ChromiumWorkshop(tab, browserContextId, release);
+    const workshop = new ChromiumWorkshop(tab, browserContextId, closed);
     await workshop.#prepare(wanted);
     return workshop;
   }
@@ -31,7 +34,7 @@ export class ChromiumWorkshop implements Workshop {
   private constructor(
     private readonly tab: Tab,
     private readonly context: unknown,
-    private readonly release: () => void,
+    private readonly closed: Closed,
   ) {
     this.#stops.push(
       tab.on('Inspector.targetCrashed', () => this.#end()),
@@ -105,8 +108,7 @@ export class ChromiumWorkshop implements Workshop {
     if (this.#isGone) return;
     this.#isGone = true;
     for (const stop of this.#stops) stop();
-    void this.tab.browser.call('Target.disposeBrowserContext', { browserContextId: this.context }).catch(() => {});
-    this.release();
+    this.closed(this.tab.browser.call('Target.disposeBrowserContext', { browserContextId: this.context }));
     for (const listener of [...this.#gone]) listener();
   }
 }
