@@ -1,10 +1,13 @@
 import { readShellAddress } from '../../../common/desktop/shell-addresses.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Workshop, WorkshopOptions } from '../shell.ts';
 import { answerRequest } from './answer-requests.ts';
 import type { BrowserPipe } from './browser-pipe.ts';
 import { Tab } from './tab.ts';
+
+const answersAtOnce = 8;
 
 /** In inches, for a document that names none. */
 const a4 = { paperWidth: 8.27, paperHeight: 11.69 };
@@ -17,6 +20,9 @@ export class ChromiumWorkshop implements Workshop {
   readonly #gone = new Set<() => void>();
   readonly #stops: (() => void)[] = [];
   #isGone = false;
+  /** So many answers at once. A page that asks without end would fill this process's memory. */
+  readonly #lanes = Array.from({ length: answersAtOnce }, () => new SerialQueue());
+  #asked = 0;
   /** The one document that may load. */
   #awaited?: string;
 
@@ -83,7 +89,7 @@ export class ChromiumWorkshop implements Workshop {
   async #prepare({ serve, scripts }: WorkshopOptions): Promise<void> {
     const { browser } = this.tab;
     const stop = this.tab.on('Fetch.requestPaused', (paused) => {
-      if (this.#mayAsk(paused)) void answerRequest(this.tab, paused, serve);
+      if (this.#mayAsk(paused)) this.#inTurn(() => answerRequest(this.tab, paused, serve));
       else this.tab.call('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Aborted' }).catch(() => {});
     });
     this.#stops.push(stop);
@@ -94,6 +100,10 @@ export class ChromiumWorkshop implements Workshop {
       this.tab.call('Emulation.setScriptExecutionDisabled', { value: !scripts }),
       browser.call('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId: this.context }),
     ]);
+  }
+
+  #inTurn(answer: () => Promise<void>): void {
+    void this.#lanes[this.#asked++ % this.#lanes.length]?.run(async () => this.#isGone || answer());
   }
 
   #mayAsk({ request, resourceType }: JsonObject): boolean {
