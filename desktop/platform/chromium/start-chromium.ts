@@ -35,14 +35,19 @@ export function startChromium({ program, profile, env, args = [] }: ChromiumOpti
     '--disable-backgrounding-occluded-windows',
   ];
   const browser = new BrowserPipe(program, [...always, ...asRoot, ...args], env);
-  void browser.ended.then(() => removeSocket(profile));
+  void browser.ended.then(() => removeSocket(profile, browser.pid));
   return browser;
 }
 
 /** A browser that was killed leaves its socket in the system's folder for temporary files. */
-function removeSocket(profile: string): void {
-  const socket = attempt(() => readlinkSync(join(profile, 'SingletonSocket')));
-  if (socket && /^\.?(org\.chromium|com\.google)\./.test(basename(dirname(socket)))) {
+function removeSocket(profile: string, pid: number | undefined): void {
+  const target = (name: string) => attempt(() => readlinkSync(join(profile, name))) ?? '';
+  const socket = target('SingletonSocket');
+  // Another browser may hold the profile by now.
+  if (
+    target('SingletonLock').endsWith(`-${pid}`) &&
+    /^\.?(org|com)\.[a-z]+\./.test(basename(dirname(socket)))
+  ) {
     rmSync(dirname(socket), { recursive: true, force: true });
   }
 }
