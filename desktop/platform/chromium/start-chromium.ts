@@ -44,10 +44,7 @@ function removeSocket(profile: string, pid: number | undefined): void {
   const target = (name: string) => attempt(() => readlinkSync(join(profile, name))) ?? '';
   const socket = target('SingletonSocket');
   // Another browser may hold the profile by now.
-  if (
-    target('SingletonLock').endsWith(`-${pid}`) &&
-    /^\.?(org|com)\.[a-z]+\./.test(basename(dirname(socket)))
-  ) {
+  if (target('SingletonLock').endsWith(`-${pid}`) && /^\.?(org|com)\.[a-z]+\./.test(basename(dirname(socket)))) {
     rmSync(dirname(socket), { recursive: true, force: true });
   }
 }
