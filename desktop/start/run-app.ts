@@ -59,6 +59,7 @@ export async function runApp(run: AppRun): Promise<void> {
     pid: process.pid,
     companies,
     start: given.start,
+    sandboxOff: shell.sandboxOff,
   };
   const testMode = testData !== undefined;
   const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });
@@ -92,7 +93,7 @@ export async function runApp(run: AppRun): Promise<void> {
   }
   instance.onOtherStart((other) => {
     if (!runState.by) housekeeping.otherStart();
-    return answerOtherStart(other, { endedBy: runState.by, show });
+    return answerOtherStart(other, { endedBy: runState.by, screen: start.screen, show });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(
