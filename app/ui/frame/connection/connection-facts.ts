@@ -3,7 +3,7 @@ import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
-import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
+import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '../../data/load/store-state.ts';
 import { desktopBridge, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
@@ -47,6 +47,7 @@ export function connectionFacts(): ConnectionFacts {
     loadError: loadError.value,
     desktop: isPcWindow,
     engine: engine.value,
+    updating: isPcWindow && updateState.value?.status === 'installing',
     limit: hostedLimit(now),
     ...hostFacts.value,
     refused: rpc.refused.value,

@@ -12,6 +12,8 @@ export interface ConnectionFacts {
   loadError: string | null;
   desktop?: boolean;
   engine?: RuntimeStatus | null;
+  /** The app around the page installs an update. */
+  updating?: boolean;
   /** Until when the meeting server's daily limit is used up. */
   limit?: number;
   /** The close code with which the PC turned this device away. */
@@ -39,6 +41,7 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
   if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
   const blocked = engine?.state === 'starting' && blockedText(engine);
   if (blocked) return blocked;
+  if (facts.updating) return 'Tamsel installs an update · it opens again by itself';
   if (desktop)
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
   const asOf = cachedAt ?? (loaded && downSince);
