@@ -99,7 +99,7 @@ export async function runApp(run: AppRun): Promise<void> {
   }
   instance.onOtherStart((other) => {
     if (!runState.by) housekeeping.otherStart();
-    return answerOtherStart(other, { endedBy: runState.by, show });
+    return answerOtherStart(other, { endedBy: runState.by, screen: start.screen, show });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(
