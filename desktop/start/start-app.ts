@@ -37,7 +37,8 @@ export interface AppStart {
   screen?: string;
   /** Whether a person could see the app now. */
   hasScreen(): Promise<boolean>;
-  openShell(dataDir: string, log: (line: string) => void): Promise<Shell>;
+  /** `keyName`: under which the system keeps the storage key, where that is not the app's own name. */
+  openShell(dataDir: string, log: (line: string) => void, keyName?: string): Promise<Shell>;
 }
 
 /** One start of the app, for one company. */
