@@ -20,10 +20,10 @@ await startApp({
   env,
   script,
   appDir,
-  openShell(dataDir, log) {
+  openShell({ dataDir, log, opensWindow }) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
-    return openLinuxShell({ env, icon, log, profile, pageScripts: join(appDir, 'desktop', 'page') });
+    return openLinuxShell({ env, icon, log, opensWindow, profile, pageScripts: join(appDir, 'desktop', 'page') });
   },
 });

@@ -19,6 +19,7 @@ import { showStartNotice } from './start-notices.ts';
 import { systemLanguages } from './system-languages.ts';
 
 interface AppRun extends Run {
+  shell: Shell;
   notice?: StartNoticeKind;
   instance: SingleInstance;
   repaired?: Redeemed;
@@ -28,11 +29,10 @@ interface AppRun extends Run {
 
 /** Runs the app in this process, which holds its company. */
 export async function runApp(run: AppRun): Promise<void> {
-  const { start, given, place, command, packaged, instance, repaired, log } = run;
+  const { start, given, place, command, packaged, shell, instance, repaired, log } = run;
   const { env, appDir } = start;
   const { dataDir, company, companies, testData } = place;
   const runState = new RunStateFile(dataDir);
-  const shell = await start.openShell(dataDir, log);
   let desktop: Desktop | undefined;
   const show = () => void desktop?.show();
   const exit = (code: number) => {

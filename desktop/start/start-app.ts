@@ -19,7 +19,6 @@ import { readRunState } from './launch/run-state.ts';
 import { SingleInstance } from './launch/single-instance.ts';
 import { type StartPlace, startPlace } from './launch/start-place.ts';
 import { bootTime, takeLaunch } from './launch/take-launch.ts';
-import { runApp } from './run-app.ts';
 import { showStartNotice } from './start-notices.ts';
 import { startWakeHelper } from './wake/start-wake-helper.ts';
 
@@ -29,7 +28,14 @@ export interface AppStart {
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
-  openShell(dataDir: string, log: (line: string) => void): Promise<Shell>;
+  openShell(wanted: ShellWanted): Promise<Shell>;
+}
+
+interface ShellWanted {
+  dataDir: string;
+  log(line: string): void;
+  /** A window opens as soon as the app is ready for it. */
+  opensWindow: boolean;
 }
 
 /** One start of the app, for one company. */
@@ -68,7 +74,10 @@ export async function startApp(start: AppStart): Promise<void> {
   const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);
   if (launch.start && !launch.handoff) {
-    await runApp({ ...run, notice: launch.notice, instance, repaired, updated });
+    const shell = await start.openShell({ dataDir, log: run.log, opensWindow: !given.background });
+    // Only now, since the browser comes up while this is read.
+    const { runApp } = await import('./run-app.ts');
+    await runApp({ ...run, shell, notice: launch.notice, instance, repaired, updated });
     return;
   }
   instance.release();
@@ -114,7 +123,7 @@ async function mayLaunch({ given, place, command, packaged }: Run): Promise<bool
 }
 
 async function onlyNotify({ start, place, log }: Run, kind: StartNoticeKind): Promise<void> {
-  const shell = await start.openShell(place.dataDir, log);
+  const shell = await start.openShell({ dataDir: place.dataDir, log, opensWindow: false });
   showStartNotice(shell.services.notices, kind);
   await new Promise((resolve) => setTimeout(resolve, noticeMs));
   await shell.close();

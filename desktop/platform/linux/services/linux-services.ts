@@ -31,6 +31,12 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     joinBus(sessionAddress(env), log),
     joinBus(systemAddress(env), log),
   ]);
+  const [power, notices, theme, onScreen] = await Promise.all([
+    LinuxPower.open(system, programs, env),
+    bus && LinuxNotices.open(bus, icon),
+    bus && openTheme(bus),
+    screenServices(desk, bus, env),
+  ]);
   const closing = new AbortController();
   return {
     opener: new LinuxOpener(programs, bus),
@@ -41,13 +47,13 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
       log,
       activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
     }),
-    power: await LinuxPower.open(system, programs, env),
+    power,
     keyring: new LinuxKeyring(bus),
-    notices: bus && (await LinuxNotices.open(bus, icon)),
+    notices,
     tray: bus && new LinuxTray(bus, log),
-    theme: bus && (await openTheme(bus)),
+    theme,
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
-    ...(await screenServices(desk, bus, env)),
+    ...onScreen,
     close() {
       closing.abort();
       for (const open of [bus, system, desk]) open?.close();

@@ -1,0 +1,36 @@
+import type { BrowserPipe } from '../chromium/browser-pipe.ts';
+import { startChromium } from '../chromium/start-chromium.ts';
+import { BrowserWindows } from '../x11/browser-windows.ts';
+import { Desk } from '../x11/desk.ts';
+
+interface Options {
+  chromium: string;
+  profile: string;
+  display: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/** The browser that one window shows. Nothing takes longer to start, so it may come up before its window is known. */
+export class WindowBrowser {
+  static async start({ chromium, profile, display, env }: Options): Promise<WindowBrowser> {
+    const desk = await Desk.connect(display);
+    const windows = new BrowserWindows(desk, () => pipe.pid);
+    // From here on none of its windows is missed.
+    await desk.settled();
+    const args = ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents'];
+    const pipe = startChromium({ program: chromium, profile, env, args });
+    return new WindowBrowser(desk, windows, pipe);
+  }
+
+  private constructor(
+    readonly desk: Desk,
+    readonly windows: BrowserWindows,
+    readonly pipe: BrowserPipe,
+  ) {}
+
+  async close(): Promise<void> {
+    this.windows.stop();
+    await this.pipe.close();
+    this.desk.close();
+  }
+}
