@@ -33,7 +33,7 @@ interface HousekeepingOptions {
 
 /** What it follows of the running app. */
 export interface AppParts {
-  services: Pick<DesktopServices, 'notices' | 'trash'>;
+  services: Pick<DesktopServices, 'notices' | 'trash' | 'jumpList' | 'dock' | 'loginItem'>;
   settings: SettingsMirror;
   link: Pick<RuntimeLink, 'rpc' | 'onChange' | 'isUp'>;
   tray: Pick<TrayIcon, 'setCompanies'>;
@@ -51,13 +51,15 @@ export class Housekeeping {
 
   begin(parts: AppParts): void {
     const { app, command, company, log } = this.options;
-    const { settings, link, tray, refreshTitle, show } = parts;
+    const { services, settings, link, tray, refreshTitle, show } = parts;
     this.#parts = parts;
     if (app.companies) {
       this.#menus = new CompanyMenus({
         list: () => link.rpc.call('companies.list'),
         open: async (id) => (id === company ? show() : command.start(id)),
+        command: (id) => ({ program: command.program, args: command.args(id) }),
         setTray: (entries) => tray.setCompanies(entries),
+        services,
         onSeveral: refreshTitle,
         log,
       });
@@ -83,7 +85,7 @@ export class Housekeeping {
 
   /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
   otherStart(): void {
-    void this.#menus?.refresh();
+    if (this.#parts?.link.isUp) void this.#menus?.refresh();
     this.#followAppImage();
     this.sweep();
   }
@@ -159,6 +161,7 @@ export class Housekeeping {
       configHome: env.XDG_CONFIG_HOME || join(homedir(), '.config'),
       dataDir,
       icon: join(appDir, 'ui', 'icon.png'),
+      loginItem: this.#parts?.services.loginItem,
       run: runProgram,
       log,
     };

@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { errorText } from '../../common/errors.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { appVersion } from '../../common/version.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
@@ -19,6 +20,7 @@ import { readRunState } from './launch/run-state.ts';
 import { SingleInstance } from './launch/single-instance.ts';
 import { type StartPlace, startPlace } from './launch/start-place.ts';
 import { bootTime, takeLaunch } from './launch/take-launch.ts';
+import { sayNotStarted } from './say-not-started.ts';
 import { showStartNotice } from './start-notices.ts';
 import { startWakeHelper } from './wake/start-wake-helper.ts';
 
@@ -28,14 +30,10 @@ export interface AppStart {
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
-  openShell(wanted: ShellWanted): Promise<Shell>;
-}
-
-interface ShellWanted {
-  dataDir: string;
-  log(line: string): void;
-  /** A window opens as soon as the app is ready for it. */
-  opensWindow: boolean;
+  /** Whether a person could see the app now. */
+  hasScreen(): Promise<boolean>;
+  /** `opensWindow`: as soon as the app is ready for it. */
+  openShell(dataDir: string, log: (line: string) => void, opensWindow?: boolean): Promise<Shell>;
 }
 
 /** One start of the app, for one company. */
@@ -56,7 +54,7 @@ export async function startApp(start: AppStart): Promise<void> {
   const given = readLaunchWords(args);
   const place = startPlace(given, { platform: process.platform, env, home: homedir() });
   if (!place) return;
-  const { dataDir, company } = place;
+  const { dataDir } = place;
   const run: Run = {
     start,
     given,
@@ -65,18 +63,45 @@ export async function startApp(start: AppStart): Promise<void> {
     packaged: readReleaseInfo(appDir) !== undefined,
     log: (line) => logLine(dataDir, line),
   };
+  try {
+    if (isGone(run)) throw new Error(goneText(dataDir));
+    await startCompany(run);
+  } catch (error) {
+    if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
+    else await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+  }
+}
+
+/** Only the app itself makes companies, and a start by the system is for one that was there. */
+function isGone({ given, place: { company, dataDir } }: Run): boolean {
+  if (existsSync(dataDir)) return false;
+  const leadsNowhere = lstatSync(dataDir, { throwIfNoEntry: false }) !== undefined;
+  return company !== null || given.launcher || leadsNowhere;
+}
+
+const goneText = (folder: string) =>
+  `The folder of this company is not there: ${folder}. If it lies on another drive, connect that one and open Tamsel again.`;
+
+async function startCompany(run: Run): Promise<void> {
+  const { start, given, place } = run;
+  const { dataDir, company } = place;
   if (await startsInstead(run)) return;
   const repaired = prepareFolder(run);
   if (given.launcher && !(await mayLaunch(run))) return;
+  // As after sign-out, when the system still starts what is due. Whoever signs in then could never open it.
+  if (given.background && !(await start.hasScreen())) return run.log('not started: there is no screen here');
 
   const instance = await SingleInstance.take(dataDir, { background: given.background });
   if (!instance) return;
   const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);
   if (launch.start && !launch.handoff) {
-    const shell = await start.openShell({ dataDir, log: run.log, opensWindow: !given.background });
+    const shell = await start.openShell(dataDir, run.log, !given.background);
     // Only now, since the browser comes up while this is read.
-    const { runApp } = await import('./run-app.ts');
+    const { runApp } = await import('./run-app.ts').catch(async (error) => {
+      await shell.close();
+      throw error;
+    });
     await runApp({ ...run, shell, notice: launch.notice, instance, repaired, updated });
     return;
   }
@@ -123,7 +148,7 @@ async function mayLaunch({ given, place, command, packaged }: Run): Promise<bool
 }
 
 async function onlyNotify({ start, place, log }: Run, kind: StartNoticeKind): Promise<void> {
-  const shell = await start.openShell({ dataDir: place.dataDir, log, opensWindow: false });
+  const shell = await start.openShell(place.dataDir, log);
   showStartNotice(shell.services.notices, kind);
   await new Promise((resolve) => setTimeout(resolve, noticeMs));
   await shell.close();

@@ -25,6 +25,8 @@ export async function playScreen() {
   };
   return {
     display: env.DISPLAY,
+    /** As when the person signs out. */
+    end: () => void server.kill(),
     hands: (...args: string[]) => run('xdotool', ...args),
     /** The title of the app's window, while it is in sight. */
     title(): string | undefined {

@@ -54,6 +54,7 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     theme,
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
     ...onScreen,
+    onScreenGone: desk && ((listener) => desk.onGone(() => closing.signal.aborted || listener())),
     close() {
       closing.abort();
       for (const open of [bus, system, desk]) open?.close();
