@@ -129,7 +129,6 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
-    onKeyringAsked: link.waitForKeyring,
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
   });
@@ -148,6 +147,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   link.onChange((status) => {
     channel.send('runtime:status', status);
     if (status.state === 'up') {
+      if (status.repair) return;
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {

@@ -1,5 +1,5 @@
 // What the desktop around the app offers. On another system, or with a program missing, a member is not there.
-import type { PowerEvent } from '../../common/desktop/host-adapter.ts';
+import type { HostMemory, PowerEvent } from '../../common/desktop/host-adapter.ts';
 import type { Rectangle } from './shell.ts';
 
 export interface DesktopServices {
@@ -10,6 +10,7 @@ export interface DesktopServices {
   beep(): void;
   /** Seconds since the person last used keyboard or mouse. */
   idleSeconds?(): Promise<number>;
+  memory?: HostMemory['info'];
   keyring?: Keyring;
   notices?: Notices;
   tray?: Tray;

@@ -3,6 +3,7 @@ import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
 import { errorText, throwUnavailable } from '../../common/errors.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import type { DesktopServices } from '../platform/services.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
 import { runProgram } from '../updates/mac/run-program.ts';
@@ -46,6 +47,8 @@ export class Housekeeping {
   #parts?: AppParts;
   #menus?: CompanyMenus;
   #sweeping?: Promise<void>;
+  /** The system's own programs take their time, and the person may have changed their mind. */
+  readonly #signIn = new SerialQueue();
 
   constructor(private readonly options: HousekeepingOptions) {}
 
@@ -64,12 +67,12 @@ export class Housekeeping {
         log,
       });
     }
-    link.onChange(({ state }) => {
-      if (state === 'up') void this.#menus?.refresh();
+    link.onChange((status) => {
+      if (status.state === 'up' && !status.repair) void this.#menus?.refresh();
     });
     settings.onChange((now, before) => {
       if (preferenceChanges(now, before).includes('openAtLogin')) {
-        void applySignInEntries(now.preferences.openAtLogin, this.#launcher(company, app.dataDir));
+        void this.#applySignIn(now.preferences.openAtLogin);
       }
       if (!before || now.devices.wakeHelper !== before.devices.wakeHelper) this.#registerWaker(now.devices.wakeHelper);
       const { name, company: label } = now.profile;
@@ -85,8 +88,11 @@ export class Housekeeping {
 
   /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
   otherStart(): void {
-    if (this.#parts?.link.isUp) void this.#menus?.refresh();
+    const { link, settings } = this.#parts ?? {};
+    if (link?.isUp) void this.#menus?.refresh();
     this.#followAppImage();
+    if (this.options.env.APPIMAGE && settings?.current)
+      void this.#applySignIn(settings.current.preferences.openAtLogin);
     this.sweep();
   }
 
@@ -116,6 +122,11 @@ export class Housekeeping {
   /** Once the runtime has stopped, which knew whether anybody could wake it. */
   startWakeHelper(answer: { sleeper: boolean } | undefined): void {
     if (this.options.runState.by === 'person' && answer?.sleeper) startWakeHelper(this.#waker());
+  }
+
+  #applySignIn(on: boolean): Promise<void> {
+    const { company, app } = this.options;
+    return this.#signIn.run(() => applySignInEntries(on, this.#launcher(company, app.dataDir)));
   }
 
   /** The person may have moved it. */

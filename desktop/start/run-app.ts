@@ -60,6 +60,7 @@ export async function runApp(run: AppRun): Promise<void> {
     pid: process.pid,
     companies,
     start: given.start,
+    sandboxOff: shell.sandboxOff,
   };
   const testMode = testData !== undefined;
   const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });

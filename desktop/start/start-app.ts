@@ -1,6 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 import { errorText } from '../../common/errors.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { appVersion } from '../../common/version.ts';
@@ -12,6 +13,7 @@ import { AppCommand } from './app-command.ts';
 import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
 import { isRemoved } from './companies/removal-mark.ts';
 import { checkDataFolder } from './data-folder/check-data-folder.ts';
+import { undoCutOffExchange } from './data-folder/exchange-folders.ts';
 import { type Redeemed, redeemRepairTicket } from './data-folder/redeem-ticket.ts';
 import { wakerOf } from './housekeeping.ts';
 import type { StartNoticeKind } from './launch/decide-launch.ts';
@@ -132,6 +134,7 @@ async function startsInstead({ place, command }: Run): Promise<boolean> {
 
 /** Before anybody has the folder open. */
 function prepareFolder({ start, given, place, log }: Run): Redeemed | undefined {
+  attempt(() => undoCutOffExchange(place.dataDir));
   const facts = { dataDir: place.dataDir, version: appVersion, note: log };
   if (given.ticket !== undefined) return redeemRepairTicket(facts, given.ticket);
   if (!place.testData || start.env.OSTREL_TEST_KEEP_PROFILE !== '1') checkDataFolder(facts);

@@ -19,9 +19,11 @@ interface ChromiumOptions {
   args?: string[];
 }
 
+/** Chromium refuses to run as root with its sandbox on. */
+export const runsWithoutSandbox = () => process.getuid?.() === 0;
+
 export function startChromium({ program, profile, env, args = [] }: ChromiumOptions): BrowserPipe {
-  // Chromium refuses to run as root with its sandbox on.
-  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  const asRoot = runsWithoutSandbox() ? ['--no-sandbox', '--test-type'] : [];
   const always = [
     `--user-data-dir=${profile}`,
     '--no-first-run',

@@ -58,11 +58,11 @@ async function sweep(id: string | null, folder: string, options: SweepOptions): 
   await dropSignInEntries(id, folder).catch((error) =>
     log(`company ${label}: start at sign-in not removed: ${errorText(error)}`),
   );
-  // Where a company lies on another drive, its folder here is a link.
-  let leaving = id === null ? undefined : realpathSync(folder);
+  let leaving: string | undefined;
   for (; ; left--) {
     try {
-      leaving ??= moveFirstAside(companies);
+      // Where a company lies on another drive, its folder here is a link.
+      leaving ??= id === null ? moveFirstAside(companies) : realpathSync(folder);
       await trash(leaving);
       if (id !== null) rmSync(folder, { force: true });
       break;

@@ -20,9 +20,13 @@ export type StartAnswer = 'here' | 'ending';
 const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;
+/** A busy PC may take that long. */
+const silentMs = 15 * secondMs;
 /** Longer than any quit takes. */
 const endMs = 45 * secondMs;
 const againMs = 100;
+const silentText =
+  'Tamsel is already running, but does not answer. Open it again in a minute. If that does not help, restart this PC.';
 /** Whoever only looks whether the folder is held has it for a moment. */
 const waitMs = 300;
 
@@ -38,16 +42,21 @@ export class SingleInstance {
     private readonly lock: { close(): void },
   ) {}
 
-  /** Nothing when the company runs already, which has then heard of this start. */
+  /** Nothing when the company runs already, which has then heard of this start. A person learns when it has not. */
   static async take(dataDir: string, start: OtherStart): Promise<SingleInstance | undefined> {
-    let until = Date.now() + tellMs;
+    const begun = Date.now();
+    let patience = silentMs;
     for (let wait = waitMs; ; wait = 0) {
       const lock = holdFile(join(dataDir, lockFile), wait);
       if (lock) return SingleInstance.#hold(dataDir, lock);
       // It may have taken the folder only just now, or be about to leave it.
       const answer = await tellRunning(dataDir, start);
-      if (answer === 'here' || Date.now() > until) return undefined;
-      if (answer === 'ending') until = Math.max(until, Date.now() + endMs);
+      if (answer === 'here') return undefined;
+      if (answer === 'ending') patience = endMs;
+      if (Date.now() - begun > patience) {
+        if (start.background) return undefined;
+        throw new Error(silentText);
+      }
       await delay(againMs);
     }
   }

@@ -1,5 +1,5 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { desktopApp } from '../../../scripts/folders.ts';
@@ -56,4 +56,18 @@ test('the app ends with its screen, and does not start in the background without
   expect(ended).toMatchObject({ state: 'quit', by: 'system' });
   expect(await start('--background').ended).toBe(0);
   expect(runState()).toEqual(ended);
+});
+
+test('a company whose drive is gone is not made anew', () => {
+  const home = tempFolder();
+  const companies = join(home, '.config', 'Tamsel Companies');
+  mkdirSync(companies, { recursive: true });
+  symlinkSync(join(home, 'drive', 'studio'), join(companies, 'studio'));
+  const env = emptyEnvironment(home, { OSTREL_TEST_DATA: '' });
+  for (const id of ['studio', 'unknown']) {
+    const words = [desktopApp, `--company=${id}`, '--background'];
+    const { stderr } = spawnSync(process.execPath, words, { env, encoding: 'utf8' });
+    expect(stderr).toMatch(/^Could not start: The folder of this company is not there: /);
+  }
+  expect([readdirSync(home), readdirSync(companies)]).toEqual([['.config'], ['studio']]);
 });

@@ -189,7 +189,7 @@ async function saveDraftNow(chatId: string): Promise<void> {
   tellOtherTabs({ save, textBefore: entry.textBefore });
   entry.textBefore = undefined;
   if (!rpc.isOpen || !runtimeKeepsDrafts.peek()) return;
-  if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId);
+  if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId, save.at);
   else if (entry.save === save && rpc.isOpen) await delivery.run();
 }
 

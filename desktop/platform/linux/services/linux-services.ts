@@ -4,6 +4,7 @@ import { Desk } from '../../x11/desk.ts';
 import { joinBus, sessionAddress, systemAddress } from './bus.ts';
 import { LinuxDialogs } from './dialogs/dialogs.ts';
 import { LinuxKeyring } from './keyring.ts';
+import { readMemory } from './memory.ts';
 import { LinuxNotices } from './notices.ts';
 import { LinuxOpener } from './opener.ts';
 import { LinuxPower } from './power.ts';
@@ -48,6 +49,7 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
       activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
     }),
     power,
+    memory: () => readMemory(),
     keyring: new LinuxKeyring(bus),
     notices,
     tray: bus && new LinuxTray(bus, log),
