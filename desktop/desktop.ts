@@ -21,8 +21,10 @@ await startApp({
   env,
   script,
   appDir,
+  // One screen may be written as ":0" and as ":0.0".
+  screen: platform === 'linux' ? env.DISPLAY?.replace(/\.\d+$/, '') : undefined,
   hasScreen: async () => platform !== 'linux' || hasScreen(env),
-  openShell(dataDir, log, opensWindow = false) {
+  openShell(dataDir, log, { opensWindow = false } = {}) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');

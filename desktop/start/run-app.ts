@@ -16,10 +16,13 @@ import type { SingleInstance } from './launch/single-instance.ts';
 import { sayNotStarted, tell } from './say-not-started.ts';
 import type { Run } from './start-app.ts';
 import { showStartNotice } from './start-notices.ts';
+import { tellKeyDenied } from './storage-key/find-key-name.ts';
 import { systemLanguages } from './system-languages.ts';
 
 interface AppRun extends Run {
   shell: Shell;
+  /** The system keeps the storage key back. */
+  isKeyDenied: boolean;
   notice?: StartNoticeKind;
   instance: SingleInstance;
   repaired?: Redeemed;
@@ -49,6 +52,10 @@ export async function runApp(run: AppRun): Promise<void> {
     quit();
   };
   quitOnSignals({ quit, endSession });
+  if (run.isKeyDenied) {
+    await tellKeyDenied(shell);
+    return quit();
+  }
   // Nobody could open the window any more, or find the app in a tray.
   shell.services.onScreenGone?.(endSession);
 
@@ -94,7 +101,7 @@ export async function runApp(run: AppRun): Promise<void> {
   }
   instance.onOtherStart((other) => {
     if (!runState.by) housekeeping.otherStart();
-    return answerOtherStart(other, { endedBy: runState.by, show });
+    return answerOtherStart(other, { endedBy: runState.by, screen: start.screen, show });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(

@@ -24,6 +24,7 @@ import { type StartPlace, startPlace } from './launch/start-place.ts';
 import { bootTime, takeLaunch } from './launch/take-launch.ts';
 import { sayNotStarted } from './say-not-started.ts';
 import { showStartNotice } from './start-notices.ts';
+import { findKeyName } from './storage-key/find-key-name.ts';
 import { startWakeHelper } from './wake/start-wake-helper.ts';
 
 export interface AppStart {
@@ -32,10 +33,18 @@ export interface AppStart {
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
+  /** Where a person could see it, if this system can have several such places. */
+  screen?: string;
   /** Whether a person could see the app now. */
   hasScreen(): Promise<boolean>;
-  /** `opensWindow`: as soon as the app is ready for it. */
-  openShell(dataDir: string, log: (line: string) => void, opensWindow?: boolean): Promise<Shell>;
+  openShell(dataDir: string, log: (line: string) => void, wanted?: ShellWanted): Promise<Shell>;
+}
+
+interface ShellWanted {
+  /** Under which the system keeps the storage key, where that is not the app's own name. */
+  keyName?: string;
+  /** As soon as the app is ready for it. */
+  opensWindow?: boolean;
 }
 
 /** One start of the app, for one company. */
@@ -93,18 +102,21 @@ async function startCompany(run: Run): Promise<void> {
   // As after sign-out, when the system still starts what is due. Whoever signs in then could never open it.
   if (given.background && !(await start.hasScreen())) return run.log('not started: there is no screen here');
 
-  const instance = await SingleInstance.take(dataDir, { background: given.background });
+  const instance = await SingleInstance.take(dataDir, { background: given.background, screen: start.screen });
   if (!instance) return;
   const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);
   if (launch.start && !launch.handoff) {
-    const shell = await start.openShell(dataDir, run.log, !given.background);
+    const found = await findKeyName(run);
+    const isDenied = typeof found === 'object';
+    const wanted = { keyName: isDenied ? undefined : found, opensWindow: !given.background && !isDenied };
+    const shell = await start.openShell(dataDir, run.log, wanted);
     // Only now, since the browser comes up while this is read.
     const { runApp } = await import('./run-app.ts').catch(async (error) => {
       await shell.close();
       throw error;
     });
-    await runApp({ ...run, shell, notice: launch.notice, instance, repaired, updated });
+    await runApp({ ...run, shell, isKeyDenied: isDenied, notice: launch.notice, instance, repaired, updated });
     return;
   }
   instance.release();
