@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { systemErrorCode } from '../common/errors.ts';
+import { modelRunnerFiles } from '../machine/files/turn-file.ts';
 import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
 import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
@@ -21,14 +23,20 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
       buildPage(),
-      bundle('desktop/desktop.ts', 'desktop/desktop.js'),
+      bundleDesktop(),
       buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
+      copyModelRunner(),
     ]);
     await exchange();
   } finally {
     await rm(buildDir, { recursive: true, force: true });
   }
+}
+
+async function copyModelRunner(): Promise<void> {
+  const { resolve } = createRequire(import.meta.url);
+  for (const file of modelRunnerFiles) await cp(resolve(`onnxruntime-web/${file}`), join(buildDir, 'turn', file));
 }
 
 /** A company that runs from `dist/` misses its files for two renames only, and another build may end at the same time. */
@@ -64,6 +72,17 @@ async function bundleRuntime(name: string): Promise<void> {
  */
 function asAscii(code: string): string {
   return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
+
+/** In pieces, so that the browser starts before the rest of the app is read. */
+async function bundleDesktop(): Promise<void> {
+  const outdir = join(buildDir, 'desktop');
+  await bundle('desktop/desktop.ts', '', {
+    outfile: undefined,
+    outdir,
+    splitting: true,
+    chunkNames: 'parts/[name]-[hash]',
+  });
 }
 
 async function bundle(entry: string, name: string, options?: BuildOptions): Promise<void> {

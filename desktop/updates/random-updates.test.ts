@@ -39,6 +39,7 @@ async function live(seed: number): Promise<string[]> {
       if (method === 'system.prepareRestart') {
         if (!cancel && chance(20)) throw new OstrelError('conflict', 'Busy.');
         app.paused = !cancel;
+        if (!cancel && chance(10)) throw new OstrelError('timeout', 'Done, but too late.');
         note(cancel ? 'unpaused' : 'paused');
       }
       return { ready: chance(80) };

@@ -178,7 +178,11 @@ export class UpdateFacade {
       await link.rpc.call('system.prepareRestart', to ? { to } : {}, prepareMs);
       this.#stage = 'paused';
     } catch (error) {
-      if (!(error instanceof OstrelError && error.code === 'unavailable')) throw error;
+      if (!(error instanceof OstrelError && error.code === 'unavailable')) {
+        // One that answers too late would stay paused.
+        void this.#cancelRestart();
+        throw error;
+      }
     }
     await link.rpc.call('devices.bye', { reason: 'update' }).catch(() => {});
     await link.stop('update');
