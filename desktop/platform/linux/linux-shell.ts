@@ -6,6 +6,7 @@ import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
 import { openLinuxWindow } from './linux-windows.ts';
+import { WindowBrowser } from './window-browser.ts';
 
 export interface LinuxShellOptions {
   env: NodeJS.ProcessEnv;
@@ -20,8 +21,10 @@ export class LinuxShell {
   readonly platform = 'linux';
   readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
+  /** Of the last window, until it has ended. */
   #browser?: Promise<void>;
-
+  /** Of the next window. */
+  #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
 
   constructor(private readonly options: LinuxShellOptions) {
@@ -29,17 +32,17 @@ export class LinuxShell {
     this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
   }
 
+  /** Fails where there is no browser or screen. `openWindow` does it by itself, but then has to wait for it. */
+  startBrowser(): Promise<WindowBrowser> {
+    this.#started ??= this.#startBrowser();
+    return this.#started;
+  }
+
   async openWindow(wanted: WindowOptions): Promise<ShellWindow> {
-    const { env, profile } = this.options;
-    const chromium = findChromium(env);
-    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
-    if (!env.DISPLAY) throw new Error('There is no screen here.');
+    const starting = this.startBrowser();
     const scripts: PageScripts = { relay: this.#script('relay'), pageShell: this.#script('page-shell') };
-    const onBrowser = (ended: Promise<void>) => {
-      this.#browser = ended;
-    };
-    const options = { chromium, profile, display: env.DISPLAY, env, scripts, onBrowser };
-    const window = await openLinuxWindow(options, wanted);
+    const browser = await starting.finally(() => (this.#started = undefined));
+    const window = await openLinuxWindow(browser, wanted, scripts);
     this.#windows.add(window);
     window.onChange((what) => {
       if (what === 'destroyed') this.#windows.delete(window);
@@ -53,8 +56,24 @@ export class LinuxShell {
 
   async close(): Promise<void> {
     for (const window of [...this.#windows]) window.destroy();
+    await this.#started?.then(
+      (browser) => browser.close(),
+      () => {},
+    );
     // The next start of the app cannot use the profile before.
     await Promise.all([this.#browser, this.#workshops.close()]);
+  }
+
+  async #startBrowser(): Promise<WindowBrowser> {
+    const { env, profile } = this.options;
+    const chromium = findChromium(env);
+    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
+    if (!env.DISPLAY) throw new Error('There is no screen here.');
+    // While a former one ends, it would take over whatever begins on its profile.
+    await this.#browser;
+    const browser = await WindowBrowser.start({ chromium, profile, display: env.DISPLAY, env });
+    this.#browser = browser.pipe.ended;
+    return browser;
   }
 
   #script(name: string): string {

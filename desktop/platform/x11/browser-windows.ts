@@ -13,13 +13,15 @@ export class BrowserWindows {
   readonly #caught: number[] = [];
   readonly #waiting: ((window: number) => void)[] = [];
   readonly #stop: () => void;
+  /** A window that is never shown. */
+  readonly #attic: number;
 
-  /** `attic` is a window that is never shown. */
   constructor(
     private readonly desk: Desk,
-    private readonly attic: number,
     private readonly pid: () => number | undefined,
   ) {
+    this.#attic = desk.client.AllocID();
+    desk.do('CreateWindow', this.#attic, desk.root, 0, 0, 1, 1, 0, 0, 0, 0, {});
     desk.do('ChangeWindowAttributes', desk.root, { eventMask: x11.eventMask.SubstructureNotify });
     this.#stop = desk.onEvent((event) => void this.#look(event).catch(() => {}));
   }
@@ -36,7 +38,7 @@ export class BrowserWindows {
   async #look({ name, parent, overrideRedirect, width, wid }: XEvent): Promise<void> {
     if (name !== 'CreateNotify' || parent !== this.desk.root || overrideRedirect || width < smallestReal) return;
     if (!(await this.#isOurs(wid))) return;
-    this.desk.do('ReparentWindow', wid, this.attic, 0, 0);
+    this.desk.do('ReparentWindow', wid, this.#attic, 0, 0);
     const waiting = this.#waiting.shift();
     if (waiting) waiting(wid);
     else this.#caught.push(wid);
