@@ -1,11 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { secondMs } from '../../../common/time/durations.ts';
 import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
+import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
+
+const maxTries = 3;
 
 export interface LinuxShellOptions {
   env: NodeJS.ProcessEnv;
@@ -34,12 +39,16 @@ export class LinuxShell {
     const chromium = findChromium(env);
     if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
     if (!env.DISPLAY) throw new Error('There is no screen here.');
-    const scripts: PageScripts = { relay: this.#script('relay'), pageShell: this.#script('page-shell') };
+    const scripts: PageScripts = {
+      relay: this.#script('relay'),
+      pageShell: this.#script('page-shell'),
+      frameKeys: this.#script('frame-keys'),
+    };
     const onBrowser = (ended: Promise<void>) => {
       this.#browser = ended;
     };
     const options = { chromium, profile, display: env.DISPLAY, env, scripts, onBrowser };
-    const window = await openLinuxWindow(options, wanted);
+    const window = await this.#openSurely(() => openLinuxWindow(options, wanted));
     this.#windows.add(window);
     window.onChange((what) => {
       if (what === 'destroyed') this.#windows.delete(window);
@@ -55,6 +64,18 @@ export class LinuxShell {
     for (const window of [...this.#windows]) window.destroy();
     // The next start of the app cannot use the profile before.
     await Promise.all([this.#browser, this.#workshops.close()]);
+  }
+
+  /** A browser that was killed, or that finds its profile still held by the one before, works the next time. */
+  async #openSurely(open: () => Promise<LinuxWindow>): Promise<LinuxWindow> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await open();
+      } catch (error) {
+        if (tries === maxTries) throw error;
+        await delay(secondMs / 2);
+      }
+    }
   }
 
   #script(name: string): string {

@@ -1,6 +1,5 @@
 import { readShellAddress, shellAddress, shellPatterns } from '../../../common/desktop/shell-addresses.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { answerRequest } from '../chromium/answer-requests.ts';
 import { AppPage, type PageScripts } from '../chromium/app-page.ts';
 import type { BrowserPipe } from '../chromium/browser-pipe.ts';
@@ -33,6 +32,7 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
   const attic = await Frame.open(desk, { ...wanted, place: nowhere, background: 0, isHandle: () => false });
   const place = wanted.bounds ?? defaultPlace;
   const caught = new BrowserWindows(desk, attic.id, () => browser.pid);
+  const firstWindow = caught.next();
   const size = `--window-size=${place.width},${place.height}`;
   const browser = startChromium({
     program: options.chromium,
@@ -41,29 +41,42 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     args: ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents', size],
   });
   options.onBrowser(browser.ended);
+  const close = () => {
+    caught.stop();
+    void browser.close().then(() => desk.close());
+  };
+  const ended = browser.ended.then(() => Promise.reject(new Error('The browser ended before its window was there.')));
+  try {
+    const page = await Promise.race([openPage(browser, options, wanted), ended]);
+    const background = colorNumber(wanted.background);
+    const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
+    caught.owner = frame.id;
+    // A window without a picture is a window all the same.
+    await trayPictures(wanted.icon).then(
+      (icons) => frame.setIcons(icons),
+      () => {},
+    );
+    const view = await frame.adopt(await Promise.race([firstWindow, ended]), { ...place, x: 0, y: 0 });
+    page.onLoad((what) => {
+      if (what === 'done') void cutBars(page.tab, (bars) => view.setPlace(fill(frame), bars));
+    });
+    const window = new LinuxWindow(page, frame, view, close);
+    void browser.ended.then(() => window.destroy());
+    return window;
+  } catch (error) {
+    close();
+    throw error;
+  }
+}
+
+async function openPage(browser: BrowserPipe, { scripts }: Options, wanted: WindowOptions): Promise<AppPage> {
   let top: unknown;
   await guardRequests(browser, wanted, (frame) => frame === top);
   const tab = await firstTab(browser);
   top = tab.targetId;
-  tab.on('Page.windowOpen', ({ url }) => wanted.refused(String(url)));
-  const page = await AppPage.prepare(tab, { bridge: wanted.bridge, scripts: options.scripts, origin: appOrigin });
-  const background = colorNumber(wanted.background);
-  const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
-  // A window without a picture is a window all the same.
-  await trayPictures(wanted.icon).then(
-    (icons) => frame.setIcons(icons),
-    () => {},
-  );
-  const view = await frame.adopt(await caught.next(), { x: 0, y: 0, width: place.width, height: place.height });
-  page.onLoad((what) => {
-    if (what === 'done') void cutBars(tab, (bars) => view.setPlace(fill(frame), bars));
-  });
-  const window = new LinuxWindow(page, frame, view, () => {
-    caught.stop();
-    void browser.close().then(() => desk.close());
-  });
-  void browser.ended.then(() => window.destroy());
-  return window;
+  keepToOneWindow(browser, tab, wanted.refused);
+  keepAtHome(tab, wanted.mayOpen);
+  return AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin });
 }
 
 const fill = ({ place: { width, height } }: Frame) => ({ x: 0, y: 0, width, height });
@@ -83,6 +96,30 @@ async function firstTab(browser: BrowserPipe): Promise<Tab> {
       Tab.attach(browser, String(targetInfo.targetId)).then(resolve, reject);
     });
     browser.call('Target.setDiscoverTargets', { discover: true }).catch(reject);
+  });
+}
+
+/** What a link or a page would open beside the app's window is closed at once, and handed to `refused`. */
+function keepToOneWindow(browser: BrowserPipe, tab: Tab, refused: WindowOptions['refused']): void {
+  browser.on('Target.targetCreated', ({ targetInfo }) => {
+    const { type, targetId } = asObject(targetInfo);
+    if (type === 'page' && targetId !== tab.targetId)
+      void browser.call('Target.closeTarget', { targetId }).catch(() => {});
+  });
+  tab.on('Page.windowOpen', ({ url }) => refused(String(url)));
+  tab.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    if (disposition === 'newTab' || disposition === 'newWindow') refused(String(url));
+  });
+}
+
+/** Not every address is a request that could be held: from a page of any other kind the window comes back. */
+function keepAtHome(tab: Tab, mayOpen: WindowOptions['mayOpen']): void {
+  let home: string | undefined;
+  tab.on('Page.frameNavigated', ({ frame }) => {
+    const { parentId, url, unreachableUrl } = asObject(frame);
+    if (parentId || unreachableUrl) return;
+    if (mayOpen(String(url), 'top')) home = String(url);
+    else if (home) void tab.call('Page.navigate', { url: home }).catch(() => {});
   });
 }
 

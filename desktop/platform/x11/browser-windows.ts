@@ -8,11 +8,15 @@ const quickTries = 20;
 const maxTries = 1_000;
 const pauseMs = 5;
 
-/** Catches the windows of our own browser as they are made, before the window manager has them. */
+/**
+ * Catches the windows of our own browser as they are made, before the window manager has them. Its dialogs alone, such
+ * as the one for files, stay windows of the desktop.
+ */
 export class BrowserWindows {
-  readonly #caught: number[] = [];
   readonly #waiting: ((window: number) => void)[] = [];
   readonly #stop: () => void;
+  /** The window that dialogs stay above. */
+  owner?: number;
 
   /** `attic` is a window that is never shown. */
   constructor(
@@ -24,9 +28,9 @@ export class BrowserWindows {
     this.#stop = desk.onEvent((event) => void this.#look(event).catch(() => {}));
   }
 
+  /** The next one that is made. */
   next(): Promise<number> {
-    const caught = this.#caught.shift();
-    return caught ? Promise.resolve(caught) : new Promise((resolve) => this.#waiting.push(resolve));
+    return new Promise((resolve) => this.#waiting.push(resolve));
   }
 
   stop(): void {
@@ -34,21 +38,26 @@ export class BrowserWindows {
   }
 
   async #look({ name, parent, overrideRedirect, width, wid }: XEvent): Promise<void> {
-    if (name !== 'CreateNotify' || parent !== this.desk.root || overrideRedirect || width < smallestReal) return;
-    if (!(await this.#isOurs(wid))) return;
-    this.desk.do('ReparentWindow', wid, this.attic, 0, 0);
-    const waiting = this.#waiting.shift();
-    if (waiting) waiting(wid);
-    else this.#caught.push(wid);
+    const { desk } = this;
+    if (name !== 'CreateNotify' || parent !== desk.root || overrideRedirect || width < smallestReal) return;
+    if ((await this.#told(wid, '_NET_WM_PID')) !== this.pid()) return;
+    if ((await this.#told(wid, '_NET_WM_WINDOW_TYPE')) === (await desk.atom('_NET_WM_WINDOW_TYPE_DIALOG'))) {
+      // The browser names its own window, which lies in ours and is unknown to the window manager.
+      if ((await this.#told(wid, 'WM_TRANSIENT_FOR')) && this.owner)
+        await desk.setProperty(wid, 'WM_TRANSIENT_FOR', 'WINDOW', [this.owner]);
+      return;
+    }
+    desk.do('ReparentWindow', wid, this.attic, 0, 0);
+    this.#waiting.shift()?.(wid);
   }
 
-  /** The browser says whose a window is right after it has made it; on a busy PC that may take a while. */
-  async #isOurs(window: number): Promise<boolean> {
+  /** What a program says of a window right after it has made it; on a busy PC that may take a while. */
+  async #told(window: number, property: string): Promise<number | undefined> {
     for (let tries = 0; tries < maxTries; tries++) {
-      const [pid] = await this.desk.property(window, '_NET_WM_PID');
-      if (pid) return pid === this.pid();
+      const [value] = await this.desk.property(window, property);
+      if (value) return value;
       if (tries >= quickTries) await delay(pauseMs);
     }
-    return false;
+    return undefined;
   }
 }

@@ -1,5 +1,6 @@
 import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
+import { passDrops } from './pass-drops.ts';
 
 const byPerson = 1;
 const mainButton = 1;
@@ -30,7 +31,7 @@ export class Frame {
   readonly #desk: Desk;
   readonly #listeners = new Set<(event: FrameEvent) => void>();
   readonly #views = new Map<number, View>();
-  readonly #stop: () => void;
+  readonly #stops: (() => void)[];
   /** The view that gets what is typed. */
   #active = 0;
   #pressedAt = 0;
@@ -41,6 +42,7 @@ export class Frame {
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
     const frame = new Frame(desk, options);
     await frame.#describe(options);
+    frame.#stops.push(await passDrops(desk, frame.id, (x, y) => frame.#viewAt(x, y)));
     return frame;
   }
 
@@ -52,7 +54,7 @@ export class Frame {
     const eventMask = x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange;
     const attributes = { backgroundPixel: background, eventMask };
     desk.do('CreateWindow', this.id, desk.root, x, y, width, height, 0, 0, 0, 0, attributes);
-    this.#stop = desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}));
+    this.#stops = [desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}))];
   }
 
   onEvent(listener: (event: FrameEvent) => void): () => void {
@@ -130,7 +132,7 @@ export class Frame {
   }
 
   destroy(): void {
-    this.#stop();
+    for (const stop of this.#stops) stop();
     this.#desk.do('DestroyWindow', this.id);
   }
 
@@ -200,6 +202,12 @@ export class Frame {
     for (const view of this.#views.values()) await view.tellPlace();
   }
 
+  /** The view below a place on the screen, or 0. */
+  #viewAt(x: number, y: number): number {
+    const found = [...this.#views].reverse().find(([, view]) => view.covers(x - this.place.x, y - this.place.y));
+    return found?.[0] ?? 0;
+  }
+
   #focusActive(): void {
     if (this.#active) this.#desk.do('SetInputFocus', this.#active, 1);
   }
@@ -224,6 +232,11 @@ export class View {
     private readonly desk: Desk,
     private readonly ids: { window: number; clip: number },
   ) {}
+
+  covers(x: number, y: number): boolean {
+    const { x: left, y: top, width, height } = this.#place;
+    return x >= left && y >= top && x < left + width && y < top + height;
+  }
 
   async setPlace(place: Place, bars = this.#bars): Promise<void> {
     this.#place = place;
