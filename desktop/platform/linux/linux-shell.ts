@@ -48,6 +48,8 @@ export class LinuxShell {
       this.#browser = ended;
     };
     const options = { chromium, profile, display: env.DISPLAY, env, scripts, onBrowser };
+    // The browser of a window that has just closed still holds the profile.
+    if (this.#windows.size === 0) await this.#browser;
     const window = await this.#openSurely(() => openLinuxWindow(options, wanted));
     this.#windows.add(window);
     window.onChange((what) => {

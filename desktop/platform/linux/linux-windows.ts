@@ -58,7 +58,7 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     );
     const view = await frame.adopt(await Promise.race([firstWindow, ended]), { ...place, x: 0, y: 0 });
     page.onLoad((what) => {
-      if (what === 'done') void cutBars(page.tab, (bars) => view.setPlace(fill(frame), bars));
+      if (what === 'done') cutBars(page.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
     });
     const window = new LinuxWindow(page, frame, view, close);
     void browser.ended.then(() => window.destroy());

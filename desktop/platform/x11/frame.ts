@@ -86,6 +86,10 @@ export class Frame {
     this.#desk.do('UnmapWindow', this.id);
   }
 
+  move({ x, y, width, height }: Place): void {
+    this.#desk.do('MoveResizeWindow', this.id, x, y, width, height);
+  }
+
   /** Seen for a moment before the page has painted. */
   setBackground(background: number): void {
     this.#desk.do('ChangeWindowAttributes', this.id, { backgroundPixel: background });
