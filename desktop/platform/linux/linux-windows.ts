@@ -50,7 +50,7 @@ export async function openLinuxWindow(options: Options, wanted: WindowOptions): 
     const page = await Promise.race([openPage(browser, options, wanted), ended]);
     const background = colorNumber(wanted.background);
     const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
-    caught.owner = frame.id;
+    caught.onDialog = (dialog) => frame.putBelow(dialog);
     // A window without a picture is a window all the same.
     await trayPictures(wanted.icon).then(
       (icons) => frame.setIcons(icons),

@@ -15,8 +15,7 @@ const pauseMs = 5;
 export class BrowserWindows {
   readonly #waiting: ((window: number) => void)[] = [];
   readonly #stop: () => void;
-  /** The window that dialogs stay above. */
-  owner?: number;
+  onDialog?: (window: number) => Promise<void>;
 
   /** `attic` is a window that is never shown. */
   constructor(
@@ -42,18 +41,16 @@ export class BrowserWindows {
     if (name !== 'CreateNotify' || parent !== desk.root || overrideRedirect || width < smallestReal) return;
     if ((await this.#told(wid, '_NET_WM_PID')) !== this.pid()) return;
     if ((await this.#told(wid, '_NET_WM_WINDOW_TYPE')) === (await desk.atom('_NET_WM_WINDOW_TYPE_DIALOG'))) {
-      // The browser names its own window, which lies in ours and is unknown to the window manager.
-      if ((await this.#told(wid, 'WM_TRANSIENT_FOR')) && this.owner)
-        await desk.setProperty(wid, 'WM_TRANSIENT_FOR', 'WINDOW', [this.owner]);
+      if (await this.#told(wid, 'WM_TRANSIENT_FOR')) await this.onDialog?.(wid);
       return;
     }
     desk.do('ReparentWindow', wid, this.attic, 0, 0);
     this.#waiting.shift()?.(wid);
   }
 
-  /** What a program says of a window right after it has made it; on a busy PC that may take a while. */
+  /** What a program says of a window right after it has made it; on a busy PC that may take many seconds. */
   async #told(window: number, property: string): Promise<number | undefined> {
-    for (let tries = 0; tries < maxTries; tries++) {
+    for (let tries = 0; tries < maxTries || this.#waiting.length > 0; tries++) {
       const [value] = await this.desk.property(window, property);
       if (value) return value;
       if (tries >= quickTries) await delay(pauseMs);

@@ -34,6 +34,8 @@ export class Frame {
   readonly #stops: (() => void)[];
   /** The view that gets what is typed. */
   #active = 0;
+  /** While it is open, it gets what is typed. */
+  #dialog = 0;
   #pressedAt = 0;
   /** Where the person holds a handle. */
   #held?: { x: number; y: number };
@@ -135,6 +137,13 @@ export class Frame {
     return view;
   }
 
+  /** The browser names its own window as the one below its dialog, which lies in ours and is unknown to the window manager. */
+  async putBelow(dialog: number): Promise<void> {
+    this.#dialog = dialog;
+    this.#desk.do('ChangeWindowAttributes', dialog, { eventMask: x11.eventMask.StructureNotify });
+    await this.#desk.setProperty(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [this.id]);
+  }
+
   destroy(): void {
     for (const stop of this.#stops) stop();
     this.#desk.do('DestroyWindow', this.id);
@@ -163,6 +172,7 @@ export class Frame {
     if (name === 'ButtonPress' && this.#views.has(wid)) return this.#press(event, isHandle());
     if (name === 'ButtonRelease') this.#held = undefined;
     if (name === 'MotionNotify') return this.#pull(event);
+    if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;
     if (wid !== this.id) return;
     if (name === 'FocusIn') this.#tell('focus');
     if (name === 'FocusOut') this.#tell('blur');
@@ -213,7 +223,8 @@ export class Frame {
   }
 
   #focusActive(): void {
-    if (this.#active) this.#desk.do('SetInputFocus', this.#active, 1);
+    const target = this.#dialog || this.#active;
+    if (target) this.#desk.do('SetInputFocus', target, 1);
   }
 
   async #tellManager(message: string, data: number[]): Promise<void> {
