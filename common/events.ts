@@ -12,11 +12,13 @@ import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
 import type { SpeechPull } from './records/hearing.ts';
 import type { KnowledgeItem } from './records/knowledge.ts';
+import type { AgentBrowserFrame, AgentBrowserState } from './records/live-view.ts';
 import type { MediaEntry } from './records/media-entry.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { PairingState } from './records/pairing.ts';
 import type { Person } from './records/person.ts';
+import type { PointerPoint } from './records/pointer.ts';
 import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { SideTabs, TabPosition } from './records/side-tabs.ts';
@@ -124,6 +126,13 @@ export interface RuntimeEvents {
   // The side pane
   'tabs.changed': SideTabs;
   'tabs.position': TabPosition;
+
+  // Agents' browsers
+  'browser.view': AgentBrowserState;
+  'browser.frame': AgentBrowserFrame;
+  /** A browser was opened or closed; whose are open now. */
+  'browser.sessions': { open: string[] };
+  'pointers.changed': { surface: string; points: PointerPoint[] };
 
   // System
   'update.state': Omit<UpdateState, 'ok'>;

@@ -1,6 +1,7 @@
 // The desktop app's process: `dist/desktop/desktop.js`.
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { hasScreen } from './platform/linux/has-screen.ts';
 import { openLinuxShell } from './platform/linux/open-linux-shell.ts';
 import { startApp } from './start/start-app.ts';
 import { brokerScript } from './updates/broker/broker-script.ts';
@@ -20,6 +21,7 @@ await startApp({
   env,
   script,
   appDir,
+  hasScreen: async () => platform !== 'linux' || hasScreen(env),
   openShell(dataDir, log) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');

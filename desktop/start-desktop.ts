@@ -17,6 +17,7 @@ import { logUnhandledErrors } from './runtime/log/unhandled-errors.ts';
 import { runtimeEnvironment, testPersonToken } from './runtime/runtime-environment.ts';
 import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
+import { stopOtherCompanies } from './start/companies/stop-others.ts';
 import type { Housekeeping } from './start/housekeeping.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import { desktopBroker } from './updates/broker/desktop-broker.ts';
@@ -113,7 +114,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     stopWork: () => void workStop.stop(),
     resumeWork: () => void workStop.resume(),
   });
-  const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, log: line });
+  const stopOthers = app.companies && (() => stopOtherCompanies(app));
+  const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, stopOthers, log: line });
 
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
@@ -127,7 +129,6 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
-    onKeyringAsked: link.waitForKeyring,
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
   });
@@ -146,6 +147,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   link.onChange((status) => {
     channel.send('runtime:status', status);
     if (status.state === 'up') {
+      if (status.repair) return;
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {

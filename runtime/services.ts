@@ -2,6 +2,8 @@ import type { HostAdapter } from '../common/desktop/host-adapter.ts';
 import type { Clock } from '../common/time/clock.ts';
 import type { Log } from '../machine/log/log.ts';
 import type { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
+import type { BrowserManager } from './browser/browser-manager.ts';
+import type { BrowserLiveView } from './browser/live/browser-live-view.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
@@ -46,8 +48,11 @@ import type { MessageFlow } from './org/delivery/message-flow.ts';
 import type { ModesStore } from './org/modes/modes-store.ts';
 import type { PeopleService } from './org/people/people-service.ts';
 import type { Outside } from './outside/outside.ts';
+import type { SideView } from './pane/live/side-view.ts';
+import type { PaneShares } from './pane/shares/pane-shares.ts';
 import type { SideTabsFile } from './pane/side-tabs-file.ts';
 import type { TabPositions } from './pane/tab-positions.ts';
+import type { Pointers } from './pointers/pointers.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
 import type { TextFeed } from './prompts/feed/text-feed.ts';
@@ -88,9 +93,6 @@ import type { RamGate } from './turns/ram-gate/ram-gate.ts';
 import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
-
-/** A service that nothing calls yet; it gets an interface with its first caller. */
-type Later = Record<never, never>;
 
 /**
  * Every service of the runtime, in the order of building. A service keeps the container and looks its
@@ -194,7 +196,11 @@ export interface Services {
   calendar: CalendarService;
   calendarSources: CalendarSources;
   relogin: Relogin;
-  pointers: Later;
+  pointers: Pointers;
+  browsers: BrowserManager;
+  browserView: BrowserLiveView;
+  sideView: SideView;
+  paneShares: PaneShares;
   phones: PhoneUse;
   browserRead: BrowserRead;
 

@@ -36,6 +36,8 @@ const servers = [
   { program: '/usr/lib/python3/dist-packages/dbusmock', name: 'python3-dbusmock' },
   { program: '/usr/bin/xfce4-panel', name: 'xfce4-panel' },
   { program: '/usr/bin/xfconf-query', name: 'xfconf' },
+  { program: '/usr/bin/pkexec', name: 'pkexec' },
+  { program: '/usr/lib/polkit-1/polkitd', name: 'polkitd' },
 ];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);

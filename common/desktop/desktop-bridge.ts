@@ -23,9 +23,13 @@ export interface HomeFolder {
 }
 
 export type RuntimeStatus =
-  /** `waitsFor`: the system asks the person for the keyring's password. */
-  | { state: 'starting'; waitsFor?: 'keyring' }
-  | { state: 'up' }
+  /**
+   * `waitsFor`: the system asks the person for the keyring's password, or the company already runs without a window, as
+   * the process `holder`.
+   */
+  | { state: 'starting'; waitsFor?: 'keyring' | 'company'; holder?: number }
+  /** `repair`: in place of a company that does not start, and with nothing of it. */
+  | { state: 'up'; repair?: true }
   /** `inMs` from now a new one starts. */
   | { state: 'restarting'; inMs: number }
   | { state: 'stopped' };

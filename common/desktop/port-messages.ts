@@ -67,12 +67,15 @@ export interface HostRequest {
   args: JsonObject;
 }
 
-export type FromRuntime = { type: 'ready'; token: string; protocol: number } | HostRequest;
+/** `repair`: in place of a company that does not start. */
+export type FromRuntime = { type: 'ready'; token: string; protocol: number; repair?: boolean } | HostRequest;
 
 /** Nothing for what is no such message. */
 export function parseRuntimeMessage(message: unknown): FromRuntime | undefined {
-  const { type, token, protocol, id, op, args = {} } = asObject(message);
-  if (type === 'ready' && typeof token === 'string' && typeof protocol === 'number') return { type, token, protocol };
+  const { type, token, protocol, repair, id, op, args = {} } = asObject(message);
+  if (type === 'ready' && typeof token === 'string' && typeof protocol === 'number') {
+    return { type, token, protocol, repair: repair === true };
+  }
   if (type !== 'host' || !Number.isSafeInteger(id) || typeof op !== 'string' || !isPlainObject(args)) return undefined;
   return { type, id: id as number, op, args };
 }

@@ -5,6 +5,7 @@ import type { orgMethods } from './agents.ts';
 import type { appMethods } from './apps.ts';
 import type { blockMethods } from './blocks.ts';
 import type { bridgeMethods } from './bridges.ts';
+import type { browserMethods } from './browser.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { companyMethods } from './companies.ts';
@@ -23,6 +24,7 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
+import type { pointerMethods } from './pointers.ts';
 import type { portabilityMethods } from './portability.ts';
 import type { remoteMethods } from './remote.ts';
 import type { repairMethods } from './repair.ts';
@@ -31,6 +33,7 @@ import type { secretMethods } from './secrets.ts';
 import type { securityMethods } from './security.ts';
 import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
+import type { sideMethods } from './side.ts';
 import type { skillMethods } from './skills.ts';
 import type { splitMethods } from './splits.ts';
 import type { systemMethods } from './system.ts';
@@ -53,6 +56,9 @@ type Methods =
   & typeof deviceMethods
   & typeof remoteMethods
   & typeof computerMethods
+  & typeof browserMethods
+  & typeof sideMethods
+  & typeof pointerMethods
   & typeof webAppMethods
   & typeof tabMethods
   & typeof paneMethods

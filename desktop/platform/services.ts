@@ -1,5 +1,5 @@
 // What the desktop around the app offers. On another system, or with a program missing, a member is not there.
-import type { PowerEvent } from '../../common/desktop/host-adapter.ts';
+import type { HostMemory, PowerEvent } from '../../common/desktop/host-adapter.ts';
 import type { Rectangle } from './shell.ts';
 
 export interface DesktopServices {
@@ -10,13 +10,22 @@ export interface DesktopServices {
   beep(): void;
   /** Seconds since the person last used keyboard or mouse. */
   idleSeconds?(): Promise<number>;
+  memory?: HostMemory['info'];
   keyring?: Keyring;
   notices?: Notices;
   tray?: Tray;
   shortcuts?: Shortcuts;
   screens?: Screens;
+  /** The screen has ended, and with it the person's session. */
+  onScreenGone?(listener: () => void): void;
   badge?: { set(count: number): void };
   theme?: Theme;
+  /** Windows: what the app's button in the taskbar lists. */
+  jumpList?: JumpList;
+  /** macOS: the menu of the app's icon in the dock. */
+  dock?: { setMenu(entries: MenuEntry[]): void };
+  /** macOS: the app among what opens at sign-in. */
+  loginItem?: LoginItem;
   /** For a path that is to be gone, but not for good. */
   trash?(path: string): Promise<void>;
 }
@@ -103,4 +112,27 @@ export interface Screens {
 export interface Theme {
   isDark(): boolean;
   onChange(listener: () => void): () => void;
+}
+
+/** Something to start: a program with its arguments as one text. */
+export interface JumpTask {
+  title: string;
+  description: string;
+  program: string;
+  args: string;
+  iconPath: string;
+  iconIndex: number;
+}
+
+export interface JumpList {
+  /** What the person has taken out since the list was last set. */
+  removed(): Promise<Pick<JumpTask, 'program' | 'args'>[]>;
+  /** Gives "ok", or the system's word for what went wrong. No categories: an empty list. */
+  set(categories: { name: string; tasks: JumpTask[] }[]): Promise<string>;
+}
+
+export interface LoginItem {
+  isOn(): Promise<boolean>;
+  /** Opens the app, which has one such item for all its companies, with these words. */
+  set(on: boolean, words: string[]): Promise<void>;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { deferred } from '../../common/deferred.ts';
 import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
@@ -12,6 +13,7 @@ function setUp() {
   const runtimes: FakeRuntimeChild[] = [];
   const lines: string[] = [];
   const statuses: RuntimeStatus[] = [];
+  const answer = deferred<unknown>();
   const link = new RuntimeLink({ timers });
   link.onChange((status) => statuses.push(status));
   const host = new RuntimeHost({
@@ -24,7 +26,10 @@ function setUp() {
     env: {},
     launchToken: 'launch-token',
     app: { version: '1', packaged: false, dataDir: '/data', executable: '/app' },
-    operations: { handle: async ({ op }) => op, offers: () => [] },
+    operations: {
+      handle: ({ op }) => (op === 'storage.ready' ? answer.promise : Promise.resolve(op)),
+      offers: () => [],
+    },
     onStatus: link.handleStatus,
     log: { line: (text) => lines.push(text), append: () => {} },
     clock,
@@ -33,7 +38,7 @@ function setUp() {
   link.bind(host);
   link.start();
   const newest = () => runtimes.at(-1) as FakeRuntimeChild;
-  return { host, link, clock, timers, runtimes, newest, lines, statuses };
+  return { host, link, clock, timers, runtimes, newest, lines, statuses, answer };
 }
 
 test('a runtime that keeps crashing is started ever more rarely, and soon after it ran for a minute', async () => {
@@ -67,6 +72,26 @@ test('a slow start gets more time after each miss, and most when it upgrades or 
   newest().end(1);
   await timers.pass(2_000);
   await missAt(90_000);
+});
+
+test('a start that waits for a person has all the time it needs, then as much as any other', async () => {
+  const { newest, timers, statuses, answer } = setUp();
+  const runtime = newest();
+  const say = (id: number, op: string, args = {}) => runtime.say({ type: 'host', id, op, args });
+  say(1, 'runtime.waiting', { waits: true, holder: 7 });
+  await timers.pass(3_600_000);
+  say(2, 'runtime.waiting', { waits: false });
+  await timers.pass(89_000);
+  say(3, 'storage.ready');
+  await timers.pass(3_600_000);
+  answer.resolve(undefined);
+  await timers.pass(89_000);
+  expect(runtime.killed).toBe(false);
+  const state = 'starting';
+  const company = { state, waitsFor: 'company', holder: 7 };
+  expect(statuses).toEqual([{ state }, company, { state }, { state, waitsFor: 'keyring' }, { state }]);
+  await timers.pass(1_000);
+  expect(runtime.killed).toBe(true);
 });
 
 test('what is sent to a starting runtime waits, and only what lasts reaches the next one', async () => {

@@ -14,10 +14,12 @@ import {
 } from '../../common/desktop/port-messages.ts';
 import { portPair } from '../../common/desktop/port-pair.ts';
 import { errorData, errorText } from '../../common/errors.ts';
+import { asNumber, type JsonObject } from '../../common/json.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { RuntimeChild, Shell } from '../platform/shell.ts';
+import { BootLimit } from './boot-limit.ts';
 import type { DesktopLog } from './log/desktop-log.ts';
 
 interface RuntimeHostOptions {
@@ -43,6 +45,8 @@ const heapMb = 512;
 const maxLongerBoots = 2;
 /** A runtime that ran so long did not crash at its start. */
 const steadyMs = minuteMs;
+/** For these the system may ask the person for a password. */
+const keyringOperations = ['storage.ready', 'encrypt', 'decrypt'];
 
 /** Keeps the company's runtime running, as a child of this process. What a former child still says is not heard. */
 export class RuntimeHost {
@@ -55,7 +59,9 @@ export class RuntimeHost {
   #startedAt = 0;
   #crashes = 0;
   #bootMisses = 0;
-  #bootTimer?: unknown;
+  #boot?: BootLimit;
+  /** Lets the time for the start run again. */
+  #endWait?: () => void;
   #restartTimer?: unknown;
   #queue: { message: ToRuntime; port?: Port }[] = [];
   readonly #lasting = new Map<string, LastingMessage>();
@@ -137,32 +143,25 @@ export class RuntimeHost {
     });
     const offers = operations.offers();
     say(child, { type: 'init', token, ...(personToken && { personToken }), protocol: portProtocol, app, offers });
-    this.#limitBoot(child, this.#bootMs * (1 + Math.min(this.#bootMisses, maxLongerBoots)), () => {
+    this.#boot = new BootLimit(this.#timers, this.#bootMs * (1 + Math.min(this.#bootMisses, maxLongerBoots)), () => {
       this.#bootMisses++;
-      return 'runtime did not become ready in time; restarting';
-    });
-  }
-
-  #limitBoot(child: RuntimeChild, ms: number, missed: () => string): void {
-    this.#timers.clear(this.#bootTimer);
-    this.#bootTimer = this.#timers.set(() => {
-      if (child !== this.#child || this.#up) return;
-      this.options.log.line(missed());
+      log.line('runtime did not become ready in time; restarting');
       child.kill();
-    }, ms);
+    });
   }
 
   #receive(child: RuntimeChild, said: unknown): void {
     const message = parseRuntimeMessage(said);
     if (message?.type === 'host') void this.#answer(child, message);
-    else if (message?.token === this.options.launchToken && message.protocol === portProtocol) this.#ready(child);
+    else if (message?.token === this.options.launchToken && message.protocol === portProtocol)
+      this.#ready(child, message.repair);
     else if (message) {
       this.options.log.line('runtime handshake failed (token or protocol mismatch)');
       child.kill();
     }
   }
 
-  #ready(child: RuntimeChild): void {
+  #ready(child: RuntimeChild, repair = false): void {
     this.#endBoot();
     this.#bootMisses = 0;
     this.#up = true;
@@ -170,28 +169,48 @@ export class RuntimeHost {
     this.#queue = [];
     for (const message of this.#lasting.values()) say(child, message);
     for (const { message, port } of queue) say(child, message, port);
-    this.options.onStatus({ state: 'up' });
+    this.options.onStatus({ state: 'up', ...(repair && { repair }) });
   }
 
   async #answer(child: RuntimeChild, request: HostRequest): Promise<void> {
-    const { id, op } = request;
+    const { id, op, args } = request;
     const reply = (answer: { ok: true; result: unknown } | { ok: false; error: ReturnType<typeof errorData> }) => {
       // Fails for a result that cannot be sent, and then the failure is the answer.
       if (child === this.#child) child.post({ type: 'host-result', id, ...answer } satisfies HostResult);
     };
-    if (op === 'runtime.restart' || op === 'runtime.booting') {
+    if (['runtime.restart', 'runtime.booting', 'runtime.waiting'].includes(op)) {
       reply({ ok: true, result: { ok: true } });
       if (op === 'runtime.restart') this.#restartAsked();
-      else this.#bootLonger(child);
+      else if (op === 'runtime.booting') this.#bootLonger(child);
+      else this.#waitForCompany(args);
       return;
     }
+    const release = keyringOperations.includes(op) ? this.#boot?.hold() : undefined;
+    if (op === 'storage.ready') this.#waits({ waitsFor: 'keyring' });
     try {
       reply({ ok: true, result: await this.options.operations.handle(request) });
     } catch (error) {
       const data = errorData(error);
       if (data.code === 'internal') this.options.log.line(`host operation ${op} failed: ${errorText(error)}`);
       reply({ ok: false, error: data });
+    } finally {
+      release?.();
+      if (op === 'storage.ready' && child === this.#child) this.#waits();
     }
+  }
+
+  /** So that the page can say why nothing happens. */
+  #waits(why?: Omit<Extract<RuntimeStatus, { state: 'starting' }>, 'state'>): void {
+    if (this.#boot && !this.#stopping) this.options.onStatus({ state: 'starting', ...why });
+  }
+
+  /** Until the runtime says that it has the company. */
+  #waitForCompany({ waits, holder }: JsonObject): void {
+    this.#endWait?.();
+    this.#endWait = waits === true ? this.#boot?.hold() : undefined;
+    this.#waits(waits === true ? { waitsFor: 'company', holder: asNumber(holder) } : {});
+    if (waits !== true) return;
+    this.options.log.line(`this company already runs as process ${holder ?? '?'}: waiting for its end`);
   }
 
   #restartAsked(): void {
@@ -202,14 +221,17 @@ export class RuntimeHost {
   }
 
   #bootLonger(child: RuntimeChild): void {
-    if (this.#up || this.#bootTimer === undefined) return;
-    const { longBootMs = 20 * minuteMs } = this.options;
-    this.#limitBoot(child, longBootMs, () => 'runtime did not finish applying the restore in time; restarting');
+    const { longBootMs = 20 * minuteMs, log } = this.options;
+    this.#boot?.replace(longBootMs, () => {
+      log.line('runtime did not finish applying the restore in time; restarting');
+      child.kill();
+    });
   }
 
   #endBoot(): void {
-    this.#timers.clear(this.#bootTimer);
-    this.#bootTimer = undefined;
+    this.#boot?.end();
+    this.#boot = undefined;
+    this.#endWait = undefined;
   }
 
   #exited(code: number | null): void {

@@ -67,12 +67,6 @@ export class RuntimeLink {
     }
   };
 
-  /** So that the page can say why nothing happens. */
-  readonly waitForKeyring = (waits: boolean): void => {
-    if (this.#status.state === 'starting')
-      this.handleStatus({ state: 'starting', ...(waits && { waitsFor: 'keyring' }) });
-  };
-
   /** A port on which the window's page speaks for the person. Nothing when the runtime does not come up in time. */
   async desktopPort(): Promise<Port | undefined> {
     const { state } = this.#status;

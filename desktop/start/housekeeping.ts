@@ -3,6 +3,7 @@ import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
 import { errorText, throwUnavailable } from '../../common/errors.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import type { DesktopServices } from '../platform/services.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
 import { runProgram } from '../updates/mac/run-program.ts';
@@ -33,7 +34,7 @@ interface HousekeepingOptions {
 
 /** What it follows of the running app. */
 export interface AppParts {
-  services: Pick<DesktopServices, 'notices' | 'trash'>;
+  services: Pick<DesktopServices, 'notices' | 'trash' | 'jumpList' | 'dock' | 'loginItem'>;
   settings: SettingsMirror;
   link: Pick<RuntimeLink, 'rpc' | 'onChange' | 'isUp'>;
   tray: Pick<TrayIcon, 'setCompanies'>;
@@ -46,28 +47,32 @@ export class Housekeeping {
   #parts?: AppParts;
   #menus?: CompanyMenus;
   #sweeping?: Promise<void>;
+  /** The system's own programs take their time, and the person may have changed their mind. */
+  readonly #signIn = new SerialQueue();
 
   constructor(private readonly options: HousekeepingOptions) {}
 
   begin(parts: AppParts): void {
     const { app, command, company, log } = this.options;
-    const { settings, link, tray, refreshTitle, show } = parts;
+    const { services, settings, link, tray, refreshTitle, show } = parts;
     this.#parts = parts;
     if (app.companies) {
       this.#menus = new CompanyMenus({
         list: () => link.rpc.call('companies.list'),
         open: async (id) => (id === company ? show() : command.start(id)),
+        command: (id) => ({ program: command.program, args: command.args(id) }),
         setTray: (entries) => tray.setCompanies(entries),
+        services,
         onSeveral: refreshTitle,
         log,
       });
     }
-    link.onChange(({ state }) => {
-      if (state === 'up') void this.#menus?.refresh();
+    link.onChange((status) => {
+      if (status.state === 'up' && !status.repair) void this.#menus?.refresh();
     });
     settings.onChange((now, before) => {
       if (preferenceChanges(now, before).includes('openAtLogin')) {
-        void applySignInEntries(now.preferences.openAtLogin, this.#launcher(company, app.dataDir));
+        void this.#applySignIn(now.preferences.openAtLogin);
       }
       if (!before || now.devices.wakeHelper !== before.devices.wakeHelper) this.#registerWaker(now.devices.wakeHelper);
       const { name, company: label } = now.profile;
@@ -83,8 +88,11 @@ export class Housekeeping {
 
   /** The app was started once more: perhaps by a company that has just been made, or that removes another one. */
   otherStart(): void {
-    void this.#menus?.refresh();
+    const { link, settings } = this.#parts ?? {};
+    if (link?.isUp) void this.#menus?.refresh();
     this.#followAppImage();
+    if (this.options.env.APPIMAGE && settings?.current)
+      void this.#applySignIn(settings.current.preferences.openAtLogin);
     this.sweep();
   }
 
@@ -114,6 +122,11 @@ export class Housekeeping {
   /** Once the runtime has stopped, which knew whether anybody could wake it. */
   startWakeHelper(answer: { sleeper: boolean } | undefined): void {
     if (this.options.runState.by === 'person' && answer?.sleeper) startWakeHelper(this.#waker());
+  }
+
+  #applySignIn(on: boolean): Promise<void> {
+    const { company, app } = this.options;
+    return this.#signIn.run(() => applySignInEntries(on, this.#launcher(company, app.dataDir)));
   }
 
   /** The person may have moved it. */
@@ -159,6 +172,7 @@ export class Housekeeping {
       configHome: env.XDG_CONFIG_HOME || join(homedir(), '.config'),
       dataDir,
       icon: join(appDir, 'ui', 'icon.png'),
+      loginItem: this.#parts?.services.loginItem,
       run: runProgram,
       log,
     };

@@ -1,9 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
-import { errorText } from '../../common/errors.ts';
 import { appVersion } from '../../common/version.ts';
-import type { Shell } from '../platform/shell.ts';
 import { type Desktop, startDesktop } from '../start-desktop.ts';
 import { CompanyActions } from './companies/company-actions.ts';
 import { startAfterUpdate } from './companies/launcher-peers.ts';
@@ -14,6 +12,7 @@ import { answerOtherStart } from './launch/answer-other-start.ts';
 import type { StartNoticeKind } from './launch/decide-launch.ts';
 import { RunStateFile } from './launch/run-state.ts';
 import type { SingleInstance } from './launch/single-instance.ts';
+import { sayNotStarted, tell } from './say-not-started.ts';
 import type { Run } from './start-app.ts';
 import { showStartNotice } from './start-notices.ts';
 import { systemLanguages } from './system-languages.ts';
@@ -44,7 +43,13 @@ export async function runApp(run: AppRun): Promise<void> {
     runState.quit('person');
     exit(0);
   };
-  quitOnSignals(runState, quit);
+  const endSession = () => {
+    runState.quit('system');
+    quit();
+  };
+  quitOnSignals({ quit, endSession });
+  // Nobody could open the window any more, or find the app in a tray.
+  shell.services.onScreenGone?.(endSession);
 
   const app: DesktopFacts = {
     version: appVersion,
@@ -82,14 +87,12 @@ export async function runApp(run: AppRun): Promise<void> {
       exit,
     });
   } catch (error) {
-    const message = errorText(error) || 'Unknown error.';
-    process.stderr.write(`Could not start: ${message}\n`);
-    await tell(shell, 'Could not start', message);
+    await sayNotStarted(shell, error);
     return exit(1);
   }
   instance.onOtherStart((other) => {
-    housekeeping.otherStart();
-    answerOtherStart(other, { endedBy: runState.by, show, startAgain: () => command.startAfterExit(company) });
+    if (!runState.by) housekeeping.otherStart();
+    return answerOtherStart(other, { endedBy: runState.by, show });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(
@@ -104,16 +107,7 @@ export async function runApp(run: AppRun): Promise<void> {
 }
 
 /** Ctrl+C is the person's. With the others the system ends its programs, as when the person signs out. */
-function quitOnSignals(runState: RunStateFile, quit: () => void): void {
+function quitOnSignals({ quit, endSession }: { quit(): void; endSession(): void }): void {
   process.on('SIGINT', quit);
-  for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      runState.quit('system');
-      quit();
-    });
-  }
-}
-
-async function tell({ services }: Shell, message: string, detail: string): Promise<void> {
-  await services.dialogs.ask({ title: 'Tamsel', message, detail, buttons: ['OK'], cancel: 0 }).catch(() => {});
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, endSession);
 }

@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { errorText } from '../../common/errors.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { appVersion } from '../../common/version.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
@@ -11,6 +13,7 @@ import { AppCommand } from './app-command.ts';
 import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
 import { isRemoved } from './companies/removal-mark.ts';
 import { checkDataFolder } from './data-folder/check-data-folder.ts';
+import { undoCutOffExchange } from './data-folder/exchange-folders.ts';
 import { type Redeemed, redeemRepairTicket } from './data-folder/redeem-ticket.ts';
 import { wakerOf } from './housekeeping.ts';
 import type { StartNoticeKind } from './launch/decide-launch.ts';
@@ -20,6 +23,7 @@ import { SingleInstance } from './launch/single-instance.ts';
 import { type StartPlace, startPlace } from './launch/start-place.ts';
 import { bootTime, takeLaunch } from './launch/take-launch.ts';
 import { runApp } from './run-app.ts';
+import { sayNotStarted } from './say-not-started.ts';
 import { showStartNotice } from './start-notices.ts';
 import { startWakeHelper } from './wake/start-wake-helper.ts';
 
@@ -29,6 +33,8 @@ export interface AppStart {
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
+  /** Whether a person could see the app now. */
+  hasScreen(): Promise<boolean>;
   openShell(dataDir: string, log: (line: string) => void): Promise<Shell>;
 }
 
@@ -50,7 +56,7 @@ export async function startApp(start: AppStart): Promise<void> {
   const given = readLaunchWords(args);
   const place = startPlace(given, { platform: process.platform, env, home: homedir() });
   if (!place) return;
-  const { dataDir, company } = place;
+  const { dataDir } = place;
   const run: Run = {
     start,
     given,
@@ -59,9 +65,33 @@ export async function startApp(start: AppStart): Promise<void> {
     packaged: readReleaseInfo(appDir) !== undefined,
     log: (line) => logLine(dataDir, line),
   };
+  try {
+    if (isGone(run)) throw new Error(goneText(dataDir));
+    await startCompany(run);
+  } catch (error) {
+    if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
+    else await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+  }
+}
+
+/** Only the app itself makes companies, and a start by the system is for one that was there. */
+function isGone({ given, place: { company, dataDir } }: Run): boolean {
+  if (existsSync(dataDir)) return false;
+  const leadsNowhere = lstatSync(dataDir, { throwIfNoEntry: false }) !== undefined;
+  return company !== null || given.launcher || leadsNowhere;
+}
+
+const goneText = (folder: string) =>
+  `The folder of this company is not there: ${folder}. If it lies on another drive, connect that one and open Tamsel again.`;
+
+async function startCompany(run: Run): Promise<void> {
+  const { start, given, place } = run;
+  const { dataDir, company } = place;
   if (await startsInstead(run)) return;
   const repaired = prepareFolder(run);
   if (given.launcher && !(await mayLaunch(run))) return;
+  // As after sign-out, when the system still starts what is due. Whoever signs in then could never open it.
+  if (given.background && !(await start.hasScreen())) return run.log('not started: there is no screen here');
 
   const instance = await SingleInstance.take(dataDir, { background: given.background });
   if (!instance) return;
@@ -98,6 +128,7 @@ async function startsInstead({ place, command }: Run): Promise<boolean> {
 
 /** Before anybody has the folder open. */
 function prepareFolder({ start, given, place, log }: Run): Redeemed | undefined {
+  attempt(() => undoCutOffExchange(place.dataDir));
   const facts = { dataDir: place.dataDir, version: appVersion, note: log };
   if (given.ticket !== undefined) return redeemRepairTicket(facts, given.ticket);
   if (!place.testData || start.env.OSTREL_TEST_KEEP_PROFILE !== '1') checkDataFolder(facts);

@@ -110,6 +110,16 @@ test('a page that crashes is loaded again, and the person is asked when it goes 
   await vi.waitFor(() => expect(now().window.state.destroyed).toBe(true));
 });
 
+test('a page that did not load is loaded again, so that no window stays empty', async () => {
+  const { main, now, timers } = playedApp();
+  await main.load();
+  vi.mocked(now().page.load).mockRejectedValueOnce(new Error('net::ERR_ABORTED'));
+  now().crashes();
+  await timers.pass(1000);
+  // The first one, the one that failed, and the one after it.
+  expect(now().page.load).toHaveBeenCalledTimes(3);
+});
+
 test('a browser that ends by itself gets a successor', async () => {
   const { main, opened, timers } = playedApp();
   await main.show();

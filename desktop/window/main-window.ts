@@ -55,6 +55,7 @@ export class MainWindow {
   /** It was opened out of sight, and was maximized when it was last seen. */
   #maximizeOnShow = false;
   #pageCrashed = false;
+  #lastLoad = 0;
   /** We close it ourselves. */
   #closing = false;
 
@@ -240,11 +241,15 @@ export class MainWindow {
   }
 
   async #loadPage(window: ShellWindow, how: 'load' | 'reload'): Promise<void> {
+    const load = ++this.#lastLoad;
     this.#pageCrashed = false;
     try {
       await window.page.load(pageAddress);
     } catch (error) {
-      if (!window.state.destroyed) this.options.log(`window ${how} failed: ${errorText(error)}`);
+      if (window.state.destroyed) return;
+      this.options.log(`window ${how} failed: ${errorText(error)}`);
+      // The window would stay empty.
+      if (load === this.#lastLoad) this.#crashed(window, 'not loaded');
     }
   }
 

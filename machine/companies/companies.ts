@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { isCompanyId } from '../../common/company-id.ts';
@@ -36,9 +36,14 @@ export function companyById(app: AppFacts, id: string | null): Company {
 
 export function companyIds(dir: string): string[] {
   return (attempt(() => readdirSync(dir, { withFileTypes: true })) ?? [])
-    .filter((entry) => entry.isDirectory() && isCompanyId(entry.name))
+    .filter((entry) => isCompanyId(entry.name) && (entry.isDirectory() || isFolder(join(dir, entry.name))))
     .map(({ name }) => name)
     .sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
+}
+
+/** Also through a link, by which a company lies on another drive. Not while that one is gone. */
+export function isFolder(path: string): boolean {
+  return attempt(() => statSync(path).isDirectory()) ?? false;
 }
 
 export function companyFolder({ dir, first }: NonNullable<AppFacts['companies']>, id: string | null): string {

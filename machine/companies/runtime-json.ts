@@ -1,7 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
+import { samePath } from '../files/path-keys.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
 
 /** How other programs on this computer find the running company. A dead `pid` marks a stale file. */
@@ -9,6 +10,8 @@ interface LaunchRecord {
   port: number;
   token: string;
   pid: number;
+  /** Whoever copies the folder copies this file too, and the copy does not run. */
+  folder?: string;
 }
 
 export function runtimeJsonFile(dataDir: string): string {
@@ -16,8 +19,9 @@ export function runtimeJsonFile(dataDir: string): string {
 }
 
 export function writeRuntimeJson(dataDir: string, port: number, token: string): void {
-  const record = { port, token, pid: process.pid, at: new Date().toISOString() };
   try {
+    const folder = realpathSync(dataDir);
+    const record = { port, token, pid: process.pid, at: new Date().toISOString(), folder };
     writeFileAtomic(runtimeJsonFile(dataDir), JSON.stringify(record));
   } catch {
     // Only scripts miss it; the runtime runs without.
@@ -27,15 +31,18 @@ export function writeRuntimeJson(dataDir: string, port: number, token: string): 
 export function readRuntimeJson(text: string): LaunchRecord | undefined {
   const record = tryParseJson(text);
   if (!isPlainObject(record)) return undefined;
-  const { port, token, pid } = record;
+  const { port, token, pid, folder } = record;
   if (!isInteger(port) || port < 1 || port > 65535 || !isInteger(pid)) return undefined;
-  return typeof token === 'string' && /^[\x21-\x7e]{1,512}$/.test(token) ? { port, token, pid } : undefined;
+  if (typeof token !== 'string' || !/^[\x21-\x7e]{1,512}$/.test(token)) return undefined;
+  return { port, token, pid, ...(typeof folder === 'string' && { folder }) };
 }
 
 /** Nothing when the company does not run. After a crash its port may be another program's, which must get no token. */
 export function runningCompany(dataDir: string): LaunchRecord | undefined {
   const launch = readRuntimeJson(attempt(() => readFileSync(runtimeJsonFile(dataDir), 'utf8')) ?? '');
-  return launch && attempt(() => process.kill(launch.pid, 0)) ? launch : undefined;
+  if (!launch || !attempt(() => process.kill(launch.pid, 0))) return undefined;
+  const isCopy = launch.folder !== undefined && !samePath(launch.folder, attempt(() => realpathSync(dataDir)) ?? '');
+  return isCopy ? undefined : launch;
 }
 
 function isInteger(value: unknown): value is number {

@@ -8,6 +8,9 @@ import { registerPortabilityRpc } from './backup/register-portability-rpc.ts';
 import { registerRepairRpc } from './backup/register-repair-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
 import { registerBridgesRpc } from './bridges/register-bridges-rpc.ts';
+import { registerBrowserRpc } from './browser/register-browser-rpc.ts';
+import { registerPointersRpc } from './browser/register-pointers-rpc.ts';
+import { registerSideRpc } from './browser/register-side-rpc.ts';
 import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
@@ -60,6 +63,9 @@ const rpcRegistrars = [
   registerRemoteRpc,
   registerWebAppRpc,
   registerComputerRpc,
+  registerBrowserRpc,
+  registerSideRpc,
+  registerPointersRpc,
   registerPaneRpc,
   registerTabsRpc,
   registerSecretsRpc,

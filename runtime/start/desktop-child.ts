@@ -19,7 +19,7 @@ import { portConnection } from '../server/rpc/port-connection.ts';
 import { keyringSeals, type Seals, sealsWithoutKeyring } from '../storage/host/company-seals.ts';
 import { desktopHost, desktopSeals } from '../storage/host/desktop-host.ts';
 import { HostRequests } from '../storage/host/host-requests.ts';
-import { lockCompany } from './lock-company.ts';
+import { waitForCompany } from './lock-company.ts';
 import { startOrRepair } from './start-or-repair.ts';
 import type { RepairHandle } from './start-repair.ts';
 import type { RuntimeHandle } from './start-runtime.ts';
@@ -42,6 +42,7 @@ export class DesktopChild {
   readonly #requests: HostRequests;
   readonly #powerListeners = new Set<(event: PowerEvent) => void>();
   #runtime?: Promise<RuntimeHandle | RepairHandle>;
+  #isOpening = false;
 
   constructor(private readonly options: DesktopChildOptions) {
     this.#requests = new HostRequests(options.send);
@@ -52,8 +53,12 @@ export class DesktopChild {
     switch (message.type) {
       case 'init':
         this.#runtime = this.#start(message);
-        await this.#runtime;
-        this.options.send({ type: 'ready', token: message.token, protocol: portProtocol });
+        this.options.send({
+          type: 'ready',
+          token: message.token,
+          protocol: portProtocol,
+          repair: !('services' in (await this.#runtime)),
+        });
         break;
       case 'connect':
         if (port) (await this.#runtime)?.attach(portConnection(port), scopes[message.client]);
@@ -66,8 +71,9 @@ export class DesktopChild {
     }
   }
 
-  /** Also in the middle of a start, whose end it waits for. */
+  /** Also in the middle of a start, whose end it waits for. Before that, a person may be asked for long. */
   async stop(reason: string): Promise<void> {
+    if (!this.#isOpening) return;
     const runtime = await this.#runtime;
     // A call that asked for this restart gets its answer first.
     await nextRound();
@@ -77,8 +83,7 @@ export class DesktopChild {
   async #start({ app, offers, token, personToken }: RuntimeInit): Promise<RuntimeHandle | RepairHandle> {
     const { installDir, outside, newToken } = this.options;
     const { env } = outside;
-    // A runtime without a window may have the company, or a former one that is still stopping.
-    const lock = lockCompany(app.dataDir);
+    const lock = await this.#takeCompany(app.dataDir);
     process.once('exit', () => lock.close());
     const resourcesDir = join(installDir, 'resources');
     const { seals, problem } = await this.#openKeys(app.dataDir, app.version);
@@ -105,7 +110,19 @@ export class DesktopChild {
       launchToken: token,
       personToken: personToken ?? newToken(),
     };
+    this.#isOpening = true;
     return startOrRepair(options, problem);
+  }
+
+  /** A runtime without a window may have the company, or a former one that is still stopping. */
+  async #takeCompany(dataDir: string): Promise<{ close(): void }> {
+    let wasHeld = false;
+    const lock = await waitForCompany(dataDir, (holder) => {
+      wasHeld = true;
+      void this.#requests.ask('runtime.waiting', { waits: true, ...(holder && { holder }) });
+    });
+    if (wasHeld) await this.#requests.ask('runtime.waiting', { waits: false });
+    return lock;
   }
 
   /** While its key is out of reach, a company waits in repair, or the key would be taken for lost. */

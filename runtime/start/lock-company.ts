@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { readRuntimeJson, runtimeJsonFile } from '../../machine/companies/runtime-json.ts';
@@ -7,15 +8,35 @@ import { holdFile } from '../../machine/files/hold-file.ts';
 
 /** Of two starts in the same instant, this lets one win. */
 const waitMs = 300;
+const againMs = 500;
 
 /**
  * Holds the company for this process: a second runtime would take the first one's running turns for cut off, and do
  * their work again.
  */
 export function lockCompany(dataDir: string): { close(): void } {
-  const lock = holdFile(join(dataDir, 'runtime.lock'), waitMs);
+  const lock = holdFile(lockFile(dataDir), waitMs);
   if (lock) return lock;
-  const other = attempt(() => readRuntimeJson(readFileSync(runtimeJsonFile(dataDir), 'utf8')));
+  const other = holder(dataDir);
   const where = other ? `: process ${other.pid}, port ${other.port}` : '';
   throw new OstrelError('conflict', `This company is already running${where}.`);
+}
+
+/** For a runtime that has a window, where the person learns from `onHeld` why it waits. */
+export async function waitForCompany(dataDir: string, onHeld: (pid?: number) => void): Promise<{ close(): void }> {
+  let lock = holdFile(lockFile(dataDir), waitMs);
+  if (!lock) onHeld(holder(dataDir)?.pid);
+  while (!lock) {
+    await delay(againMs);
+    lock = holdFile(lockFile(dataDir));
+  }
+  return lock;
+}
+
+function lockFile(dataDir: string): string {
+  return join(dataDir, 'runtime.lock');
+}
+
+function holder(dataDir: string) {
+  return attempt(() => readRuntimeJson(readFileSync(runtimeJsonFile(dataDir), 'utf8')));
 }

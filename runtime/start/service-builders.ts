@@ -1,6 +1,8 @@
 import { guarded } from '../../machine/log/log.ts';
 import { RunningRecord } from '../../machine/processes/left-running.ts';
 import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts';
+import { BrowserManager } from '../browser/browser-manager.ts';
+import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
@@ -259,6 +261,10 @@ export const serviceBuilders: ServiceBuilders = {
   relogin: (services) => started(new Relogin(services)),
 
   pointers: () => notBuilt('pointers'),
+  browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
+  browserView: () => notBuilt('browserView'),
+  sideView: () => notBuilt('sideView'),
+  paneShares: () => notBuilt('paneShares'),
   phones: () => notBuilt('phones'),
   browserRead: () => notBuilt('browserRead'),
 

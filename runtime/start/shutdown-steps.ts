@@ -29,7 +29,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library', run: () => services.library?.close() },
     { name: 'bridges', run: () => network?.bridges.stop() },
-    { name: 'browser' },
+    { name: 'browser', run: () => services.browsers?.close() },
     { name: 'computer' },
     { name: 'rpc', run: () => network?.rpc.close() },
     { name: 'device-back wakes', run: () => services.tools?.backWaker.stop() },

@@ -34,6 +34,11 @@ export function startRepair(options: StartOptions, journal: BootState, problem: 
   registerSessionInfoRpc(registry);
   // Every page subscribes first; here nothing happens that it could hear of.
   registry.add('events.subscribe', { agent: 'open', params: {} }, () => ({ ok: true }));
+  // The version that does not start can still be replaced by an update, which has nothing to wait for.
+  const main = { agent: 'setup', secure: true, params: {} } as const;
+  registry.add('system.restartReadiness', main, () => ({ ready: true, reasons: [] }));
+  registry.add('system.prepareRestart', main, () => ({ ok: true }));
+  registry.add('devices.bye', main, () => ({ ok: true, sleeper: false }));
   const rpc = new RpcHub(services, notBuilt('extras'), registry);
   return {
     attach: (connection, scope = { kind: 'owner' }) => rpc.attach(connection, scope),

@@ -5,8 +5,9 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyringTexts } from '../../common/desktop/keyring-texts.ts';
 import type { RuntimeClient } from '../../desktop/runtime/runtime-client.ts';
+import { copiesDir, copyFiles } from '../../machine/companies/data-copies.ts';
 import { lockCompany } from '../../runtime/start/lock-company.ts';
-import { copiesDir, copyFiles, writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
+import { writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
 import { currentSchema } from '../../runtime/storage/data-file/schema-version.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { desktopRuntime } from '../../scripts/folders.ts';
@@ -33,7 +34,8 @@ test('a runtime that is killed comes back, and a window that waits gets a new po
   expect(window.connected).toBe(false);
   const again = await desktop.window();
   expect(await again.call('agents.list')).toHaveLength(agents.length);
-  expect(statuses.map(({ state }) => state)).toEqual(['starting', 'up', 'restarting', 'starting', 'up']);
+  const states = statuses.map(({ state }) => state).filter((state, index, all) => state !== all[index - 1]);
+  expect(states).toEqual(['starting', 'up', 'restarting', 'starting', 'up']);
   expect(readFileSync(join(desktop.data, 'logs', 'main.log'), 'utf8')).toContain('[main] runtime exited with code');
 
   await again.call('system.restartRuntime');
@@ -62,12 +64,12 @@ test('nothing runs on when the desktop process is killed', async () => {
 test('a company that another process runs is left alone until that one ends', async () => {
   const data = tempFolder();
   const other = lockCompany(data);
-  const { link } = playDesktop({ data });
-  const log = () => readFileSync(join(data, 'logs', 'main.log'), 'utf8');
-  await expect.poll(log).toContain('runtime failed to start: This company is already running.');
+  const { link, children } = playDesktop({ data });
+  await expect.poll(() => link.status).toEqual({ state: 'starting', waitsFor: 'company' });
   expect(existsSync(databaseFile({ data }))).toBe(false);
   other.close();
   await expect.poll(() => link.isUp).toBe(true);
+  expect(children).toHaveLength(1);
 });
 
 test('an agent’s tools use the desktop, whose channel no program of theirs gets', async () => {

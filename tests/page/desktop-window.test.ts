@@ -28,8 +28,15 @@ test('in the desktop window the page links over its port, and has the PC’s the
 
   await pressKeys(page, 'Control+=', 'Control+=');
   await page.getByText('Text size 16 px · Ctrl+0 resets').waitFor();
+  await page.addInitScript(() => {
+    const themes: (string | undefined)[] = [];
+    const note = () => themes.push(document.documentElement.dataset.theme);
+    new MutationObserver(note).observe(document, { subtree: true, attributeFilter: ['data-theme'] });
+    Object.assign(globalThis, { themes });
+  });
   await page.reload();
   await expect.poll(() => style('--chat-zoom')).toBe('1.1429');
+  expect(await page.evaluate('themes[0]')).toBe('dark');
 });
 
 test('files and folders come from the app’s own choosers', async () => {

@@ -129,6 +129,31 @@ test.each([{ offline: false }, { offline: true }])(
   },
 );
 
+test.each([{ closes: false }, { closes: true }])(
+  'a draft outlasts older states in the other tab until it is saved (its tab closes: $closes)',
+  async ({ closes }) => {
+    const { runtime, chatId, profile, link, page, chat } = await openFirstChat({ paused: true });
+    const second = await newTab(profile, page.url());
+    await second.loaded();
+    let arrive = () => {};
+    const onTheWay = new Promise<undefined>((resolve) => (arrive = () => resolve(undefined)));
+    link.refuse = ({ method }) => (method === 'ui.saveDraft' ? onTheWay : undefined);
+    await chat.field.fill('slow');
+    await expect.poll(() => second.field.inputValue()).toBe('slow');
+    const states = link.answered.filter((method) => method === 'ui.state').length;
+    link.push('draft.replaced', { conversationId: chatId });
+    await expect.poll(() => link.answered.filter((method) => method === 'ui.state')).toHaveLength(states + 2);
+    await second.page.evaluate(() => new Promise(requestAnimationFrame));
+    expect(await second.field.inputValue()).toBe('slow');
+
+    if (closes) await page.goto('about:blank');
+    arrive();
+    await expect.poll(async () => (await runtime.call('ui.state')).drafts).toEqual({ [chatId]: 'slow' });
+    await runtime.call('ui.saveDraft', { conversationId: chatId, text: '' });
+    await expect.poll(() => second.field.inputValue()).toBe('');
+  },
+);
+
 test('a device whose access was removed keeps no snapshot', async () => {
   const { profile, page, chat } = await openFirstChat({ paused: true });
   await chat.send('confidential');

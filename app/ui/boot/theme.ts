@@ -1,16 +1,25 @@
 import { computed, effect, signal } from '@preact/signals';
-import { preferences } from '../data/settings.ts';
+import { themes } from '../../../common/settings/choices.ts';
+import { preferences, settingsValue } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { clientKind, isPcWindow, osName } from '../foundation/platform.ts';
+import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
 
 const miniAppTokens =
   'bg surface fg muted border accent accent-fg success warning danger radius font mono space c1 c2 c3 c4 c5 c6'.split(
     ' ',
   );
 
+const themeKey = 'ot.theme';
 const systemIsDark = signal(false);
 /** The preference is the PC's: in a browser the theme is the system's. */
-const theme = computed(() => (isPcWindow ? preferences.value.theme : 'system'));
+const theme = computed(() => {
+  if (!isPcWindow) return 'system';
+  const { theme } = preferences.value;
+  if (settingsValue.value) return theme;
+  // So that a dark window doesn't open in white.
+  return themes.find((known) => known === readLocal(themeKey)) ?? theme;
+});
 
 /** What is drawn by script, such as a diagram, follows this. */
 export const themeShade = signal<'light' | 'dark'>('light');
@@ -26,6 +35,7 @@ export function watchThemeShade(): void {
   systemIsDark.value = dark.matches;
   dark.addEventListener('change', () => (systemIsDark.value = dark.matches));
   effect(() => {
+    if (isPcWindow && settingsValue.value) writeLocal(themeKey, theme.value);
     document.documentElement.dataset.theme = theme.value;
     setMeta('color-scheme', theme.value === 'system' ? 'light dark' : theme.value);
     const systemShade = systemIsDark.value ? 'dark' : 'light';

@@ -64,9 +64,14 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
   ],
   [{ desktop: true, loaded: false }, 'Tamsel’s engine is starting…'],
   [
-    { desktop: true, loaded: false, keyringAsked: true },
+    { desktop: true, loaded: false, engine: { state: 'starting', waitsFor: 'keyring' } },
     'Tamsel waits for your keyring · answer the system’s question for its password',
   ],
+  [
+    { desktop: true, loaded: false, engine: { state: 'starting', waitsFor: 'company', holder: 7 } },
+    'This company is already running without a window (process 7) · end that process, and this window goes on by itself',
+  ],
+  [{ desktop: true, updating: true }, 'Tamsel installs an update · it opens again by itself'],
   [{ refused: 4401, chatOpen: true }, 'Your PC no longer accepts this phone'],
   [{ open: true, loadError: 'The connection to Tamsel was lost.' }, undefined],
 ])('the connection notice with %o', (facts, text) => {

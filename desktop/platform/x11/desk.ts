@@ -52,6 +52,11 @@ export class Desk {
     return () => this.client.removeListener('event', listener);
   }
 
+  /** The server has ended, or this connection was closed. */
+  onGone(listener: () => void): void {
+    this.client.stream.once('close', listener);
+  }
+
   async atom(name: string): Promise<number> {
     const known = this.#atoms.get(name) ?? (await this.ask<number>('InternAtom', false, name));
     this.#atoms.set(name, known);

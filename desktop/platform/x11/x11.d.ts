@@ -30,6 +30,7 @@ declare module 'x11' {
 
   export interface XClient {
     atoms: Record<string, number>;
+    stream: { once(event: 'close', listener: () => void): void };
     AllocID(): number;
     on(event: 'event', listener: (event: XEvent) => void): void;
     on(event: 'error', listener: (error: Error & { error?: number; majorOpcode?: number }) => void): void;

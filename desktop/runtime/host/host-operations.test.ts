@@ -28,7 +28,6 @@ function setUp(parts: Partial<OperationParts> = {}) {
       badge: { set: note('badge') },
     },
     window: { isFocused: () => window.focused, show: note('shown'), navigate: note('opened') },
-    onKeyringAsked: () => {},
     onBadge: () => {},
     clock,
     ...parts,

@@ -16,17 +16,17 @@ type Work = (args: JsonObject) => Promise<unknown>;
 
 /** What the operations are done with. Without an optional part, its operations are refused. */
 export interface OperationParts {
-  services: Pick<DesktopServices, 'keyring' | 'opener' | 'power' | 'idleSeconds' | 'notices' | 'badge' | 'beep'>;
+  services: Pick<
+    DesktopServices,
+    'keyring' | 'opener' | 'power' | 'idleSeconds' | 'memory' | 'notices' | 'badge' | 'beep'
+  >;
   window: NoticeWindow;
-  /** The system may ask the person for the keyring's password until this is called with false. */
-  onKeyringAsked(waits: boolean): void;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(count: number): void;
   capture?: {
     screenshot(wanted: { target: JsonObject; format: 'jpeg' | 'png'; maxEdge?: number }): Promise<unknown>;
     displays(): Promise<unknown>;
   };
-  memory?: { info(): Promise<JsonObject>; relieve(): Promise<number> };
   /** Each checks the request itself. */
   media?: Partial<Record<'analyze' | 'audio' | 'image' | 'preview', Work>>;
   printPdf?(html: string): Promise<Uint8Array>;
@@ -76,6 +76,7 @@ const missing: Record<string, string> = {
   'repair.downloads': 'Downloads is not available here.',
   'runtime.restart': 'The runtime host answers this request.',
   'runtime.booting': 'The runtime host answers this request.',
+  'runtime.waiting': 'The runtime host answers this request.',
 };
 
 /** What the runtime asks of the desktop, which alone has a keyring, a screen and a person before it. */
@@ -125,12 +126,11 @@ export class HostOperations {
   }
 }
 
-function storageOperations({ services, onKeyringAsked }: OperationParts): Record<string, Work> {
+function storageOperations({ services }: OperationParts): Record<string, Work> {
   const storage = new SecretStorage(services.keyring);
   return {
     'storage.ready': async () => {
-      onKeyringAsked(true);
-      const reason = await storage.problem().finally(() => onKeyringAsked(false));
+      const reason = await storage.problem();
       return reason ? { available: false, reason } : { available: true };
     },
     encrypt: async ({ plain }) => ({ cipher: await storage.encrypt(plain) }),
@@ -173,7 +173,7 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
   };
 }
 
-function screenOperations({ capture, memory }: OperationParts): Record<string, Work | undefined> {
+function screenOperations({ capture, services: { memory } }: OperationParts): Record<string, Work | undefined> {
   return {
     displays: capture && (async () => ({ displays: await capture.displays() })),
     screenshot:
@@ -189,8 +189,9 @@ function screenOperations({ capture, memory }: OperationParts): Record<string, W
           maxEdge: edge,
         });
       }),
-    'memory.info': memory && (() => memory.info()),
-    'memory.relieve': memory && (async () => ({ tabs: await memory.relieve() })),
+    'memory.info': memory && (() => memory()),
+    // There are no pages beside the window's own yet.
+    'memory.relieve': memory && (async () => ({ tabs: 0 })),
   };
 }
 

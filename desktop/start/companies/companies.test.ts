@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { companyIds } from '../../../machine/companies/companies.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { AppCommand } from '../app-command.ts';
@@ -56,6 +57,10 @@ test('removed companies go to the recycle bin once nobody runs them; of the firs
   mkdirSync(bin);
   const [told, lines]: [string[], string[]] = [[], []];
   const studio = join(companies.dir, 'studio');
+  const otherDrive = join(parent, 'drive', 'studio');
+  mkdirSync(join(parent, 'drive'));
+  renameSync(studio, otherDrive);
+  symlinkSync(otherDrive, studio);
   let refusals = 1;
   const options: SweepOptions = {
     companies,
@@ -84,6 +89,7 @@ test('removed companies go to the recycle bin once nobody runs them; of the firs
   lock?.close();
   await sweepRemoved(options);
   expect([readdirSync(bin), lines.at(-1)]).toEqual([[first, 'studio'], 'company studio moved to the recycle bin']);
+  expect(companyIds(companies.dir)).toEqual(['company-2']);
 });
 
 test('one start by Windows starts the other companies that open at sign-in, once', async () => {

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isCompanyId } from '../../../common/company-id.ts';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
-import { companyFolder, listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
+import { companyFolder, isFolder, listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import type { AppCommand } from '../app-command.ts';
 import { startWord } from '../launch/launch-words.ts';
@@ -77,11 +77,11 @@ export class CompanyActions {
     const { dir } = this.options.app.companies;
     for (let number = 2; ; number++) {
       const id = `company-${number}`;
-      if (!existsSync(join(dir, id))) return id;
+      if (!lstatSync(join(dir, id), { throwIfNoEntry: false })) return id;
     }
   }
 }
 
 function isCompany(folder: string): boolean {
-  return (statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false) && !isRemoved(folder);
+  return isFolder(folder) && !isRemoved(folder);
 }

@@ -1,25 +1,36 @@
 import { errorText } from '../../../common/errors.ts';
 import type { CompanyView } from '../../../common/records/company.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { MenuEntry } from '../../platform/services.ts';
+import type { DesktopServices, JumpTask, MenuEntry } from '../../platform/services.ts';
+import { windowsArgs } from '../windows-args.ts';
 
 interface CompanyMenusOptions {
   list(): Promise<{ companies: CompanyView[] }>;
   open(company: string | null): Promise<void>;
+  /** What starts a company. */
+  command(company: string | null): { program: string; args: string[] };
   setTray(entries: MenuEntry[]): void;
+  services: Pick<DesktopServices, 'jumpList' | 'dock'>;
   /** The window's title names the company once there are several. */
   onSeveral(): void;
   log(line: string): void;
 }
 
+interface Entry {
+  id: string | null;
+  title: string;
+  current: boolean;
+}
+
 const refreshMs = 30 * secondMs;
 
-/** Lists the companies of this PC in the tray's menu, where there are several. */
+/** Lists the companies of this PC where there are several: in the tray's menu, the dock's and the taskbar's. */
 export class CompanyMenus {
+  readonly #removed = new Set<string>();
   #running?: Promise<void>;
   #again = false;
   #begunAt = Number.NEGATIVE_INFINITY;
-  #shown = '[]';
+  #shown = '';
 
   constructor(private readonly options: CompanyMenusOptions) {}
 
@@ -42,7 +53,7 @@ export class CompanyMenus {
   }
 
   async #refresh(): Promise<void> {
-    const { list, open, setTray, onSeveral, log } = this.options;
+    const { list, setTray, services, onSeveral, log } = this.options;
     this.#begunAt = Date.now();
     let companies: CompanyView[];
     try {
@@ -51,18 +62,51 @@ export class CompanyMenus {
       log(`company menus: list not read: ${errorText(error)}`);
       return;
     }
-    const entries = companies.length > 1 ? companies.map(({ id, label, current }) => ({ id, label, current })) : [];
+    const entries = companies.length > 1 ? titled(companies) : [];
     const text = JSON.stringify(entries);
     if (text === this.#shown) return;
     this.#shown = text;
-    onSeveral();
-    const failed = (error: unknown) => log(`company menus: could not start a company: ${errorText(error)}`);
-    setTray(
-      entries.map(({ id, label, current }) => ({
-        label,
-        checked: current,
-        run: () => void open(id).catch(failed),
-      })),
-    );
+    try {
+      onSeveral();
+      const menu = entries.map((entry) => this.#menuEntry(entry));
+      setTray(menu);
+      services.dock?.setMenu(menu);
+      await this.#setJumpList(entries);
+    } catch (error) {
+      log(`company menus: not set: ${errorText(error)}`);
+    }
   }
+
+  #menuEntry({ id, title, current }: Entry): MenuEntry {
+    const { open, log } = this.options;
+    const failed = (error: unknown) => log(`company menus: could not start a company: ${errorText(error)}`);
+    return { label: title, checked: current, run: () => void open(id).catch(failed) };
+  }
+
+  /** Windows refuses a list with what the person has just taken out of it, and forgets that afterwards. */
+  async #setJumpList(entries: Entry[]): Promise<void> {
+    const { command, services, log } = this.options;
+    const { jumpList } = services;
+    if (!jumpList) return;
+    const key = ({ program, args }: Pick<JumpTask, 'program' | 'args'>) => `${program}\n${args}`;
+    for (const task of await jumpList.removed()) this.#removed.add(key(task));
+    const tasks = entries
+      .map(({ id, title }): JumpTask => {
+        const { program, args } = command(id);
+        const icon = { iconPath: program, iconIndex: 0 };
+        return { title, description: `Open ${title}`, program, args: windowsArgs(args), ...icon };
+      })
+      .filter((task) => !this.#removed.has(key(task)));
+    const result = await jumpList.set(tasks.length > 0 ? [{ name: 'Companies', tasks }] : []);
+    if (result !== 'ok') log(`company menus: jump list not set (${result})`);
+  }
+}
+
+/** Two companies may have one name, as a copy of a folder does. */
+function titled(companies: CompanyView[]): Entry[] {
+  const count = (label: string) => companies.filter((company) => company.label === label).length;
+  return companies.map(({ id, label, current }) => {
+    const title = count(label) > 1 ? `${label} (${id ?? 'first company'})` : label;
+    return { id, title, current };
+  });
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
@@ -58,11 +58,13 @@ async function sweep(id: string | null, folder: string, options: SweepOptions): 
   await dropSignInEntries(id, folder).catch((error) =>
     log(`company ${label}: start at sign-in not removed: ${errorText(error)}`),
   );
-  let leaving = id === null ? undefined : folder;
+  let leaving: string | undefined;
   for (; ; left--) {
     try {
-      leaving ??= moveFirstAside(companies);
+      // Where a company lies on another drive, its folder here is a link.
+      leaving ??= id === null ? moveFirstAside(companies) : realpathSync(folder);
       await trash(leaving);
+      if (id !== null) rmSync(folder, { force: true });
       break;
     } catch (error) {
       if (id !== null && !existsSync(folder)) break;

@@ -1,11 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+import { copiesDir, copyFiles } from '../../../machine/companies/data-copies.ts';
 import { readOldProfileNote, writeOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { checkDataFolder } from './check-data-folder.ts';
+import { undoCutOffExchange } from './exchange-folders.ts';
 import { redeemRepairTicket } from './redeem-ticket.ts';
 import { writeTicket } from './repair-ticket.ts';
 
@@ -56,7 +60,8 @@ test('a company that this version cannot open is set aside whole, with the keys 
 
 test.each([
   ['a new folder', () => {}, { kind: 'none' }],
-  ['a damaged file', (dir: string) => writeFileSync(join(dir, 'ostrel.db'), 'no data'.repeat(999)), 'unreadable'],
+  ['a damaged file', damage, 'unreadable'],
+  ['a damaged file with a copy from before an update', damageAfterUpdate, { kind: 'none' }],
   ['an update that failed', failedUpdate(version), 'migration_failed'],
   ['an update that another version could not do', failedUpdate('0.9.0'), { kind: 'none' }],
 ] as const)('%s', (_, arrange, expected) => {
@@ -66,6 +71,18 @@ test.each([
   const checked = checkDataFolder(factsOf(dataDir));
   expect('note' in checked ? checked.note.reason : checked).toEqual(expected);
 });
+
+function damage(dir: string) {
+  writeFileSync(join(dir, 'ostrel.db'), 'no data'.repeat(999));
+}
+
+function damageAfterUpdate(dir: string) {
+  damage(dir);
+  mkdirSync(copiesDir(dir), { recursive: true });
+  databaseAt(135, copyFiles(dir, 'old').data).close();
+  const manifest = { id: 'old', appVersion: '0.9.0', schema: 135, createdAt: 1 };
+  writeFileSync(copyFiles(dir, 'old').manifest, JSON.stringify(manifest));
+}
 
 function failedUpdate(by: string) {
   return (dir: string) => {
@@ -120,3 +137,43 @@ test.each([
     ['company'],
   ]);
 });
+
+test('a start that is killed while it sets a company aside leaves it whole, and no key lying about', () => {
+  const { make, factsOf, names, parent } = folders();
+  for (let step = 1, finished = false; !finished; step++) {
+    const dataDir = make('company', 90);
+    writeFileSync(join(dataDir, 'runtime.key'), 'key');
+    finished = !killedAt(step, () => checkDataFolder(factsOf(dataDir)));
+    undoCutOffExchange(dataDir);
+    const having = (file: string) => names().filter((name) => existsSync(join(parent, name, file)));
+    const [whole] = having('ostrel.db');
+    expect([names(), having('runtime.key')], `step ${step}`).toEqual([
+      expect.arrayContaining(['company']),
+      whole === 'company' ? [whole] : ['company', whole],
+    ]);
+    for (const name of names()) rmSync(join(parent, name), { recursive: true });
+  }
+});
+
+/** Lets nothing more happen to any file from the given change on. Says whether it came so far. */
+function killedAt(step: number, work: () => unknown): boolean {
+  const changes = ['mkdirSync', 'openSync', 'writeFileSync', 'copyFileSync', 'renameSync', 'rmSync'] as const;
+  const real = changes.map((name) => fs[name]);
+  let count = 0;
+  for (const name of changes) {
+    const change = fs[name] as (...args: unknown[]) => unknown;
+    const dying = (...args: unknown[]) => {
+      if (++count >= step) throw new Error('Killed.');
+      return change(...args);
+    };
+    Object.assign(fs, { [name]: dying });
+  }
+  syncBuiltinESMExports();
+  try {
+    attempt(work);
+  } finally {
+    changes.forEach((name, index) => void Object.assign(fs, { [name]: real[index] }));
+    syncBuiltinESMExports();
+  }
+  return count >= step;
+}

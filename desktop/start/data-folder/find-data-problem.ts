@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { asNumber, asObject } from '../../../common/json.ts';
+import { copyFiles, listPreUpgradeCopies } from '../../../machine/companies/data-copies.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
-import { dataSchema, hasDataFile, knownSchema, oldestSchema } from './data-schema.ts';
+import { dataSchema, hasDataFile, knownSchema, oldestSchema, schemaOf } from './data-schema.ts';
 
 export interface DataProblem {
   reason: 'old_folder' | 'unreadable' | 'older_schema' | 'migration_failed';
@@ -15,9 +16,10 @@ export function findDataProblem(dataDir: string, version: string): DataProblem |
     return isOldLayout(dataDir) ? { reason: 'old_folder', schema: knownSchema(legacyFolder(dataDir)) } : undefined;
   }
   const schema = dataSchema(dataDir);
-  if (schema === 'unreadable') return { reason: 'unreadable' };
   if (typeof schema === 'number' && schema > 0 && schema < oldestSchema) return { reason: 'older_schema', schema };
-  return startProblem(dataDir, version);
+  const problem = schema === 'unreadable' ? { reason: schema } : startProblem(dataDir, version);
+  // The repair screen offers the copy, which a company that is set aside would be without.
+  return problem?.reason === 'unreadable' && hasGoodCopy(dataDir) ? undefined : problem;
 }
 
 /** Where the data lay under the product's former name. */
@@ -32,6 +34,13 @@ export function isOldLayout(dataDir: string): boolean {
     !existsSync(join(dataDir, 'old-profile.json')) &&
     hasDataFile(legacyFolder(dataDir))
   );
+}
+
+function hasGoodCopy(dataDir: string): boolean {
+  return listPreUpgradeCopies(dataDir).some(({ id }) => {
+    const schema = schemaOf(copyFiles(dataDir, id).data);
+    return typeof schema === 'number' && schema >= oldestSchema;
+  });
 }
 
 /** What the runtime of this version found when it last tried. */

@@ -1,15 +1,16 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { answerOtherStart } from './answer-other-start.ts';
 import type { QuitCause } from './decide-launch.ts';
+import type { StartAnswer } from './single-instance.ts';
 
-test.each<[QuitCause | undefined, boolean, string[]]>([
-  [undefined, false, ['show']],
-  [undefined, true, []],
-  ['person', false, ['start again']],
-  ['update', false, []],
-])('an app that ends by %s answers another start (background: %s) with %j', (endedBy, background, expected) => {
-  const done: string[] = [];
-  const show = () => void done.push('show');
-  answerOtherStart({ background }, { endedBy, show, startAgain: () => void done.push('start again') });
-  expect(done).toEqual(expected);
+test.each<[QuitCause | undefined, boolean, StartAnswer, number]>([
+  [undefined, false, 'here', 1],
+  [undefined, true, 'here', 0],
+  ['person', false, 'ending', 0],
+  ['system', true, 'ending', 0],
+  ['update', false, 'here', 0],
+])('an app that ends by %s tells another start (background: %s) "%s"', (endedBy, background, answer, shown) => {
+  const show = vi.fn();
+  expect(answerOtherStart({ background }, { endedBy, show })).toBe(answer);
+  expect(show).toHaveBeenCalledTimes(shown);
 });

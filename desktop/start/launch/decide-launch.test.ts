@@ -1,6 +1,11 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { countedMs, decideLaunch, quitHoldMs, type RunState } from './decide-launch.ts';
+import { readLaunchWords } from './launch-words.ts';
+import { takeLaunch } from './take-launch.ts';
 
 const now = 1_000 * hourMs;
 const bootAt = now - 2 * countedMs;
@@ -34,4 +39,10 @@ test('a quit holds for so long at most, and a person is never held up', () => {
   const decision = decideLaunch(running(recent, [recent, now + 1]), { ...early, source: 'person' });
   expect(decision).toMatchObject({ start: true, write: { state: 'running', at: now, ends: [recent, now] } });
   expect(decideLaunch(capped(1), { ...early, source: 'person' }).write).not.toHaveProperty('capped');
+});
+
+test('a run that cannot be written down begins all the same', () => {
+  const dataDir = tempFolder();
+  mkdirSync(join(dataDir, 'run-state.json', 'in the way'), { recursive: true });
+  expect(takeLaunch(dataDir, readLaunchWords([]))).toMatchObject({ start: true });
 });

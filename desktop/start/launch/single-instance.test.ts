@@ -1,25 +1,36 @@
 import { lstatSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { expect, onTestFinished, test } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isHeld } from '../data-folder/is-held.ts';
 import { marks, type OtherStart, SingleInstance } from './single-instance.ts';
 
-test('a second start tells the first one and ends; a crashed one holds nobody up', async () => {
+test('a second start tells the first one and ends, or follows it; a crashed one holds nobody up', async () => {
   const dataDir = tempFolder();
   symlinkSync(`${hostname()}-${process.pid}`, marks(dataDir).holder);
   symlinkSync('/nowhere', marks(dataDir).socket);
   const first = (await SingleInstance.take(dataDir, { background: false }))!;
   const heard: OtherStart[] = [];
   expect(await SingleInstance.take(dataDir, { background: true })).toBeUndefined();
-  first.onOtherStart((other) => heard.push(other));
+  first.onOtherStart((other) => {
+    heard.push(other);
+    return 'here';
+  });
   await SingleInstance.take(dataDir, { background: false });
   expect(heard).toEqual([{ background: true }, { background: false }]);
 
+  const asked = deferred<void>();
+  first.onOtherStart(() => {
+    asked.resolve();
+    return 'ending';
+  });
+  const taking = SingleInstance.take(dataDir, { background: false });
+  await asked.promise;
   first.release();
   expect(lstatSync(marks(dataDir).holder, { throwIfNoEntry: false })).toBeUndefined();
-  const next = await SingleInstance.take(dataDir, { background: false });
+  const next = await taking;
   onTestFinished(() => next?.release());
   expect(next).toBeDefined();
 });

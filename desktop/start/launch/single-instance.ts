@@ -9,14 +9,24 @@ import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 
-/** Another start of the same company, which ended at once. */
+/** Another start of the same company. */
 export interface OtherStart {
   background: boolean;
 }
 
+/** Whether it is done with having told this run, or takes the company over once this run has ended. */
+export type StartAnswer = 'here' | 'ending';
+
 const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;
+/** A busy PC may take that long. */
+const silentMs = 15 * secondMs;
+/** Longer than any quit takes. */
+const endMs = 45 * secondMs;
+const againMs = 100;
+const silentText =
+  'Tamsel is already running, but does not answer. Open it again in a minute. If that does not help, restart this PC.';
 /** Whoever only looks whether the folder is held has it for a moment. */
 const waitMs = 300;
 
@@ -24,7 +34,7 @@ const waitMs = 300;
 export class SingleInstance {
   #server?: Server;
   #place?: string;
-  #listener?: (other: OtherStart) => void;
+  #listener?: (other: OtherStart) => StartAnswer;
   #missed: OtherStart[] = [];
 
   private constructor(
@@ -32,20 +42,33 @@ export class SingleInstance {
     private readonly lock: { close(): void },
   ) {}
 
-  /** Nothing when the company runs already, which has then heard of this start. */
+  /** Nothing when the company runs already, which has then heard of this start. A person learns when it has not. */
   static async take(dataDir: string, start: OtherStart): Promise<SingleInstance | undefined> {
-    const lock = holdFile(join(dataDir, lockFile), waitMs);
-    if (!lock) {
-      await tellRunning(dataDir, start);
-      return undefined;
+    const begun = Date.now();
+    let patience = silentMs;
+    for (let wait = waitMs; ; wait = 0) {
+      const lock = holdFile(join(dataDir, lockFile), wait);
+      if (lock) return SingleInstance.#hold(dataDir, lock);
+      // It may have taken the folder only just now, or be about to leave it.
+      const answer = await tellRunning(dataDir, start);
+      if (answer === 'here') return undefined;
+      if (answer === 'ending') patience = endMs;
+      if (Date.now() - begun > patience) {
+        if (start.background) return undefined;
+        throw new Error(silentText);
+      }
+      await delay(againMs);
     }
+  }
+
+  static async #hold(dataDir: string, lock: { close(): void }): Promise<SingleInstance> {
     const instance = new SingleInstance(dataDir, lock);
     await instance.#listen().catch(() => {});
     return instance;
   }
 
   /** Also for the starts before somebody listened. */
-  onOtherStart(listener: (other: OtherStart) => void): void {
+  onOtherStart(listener: (other: OtherStart) => StartAnswer): void {
     this.#listener = listener;
     for (const other of this.#missed.splice(0)) listener(other);
   }
@@ -68,8 +91,7 @@ export class SingleInstance {
         if (text.length > maxChars) socket.destroy();
         if (!text.endsWith('\n')) return;
         const told = tryParseJson(text);
-        if (isPlainObject(told)) this.#hear({ background: told.background === true });
-        socket.end('ok');
+        socket.end(isPlainObject(told) ? this.#hear({ background: told.background === true }) : 'here');
       });
     });
     server.unref();
@@ -84,9 +106,10 @@ export class SingleInstance {
     symlinkSync(address, socket);
   }
 
-  #hear(other: OtherStart): void {
-    if (this.#listener) this.#listener(other);
-    else this.#missed.push(other);
+  #hear(other: OtherStart): StartAnswer {
+    if (this.#listener) return this.#listener(other);
+    this.#missed.push(other);
+    return 'here';
   }
 }
 
@@ -103,25 +126,18 @@ function pipeOf(dataDir: string): string {
   return `\\\\.\\pipe\\tamsel-${createHash('sha256').update(dataDir.toLowerCase()).digest('hex').slice(0, 32)}`;
 }
 
-/** It may have taken the folder only just now. */
-async function tellRunning(dataDir: string, start: OtherStart): Promise<void> {
-  const until = Date.now() + tellMs;
-  while (Date.now() < until) {
-    const address = process.platform === 'win32' ? pipeOf(dataDir) : attempt(() => readlinkSync(marks(dataDir).socket));
-    if (address && (await tell(address, start))) return;
-    await delay(100);
-  }
-}
-
-function tell(address: string, start: OtherStart): Promise<boolean> {
+/** Nothing when nobody answers. */
+async function tellRunning(dataDir: string, start: OtherStart): Promise<StartAnswer | undefined> {
+  const address = process.platform === 'win32' ? pipeOf(dataDir) : attempt(() => readlinkSync(marks(dataDir).socket));
+  if (!address) return undefined;
   return new Promise((resolve) => {
     const socket = connect(address, () => socket.write(`${JSON.stringify(start)}\n`));
     socket.setTimeout(tellMs, () => socket.destroy());
-    socket.on('error', () => resolve(false));
-    socket.on('data', () => {
-      resolve(true);
+    socket.on('error', () => resolve(undefined));
+    socket.on('data', (answer) => {
+      resolve(String(answer) === 'ending' ? 'ending' : 'here');
       socket.destroy();
     });
-    socket.on('close', () => resolve(false));
+    socket.on('close', () => resolve(undefined));
   });
 }

@@ -1,4 +1,5 @@
 import { uptime } from 'node:os';
+import { attempt } from '../../../common/attempt.ts';
 import { decideLaunch, type LaunchDecision } from './decide-launch.ts';
 import type { LaunchWords } from './launch-words.ts';
 import { readRunState, writeRunState } from './run-state.ts';
@@ -19,6 +20,8 @@ export function takeLaunch(dataDir: string, { launcher }: LaunchWords, platform 
   const decision = decideLaunch(readRunState(dataDir), { source, now, bootAt: bootTime(now), pid: process.pid });
   // The task of Windows ends what it started after some minutes. The process that follows takes the launch itself.
   const handoff = decision.start && launcher && platform === 'win32';
-  if (decision.write && !handoff) writeRunState(dataDir, decision.write);
+  const { write } = decision;
+  // A full disk keeps nobody out.
+  if (write && !handoff) attempt(() => writeRunState(dataDir, write));
   return { ...decision, handoff };
 }

@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { applyAutostart } from './desktop-entry.ts';
 import { applyLaunchAgent } from './launch-agent.ts';
 import type { LauncherContext } from './launcher-context.ts';
+import { applyLoginItem } from './login-item.ts';
 import { applySystemdTimer } from './systemd-timer.ts';
 import { applyWindowsTask } from './windows-task.ts';
 
@@ -9,7 +10,10 @@ type Step = [name: string, apply: (on: boolean, context: LauncherContext) => Pro
 
 const steps: Partial<Record<NodeJS.Platform, Step[]>> = {
   win32: [['task', applyWindowsTask]],
-  darwin: [['launch agent', applyLaunchAgent]],
+  darwin: [
+    ['login item', applyLoginItem],
+    ['launch agent', applyLaunchAgent],
+  ],
   linux: [
     ['login item', applyAutostart],
     ['timer', applySystemdTimer],

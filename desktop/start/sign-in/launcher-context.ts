@@ -1,4 +1,5 @@
 import { minuteMs } from '../../../common/time/durations.ts';
+import type { LoginItem } from '../../platform/services.ts';
 import type { RunProgram } from '../../updates/mac/run-program.ts';
 
 /** For a tool that nobody waits for. */
@@ -22,6 +23,7 @@ export interface LauncherContext {
   configHome: string;
   dataDir: string;
   icon: string;
+  loginItem?: LoginItem;
   run: RunProgram;
   log(line: string): void;
 }

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { applySignInEntries } from './apply-sign-in-entries.ts';
@@ -73,11 +73,11 @@ test('Windows gets one task, which follows the app and takes a due start after a
 });
 
 test('a task’s texts cannot leave their elements', () => {
-  const facts = { executable: "C:\\O'Neill & <co>\\t.exe", args: ['a b', '--x'], name: '<Tamsel>', user: 'PC\\a&b' };
+  const facts = { executable: "C:\\O'Neill & <co>\\t.exe", args: ['a b\\', '--x'], name: '<Tamsel>', user: 'PC\\a&b' };
   const text = taskDefinition(facts, Date.UTC(2026, 0, 2, 3, 4, 5));
   expect(text).toContain('<StartBoundary>2026-01-02T03:04:05Z</StartBoundary>');
   expect(text).toContain('<Command>C:\\O&#39;Neill &amp; &lt;co&gt;\\t.exe</Command>');
-  expect(text).toContain('<Arguments>&quot;a b&quot; --x</Arguments>');
+  expect(text).toContain('<Arguments>&quot;a b\\\\&quot; --x</Arguments>');
   const [, query = ''] = /<Subscription>(.*)<\/Subscription>/.exec(text) ?? [];
   expect(decodeEntities(decodeEntities(query))).toContain(
     'EventID=1000]] and *[EventData[Data="C:\\O\'Neill & <co>\\t.exe"]]',
@@ -96,6 +96,22 @@ test('macOS gets an agent, which is loaded only when it changed', async () => {
   expect(readdirSync(join(home, 'Library/LaunchAgents'))).toEqual([]);
 });
 
+test('macOS has one login item, which is the first company’s', async () => {
+  const { context, apply } = onSystem('darwin');
+  let isOn = false;
+  const set = vi.fn(async (on: boolean) => void (isOn = on));
+  context.loginItem = { isOn: async () => isOn, set };
+  await apply(true);
+  expect(set).not.toHaveBeenCalled();
+  context.company = null;
+  for (const on of [true, true, false]) await apply(on);
+  const words = ['--background', '--launcher'];
+  expect(set.mock.calls).toEqual([
+    [true, words],
+    [false, words],
+  ]);
+});
+
 test('Linux gets an autostart entry and a timer', async () => {
   const { context, apply, lines, fail } = onSystem('linux');
   const timer = 'tamsel-studio-launcher.timer';
@@ -112,8 +128,10 @@ test('Linux gets an autostart entry and a timer', async () => {
   expect(await apply(false)).toEqual([`systemctl --user disable --now ${timer}`, reload]);
   expect([readdirSync(join(context.configHome, 'autostart')), await apply(false)]).toEqual([[], []]);
   fail.add('daemon-reload');
-  await apply(true);
+  expect(await apply(true)).toEqual([reload]);
   expect(lines).toEqual(['no systemd user session: the app starts at sign-in only']);
+  fail.clear();
+  expect(await apply(true)).toHaveLength(2);
 });
 
 test('an AppImage lists itself where it lies', () => {

@@ -24,7 +24,9 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
   const changed = [
     writeChanged(service, [
       ...['[Unit]', `Description=${title}: keep agents running`, ''],
-      ...['[Service]', 'Type=simple', `ExecStart=${command.join(' ')}`, 'Restart=on-failure', 'RestartSec=30', ''],
+      ...['[Service]', 'Type=simple', `ExecStart=${command.join(' ')}`, 'Restart=on-failure', 'RestartSec=30'],
+      // Other companies, and the helper that wakes this one, may have been started from here, and go on without it.
+      ...['KillMode=process', ''],
     ]),
     writeChanged(timer, [
       ...['[Unit]', `Description=${title}: start after sign-in`, ''],
@@ -33,12 +35,16 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
     ]),
   ];
   if (!changed.includes(true)) return;
+  const failed = (why: string) => {
+    log(why);
+    // So that the next start of the app tries again.
+    rmSync(timer, { force: true });
+  };
   if ((await systemctl('daemon-reload')).code !== 0) {
-    log('no systemd user session: the app starts at sign-in only');
-    return;
+    return failed('no systemd user session: the app starts at sign-in only');
   }
   const { code, stderr } = await systemctl('enable', '--now', `${base}.timer`);
-  if (code !== 0) log(`launcher timer not enabled: ${stderr.trim()}`);
+  if (code !== 0) failed(`launcher timer not enabled: ${stderr.trim()}`);
 }
 
 function quoted(word: string): string {

@@ -1,5 +1,6 @@
 import { win32 } from 'node:path';
 import { escapeHtml as escapeXml } from '../../../common/text/escape.ts';
+import { windowsArgs } from '../windows-args.ts';
 import type { LauncherContext } from './launcher-context.ts';
 
 type TaskFacts = Pick<LauncherContext, 'executable' | 'args' | 'name' | 'user'>;
@@ -90,5 +91,5 @@ function crashQuery(executable: string): string {
 }
 
 function quoted(arg: string): string {
-  return /\s/.test(arg) ? `"${arg}"` : arg;
+  return /[\s"]/.test(arg) ? windowsArgs([arg]) : arg;
 }

@@ -1,3 +1,4 @@
+import { win32 } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -9,6 +10,12 @@ export type ScriptEnd = { code: number } | { problem: string } | { late: true };
 /** The script prints it once the person has said Yes. */
 const elevatedMark = 'TAMSEL-ELEVATED';
 
+/** By its whole path: with administrator rights, no other program of this name may run. */
+const powershell = win32.join(
+  process.env.SystemRoot ?? 'C:\\Windows',
+  'System32\\WindowsPowerShell\\v1.0\\powershell.exe',
+);
+
 export function runInstallScript(
   script: string,
   args: string[],
@@ -16,7 +23,7 @@ export function runInstallScript(
 ): Promise<ScriptEnd> {
   return new Promise((resolve) => {
     const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, ...args];
-    const child = spawn('powershell.exe', options, { stdio: ['ignore', 'pipe', 'ignore'] });
+    const child = spawn(powershell, options, { stdio: ['ignore', 'pipe', 'ignore'] });
     const end = (how: ScriptEnd) => {
       timers.clear(timer);
       resolve(how);

@@ -1,5 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { MenuEntry, Tray } from '../../platform/services.ts';
 
 export type WorkEntry = { kind: 'ready'; shortcut: boolean } | { kind: 'stopped'; from?: string };
@@ -18,6 +20,7 @@ interface TrayOptions {
 
 export const stopShortcut = { keys: 'Control+Alt+Shift+X', shown: 'Ctrl+Alt+Shift+X' };
 const maxChars = 127;
+const answerMs = 2 * secondMs;
 
 /** Shows that the app runs while its window is closed. */
 export class TrayIcon {
@@ -59,7 +62,10 @@ export class TrayIcon {
 
   /** Without one, nothing shows that the app goes on when its window closes. */
   async isSeen(): Promise<boolean> {
-    return (this.#created && (await this.options.tray?.isSeen().catch(() => false))) || false;
+    const seen = this.#created && this.options.tray?.isSeen().catch(() => false);
+    if (!seen) return false;
+    // The person waits for a window to close, and a desktop in trouble may not answer.
+    return (await waitAtMost(answerMs, seen)) && seen;
   }
 
   destroy(): void {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
 import type { WorkState } from '../../../common/records/work-state.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -44,8 +45,10 @@ function playedTray() {
   tray.create();
   const notices: string[] = [];
   const logged: string[] = [];
+  const stopOthers = vi.fn(async () => {});
   const workStop = new WorkStop({
     rpc,
+    stopOthers,
     shortcuts,
     tray,
     notify: (title, body) => void notices.push(`${title}: ${body}`),
@@ -55,6 +58,7 @@ function playedTray() {
   return {
     tray,
     workStop,
+    stopOthers,
     shortcuts,
     timers,
     answers,
@@ -101,6 +105,22 @@ test('a stop is said in the tray and in a notice, and older news changes nothing
   answers['work.stop'] = new Error('gone');
   await workStop.stop();
   expect(notices[1]).toMatch(/^Agent work was not stopped: /);
+});
+
+test('a stop that another company does not follow is no success, and holds up nothing here', async () => {
+  const { workStop, stopOthers, answers, labels, notices, logged } = playedTray();
+  const other = deferred<void>();
+  stopOthers.mockImplementationOnce(async () => {
+    await other.promise;
+    throw new Error('no answer from studio');
+  });
+  answers['work.stop'] = { stopped: true, working: false, at: 5 };
+  const stopping = workStop.stop();
+  await vi.waitFor(() => expect(labels()[1]).toBe('Resume agent work'));
+  other.resolve();
+  await stopping;
+  expect(notices).toEqual([expect.stringMatching(/^Agent work was not stopped: /)]);
+  expect(logged).toEqual(['agent work not stopped: no answer from studio']);
 });
 
 test('the tray counts what waits', () => {

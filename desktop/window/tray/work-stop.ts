@@ -13,8 +13,8 @@ interface WorkStopOptions {
   shortcuts: Shortcuts | undefined;
   tray: Pick<TrayIcon, 'setWorkStop'>;
   notify(title: string, body: string): void;
-  /** Other companies' part in the stop. */
-  beforeStop?(): Promise<void>;
+  /** Stops the other companies of this PC. Fails when one goes on. */
+  stopOthers?(): Promise<void>;
   log(line: string): void;
   timers?: Timers;
 }
@@ -71,11 +71,14 @@ export class WorkStop {
   }
 
   async #stop(): Promise<void> {
-    const { rpc, notify, log, beforeStop } = this.options;
+    const { rpc, notify, log, stopOthers } = this.options;
+    // This company's own stop waits for no other one.
+    const others = stopOthers?.().catch((error: unknown) => error);
     try {
-      await beforeStop?.();
       const state = await rpc.call('work.stop');
       this.#apply(state);
+      const failure = await others;
+      if (failure) throw failure;
       const ended = state.stoppedRuns ?? 0;
       const runs = ended > 0 ? `${countOf(ended, 'running turn')} ${ended === 1 ? 'was' : 'were'} ended. ` : '';
       notify('Agent work stopped', `${runs}Nothing runs until you press Resume (tray or window).`);

@@ -7,6 +7,9 @@ import type { InstallRecord } from '../../storage/installs/install-record.ts';
 type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'failed';
 
 const tailBytes = 4096;
+/** On Windows the installer has its say, an AppImage is replaced. */
+const lastWord = /installer ended|replac(?:ed|ing failed);/;
+const goodWord = /\(exit code 0\)|replaced;/;
 const blockedExit = '(exit code 1073751882)';
 
 export function installOutcome(
@@ -17,9 +20,9 @@ export function installOutcome(
   if (pid !== undefined && pid === services.host.app.pid) return 'not-started';
   if (to ? version === to : version !== from) return 'landed';
   const { lines, changedAt } = installerLog(services);
-  const ended = lines.findLast((line) => line.includes('installer ended'));
-  if (ended?.includes(blockedExit)) return 'blocked';
-  return !to && changedAt >= at && ended?.includes('(exit code 0)') ? 'reinstalled' : 'failed';
+  const ended = lines.findLast((line) => lastWord.test(line)) ?? '';
+  if (ended.includes(blockedExit)) return 'blocked';
+  return !to && changedAt >= at && goodWord.test(ended) ? 'reinstalled' : 'failed';
 }
 
 /** The last lines that the desktop's update helper wrote; none without a log. */

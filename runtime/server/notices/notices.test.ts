@@ -29,6 +29,7 @@ test.for<[Before, string | undefined]>([
   [{ install: { to: '1.1.0', pid: process.pid } }, undefined],
   [{ install: { to: '1.1.0' }, log: ended(0) }, 'The update to 1.1.0 did not install · still on 1.0.0'],
   [{ install: {}, log: ended(0) }, 'Reinstalled 1.0.0 · 1 task continued'],
+  [{ install: {}, log: '2026-12-27 17:30:00 replaced; new version starts\n' }, 'Reinstalled 1.0.0 · 1 task continued'],
   [{ install: { at: 9e15 }, log: ended(0) }, 'The update did not install · still on 1.0.0'],
   [
     { install: { to: '1.1.0' }, log: 'x'.repeat(9000) + ended(1073751882) },

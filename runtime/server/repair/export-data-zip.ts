@@ -13,6 +13,8 @@ const caches = ['Cache', 'Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWeb
 const leftOut = new Set([
   ...[...caches, 'GrShaderCache', 'ShaderCache', 'Crashpad', 'logs', 'diagnostics'],
   ...['lockfile', 'SingletonLock', 'SingletonCookie', 'SingletonSocket', 'runtime.json', 'ostrel.db-shm'],
+  // Where this PC's window stands.
+  'window-state.json',
   // Whoever opens the file loses the lock on it.
   'runtime.lock',
 ]);

@@ -6,13 +6,14 @@ import type { RepairCode } from '../../../common/records/repair-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { FakeHost } from '../../../fakes/fake-host.ts';
+import { copyFiles } from '../../../machine/companies/data-copies.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { readZipEntry, zipEntries } from '../../media/documents/zip.ts';
-import { copyFiles, writeCopyManifest } from '../../storage/data-file/copies/copy-manifests.ts';
+import { writeCopyManifest } from '../../storage/data-file/copies/copy-manifests.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { BootState } from '../boot/boot-state.ts';
 import { exportDataZip } from './export-data-zip.ts';
@@ -165,6 +166,7 @@ test('the data goes whole into one private ZIP file, or none is left', async () 
     'memory/a.md': 'note',
     'logs/x': 'x',
     'runtime.lock': '',
+    'window-state.json': '{}',
     'Partitions/p/Cache/x': 'x',
   });
   symlinkSync('/etc/passwd', join(dataDir, 'link'));

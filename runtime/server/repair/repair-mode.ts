@@ -9,9 +9,9 @@ import {
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import type { Outside } from '../../outside/outside.ts';
-import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../storage/data-file/copies/copy-manifests.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';

@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { databaseFile } from '../data-paths.ts';
 import { Database } from '../database.ts';
-import { listPreUpgradeCopies, preUpgradeCopyPath } from './copies/copy-manifests.ts';
 import { openDataFile, restoreOffered } from './open-data-file.ts';
 import { schemaVersionOf, writeSchemaVersion } from './schema-version.ts';
 

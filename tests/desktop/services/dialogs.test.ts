@@ -27,13 +27,14 @@ test('a question and two kinds of file dialogs, answered by keys', async () => {
 
   const folder = join(env.HOME!, 'in');
   mkdirSync(folder);
-  const paths = ['a b%20#.png', 'c\nd.txt'].map((name) => join(folder, name));
+  const [photo, video, text] = ['a b%20#.png', 'b.MOV', 'c\nd.txt'].map((name) => join(folder, name));
+  const paths = [photo!, video!, text!];
   for (const path of paths) writeFileSync(path, 'x');
-  const file = dialogs.choose({ kind: 'images', many: true });
-  await press('Choose pictures', 'slash');
-  await run('xdotool', 'type', paths[0]!.slice(1));
-  await pressUntil(file, 'Return');
-  expect(await file).toEqual([paths[0]]);
+  const pictures = dialogs.choose({ kind: 'images', many: true });
+  await press('Choose photos and videos', 'slash');
+  await run('xdotool', 'type', `${folder.slice(1)}/`);
+  await pressUntil(pictures, 'ctrl+a', 'Return');
+  expect(await pictures).toEqual([photo, video]);
 
   const files = (await openServices({ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' })).dialogs.choose({
     kind: 'files',

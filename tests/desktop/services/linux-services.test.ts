@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openLinuxServices } from '../../../desktop/platform/linux/services/linux-services.ts';
@@ -14,7 +15,7 @@ async function openServices({ env }: Session) {
 
 test('shortcuts, idle time, screens and clipboard of a real screen', async () => {
   const session = await playSession();
-  const { shortcuts, idleSeconds, screens, clipboard } = await openServices(session);
+  const { shortcuts, idleSeconds, memory, screens, clipboard } = await openServices(session);
   const other = await openServices(session);
   const keys = 'Control+Alt+Shift+X';
   let pressed = 0;
@@ -24,6 +25,8 @@ test('shortcuts, idle time, screens and clipboard of a real screen', async () =>
   await session.run('xdotool', 'key', 'Num_Lock', 'ctrl+alt+shift+x');
   await expect.poll(() => pressed).toBe(2);
   expect(await idleSeconds!()).toBeLessThan(60);
+  const { totalKb, freeKb } = await memory!();
+  expect([totalKb * 1024, freeKb < totalKb]).toEqual([totalmem(), true]);
   shortcuts!.release(keys);
   expect(await other.shortcuts!.register(keys, () => {})).toBe(true);
 

@@ -24,6 +24,10 @@ test('sleep, lock, battery and shutdown are heard, and the PC is kept awake', as
   onTestFinished(() => services.close());
   const heard: string[] = [];
   services.power.onEvent((event) => heard.push(event));
+  const daemon = ['org.freedesktop.DBus', '/org/freedesktop/DBus'];
+  const everybody = (await call(daemon, 'org.freedesktop.DBus.ListNames')).match(/:[\d.]+/g) ?? [];
+  const lie = ['--object-path', login[1]!, '--signal', `${manager}.PrepareForShutdown`, 'true'];
+  for (const name of everybody) await run('gdbus', 'emit', '--session', '--dest', name, ...lie);
   await emit('PrepareForSleep', true);
   await emit('PrepareForSleep', false);
   const lock = ['org.freedesktop.login1', '/org/freedesktop/login1/session/auto'];

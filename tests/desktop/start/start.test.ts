@@ -1,5 +1,5 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { desktopApp } from '../../../scripts/folders.ts';
@@ -7,21 +7,26 @@ import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { playScreen } from '../window/play-screen.ts';
 
-test('a company has one app: a second start brings it to the front, and the next knows how it ended', async () => {
-  const { display, hands, title } = await playScreen();
+/** Starts the built app of one company on a screen, again and again. */
+async function onScreen() {
+  const screen = await playScreen();
   const data = tempFolder();
   const env = emptyEnvironment(join(data, '.home'), {
-    DISPLAY: display,
+    DISPLAY: screen.display,
     OSTREL_TEST_DATA: data,
     OSTREL_FAKE_ENGINE: '1',
   });
-  const start = () => {
-    const child = spawn(process.execPath, [desktopApp], { env, stdio: 'ignore' });
+  const start = (...words: string[]) => {
+    const child = spawn(process.execPath, [desktopApp, ...words], { env, stdio: 'ignore' });
     onTestFinished(() => void child.kill('SIGKILL'));
     return { child, ended: new Promise((resolve) => child.once('exit', resolve)) };
   };
   const runState = () => JSON.parse(readFileSync(join(data, 'run-state.json'), 'utf8'));
+  return { ...screen, data, start, runState };
+}
 
+test('a company has one app: a second start brings it to the front, and the next knows how it ended', async () => {
+  const { hands, title, data, start, runState } = await onScreen();
   const first = start();
   await expect.poll(title).toBe('Tamsel');
   hands('search', '--onlyvisible', '--class', '^tamsel$', 'windowminimize');
@@ -39,4 +44,30 @@ test('a company has one app: a second start brings it to the front, and the next
   expect(await next.ended).toBe(0);
   expect(runState()).toMatchObject({ state: 'quit', by: 'person', ends });
   expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
+});
+
+test('the app ends with its screen, and does not start in the background without one', async () => {
+  const { title, end, start, runState } = await onScreen();
+  const app = start();
+  await expect.poll(title).toBe('Tamsel');
+  end();
+  expect(await app.ended).toBe(0);
+  const ended = runState();
+  expect(ended).toMatchObject({ state: 'quit', by: 'system' });
+  expect(await start('--background').ended).toBe(0);
+  expect(runState()).toEqual(ended);
+});
+
+test('a company whose drive is gone is not made anew', () => {
+  const home = tempFolder();
+  const companies = join(home, '.config', 'Tamsel Companies');
+  mkdirSync(companies, { recursive: true });
+  symlinkSync(join(home, 'drive', 'studio'), join(companies, 'studio'));
+  const env = emptyEnvironment(home, { OSTREL_TEST_DATA: '' });
+  for (const id of ['studio', 'unknown']) {
+    const words = [desktopApp, `--company=${id}`, '--background'];
+    const { stderr } = spawnSync(process.execPath, words, { env, encoding: 'utf8' });
+    expect(stderr).toMatch(/^Could not start: The folder of this company is not there: /);
+  }
+  expect([readdirSync(home), readdirSync(companies)]).toEqual([['.config'], ['studio']]);
 });

@@ -28,6 +28,8 @@ export async function playScreen() {
   const point = (x: number, y: number) => hands('mousemove', `${Math.round(x)}`, `${Math.round(y)}`);
   return {
     display: env.DISPLAY,
+    /** As when the person signs out. */
+    end: () => void server.kill(),
     hands,
     press(x: number, y: number): void {
       point(x, y);

@@ -20,7 +20,7 @@ type Typed = Pick<Draft, 'text' | 'level'>;
 
 interface HeldDraft {
   draft: Signal<Draft>;
-  /** Changed in this page, and not yet with the runtime: only what is saved follows the runtime's. */
+  /** Changed in this browser, and not yet with the runtime: only what is saved follows the runtime's. */
   unsaved: boolean;
   /** When it last changed or was saved. A state that was asked for earlier says nothing about it. */
   changedAt: number;
@@ -41,6 +41,8 @@ const drafts = new Map<string, HeldDraft>();
 
 /** When the newest state of the runtime's drafts was asked for. */
 let newestState = -Infinity;
+/** When the runtime was last asked because a draft had been replaced. */
+let followedAt = -Infinity;
 
 /** It keeps none for a colleague: theirs stay in the outbox, and so in their browser. */
 const runtimeKeepsDrafts = computed(() => canCall('ui.saveDraft'));
@@ -130,21 +132,31 @@ export function applyServerDrafts(
 /** Another device has sent, emptied or replaced a draft. */
 export async function followServerDrafts(): Promise<void> {
   const askedAt = performance.now();
+  followedAt = askedAt;
   applyServerDrafts(await rpc.call('ui.state'), askedAt);
 }
 
 /** Takes up the drafts that an earlier page could not deliver, and from then on saves when the page goes. */
 export async function restoreDrafts(): Promise<void> {
-  addEventListener('pagehide', flushDrafts);
+  addEventListener('pagehide', () => {
+    void flushDrafts();
+    tellOtherTabs({ left: true });
+  });
   document.addEventListener('visibilitychange', flushDrafts);
   desktopBridge?.onPrepareRestart?.(flushDrafts);
-  // Where two tabs have come to differ, each keeps its own text.
-  hearOtherTabs((save, textBefore) => {
-    const entry = held(save.conversationId);
-    if (ownDraft(entry).text !== textBefore) return;
-    takeSave(save);
-    // The tab that made it saves it.
-    entry.unsaved = false;
+  hearOtherTabs({
+    // Where two tabs have come to differ, each keeps its own text.
+    saved(save, textBefore) {
+      if (ownDraft(held(save.conversationId)).text === textBefore) takeSave(save);
+    },
+    settled({ conversationId, at }) {
+      const entry = held(conversationId);
+      if (entry.save?.at !== at) return;
+      const missedState = followedAt > entry.changedAt;
+      settle(entry);
+      if (missedState) followServerDrafts().catch(() => {});
+    },
+    left: () => rpc.isOpen && delivery.run(),
   });
   delivery.start();
   for (const save of await draftOutbox.list()) if (!held(save.conversationId).unsaved) takeSave(save);
@@ -156,7 +168,7 @@ function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
   const { text, attachments, secrets = [], before = entry.known } = save;
   putDraft(entry, { text, attachments, secrets });
-  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save });
+  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save, apart: false });
   // It may have arrived, though its page never heard so.
   entry.known = [...before, draftMark(save)];
 }
@@ -174,10 +186,10 @@ async function saveDraftNow(chatId: string): Promise<void> {
   const save = { ...saveParams(chatId), at: Date.now(), before: entry.known };
   entry.save = save;
   void draftOutbox.put(save);
-  tellOtherTabs(save, entry.textBefore);
+  tellOtherTabs({ save, textBefore: entry.textBefore });
   entry.textBefore = undefined;
   if (!rpc.isOpen || !runtimeKeepsDrafts.peek()) return;
-  if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId);
+  if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId, save.at);
   else if (entry.save === save && rpc.isOpen) await delivery.run();
 }
 
@@ -222,8 +234,13 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   // A newer save stands under the same key, and must not be removed in this one's place.
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
   if (outcome === 'sent') entry.known = [mark];
-  Object.assign(entry, { save: undefined, unsaved: entry.timer !== undefined, changedAt: performance.now() });
+  settle(entry);
+  tellOtherTabs({ settled: { conversationId: save.conversationId, at: save.at } });
   return outcome;
+}
+
+function settle(entry: HeldDraft): void {
+  Object.assign(entry, { save: undefined, unsaved: entry.timer !== undefined, changedAt: performance.now() });
 }
 
 function ownDraft({ draft, stash }: HeldDraft): Draft {

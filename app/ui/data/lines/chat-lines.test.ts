@@ -32,14 +32,16 @@ test('a read neither loses nor brings back what changed while it ran', async () 
   const { chat, reads, ids } = chatWithSlowReads();
   chat.put(pending('unsent'));
   chat.put(pending('m3'));
+  chat.put(pending('m5'));
   const loading = Promise.all([chat.loadLatest(), chat.loadLatest()]);
   chat.remove('m1');
+  chat.remove('m5');
   chat.put(sampleLine(2, { body: 'edited' }));
   chat.put(sampleLine(4));
   expect(reads).toHaveLength(1);
-  reads[0]!(range(1, 3));
+  reads[0]!([...range(1, 3), sampleLine(5)]);
   await loading;
-  expect(ids()).toEqual(['m2', 'm3', 'm4', 'unsent']);
+  expect(ids()).toEqual(['m2', 'm3', 'm4', 'm5', 'unsent']);
   expect(chat.lines.value[0]?.body).toBe('edited');
 });
 

@@ -37,8 +37,10 @@ export class ChatLines {
   }
 
   remove(lineId: string): void {
-    this.#liveChanges?.set(lineId, undefined);
-    this.lines.value = this.lines.peek().filter(({ id }) => id !== lineId);
+    const lines = this.lines.peek();
+    // A local line also goes because another tab has sent it, and then the page that is being read brings the stored one.
+    if (!lines.some((line) => line.id === lineId && isSending(line))) this.#liveChanges?.set(lineId, undefined);
+    this.lines.value = lines.filter(({ id }) => id !== lineId);
   }
 
   /** Fills a chat that has nothing yet with lines from an earlier visit. True when it took them. */

@@ -57,10 +57,11 @@ export class OutboxDelivery<Item> {
 
   /** True when a record has to wait. */
   async #cycle(): Promise<boolean> {
+    const { key, at } = this.outbox.kind;
     for (const item of await (this.options.list?.() ?? this.outbox.list())) {
       const outcome = await this.send(item);
       if (outcome === 'waiting') return true;
-      await this.outbox.remove(this.outbox.kind.key(item));
+      await this.outbox.remove(key(item), at(item));
       if (outcome === 'sent') this.#attempts = 0;
     }
     return false;

@@ -4,8 +4,8 @@ import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { Outbox } from './outbox.ts';
 import type { Outcome } from './outbox-delivery.ts';
 
-function outboxOn(store: KeyValueStore | null): Outbox<number> {
-  return new Outbox({ prefix: 'n:', key: String, at: Number, valid: (value) => typeof value === 'number' }, store);
+function outboxOn(store: KeyValueStore | null, key: (record: number) => string = String): Outbox<number> {
+  return new Outbox({ prefix: 'n:', key, at: Number, valid: (value) => typeof value === 'number' }, store);
 }
 
 test('lists stored and new records oldest first, and works on when the store fails', async () => {
@@ -30,6 +30,28 @@ test('a waiting record holds back the younger ones, and is tried at growing inte
   await vi.runAllTimersAsync();
   expect(tried).toEqual(['1 at 0', '2 at 0', '2 at 5', '2 at 15', '3 at 15', '3 at 20']);
   expect(await outbox.list()).toEqual([]);
+});
+
+test('a delivered record takes no newer one of another tab with it', async () => {
+  const records = new Map<string, unknown>();
+  const store: KeyValueStore = {
+    get: async (key) => records.get(key),
+    set: async (key, value) => records.set(key, value),
+    remove: async (key) => records.delete(key),
+    values: async () => [...records.values()],
+  };
+  const tab = () => outboxOn(store, () => 'draft');
+  const [first, second] = [tab(), tab()];
+  const sent: number[] = [];
+  const delivery = first.delivery(async (record) => {
+    if (sent.push(record) === 1) await second.put(2);
+    return 'sent';
+  });
+  await first.put(1);
+  await delivery.run();
+  expect(await second.list()).toEqual([2]);
+  await delivery.run();
+  expect(await second.list()).toEqual([]);
 });
 
 test('a record put during a pass goes in the same pass', async () => {

@@ -41,11 +41,16 @@ export class Outbox<Item> {
     return this.#memory.get(key) ?? (await this.list()).find((item) => this.kind.key(item) === key);
   }
 
-  async remove(key: string): Promise<void> {
+  /** With `until`, a newer record that another tab has put in its place stays. */
+  async remove(key: string, until = Infinity): Promise<void> {
+    const { prefix, at, valid } = this.kind;
     this.#memory.delete(key);
     this.#written.delete(key);
-    forgetUnwritten(this.kind.prefix + key);
-    await this.run((store) => store.remove(this.kind.prefix + key));
+    forgetUnwritten(prefix + key);
+    await this.run(async (store) => {
+      const stored = await store.get(prefix + key);
+      if (!valid(stored) || !(at(stored) > until)) await store.remove(prefix + key);
+    });
   }
 
   /** Oldest first. */

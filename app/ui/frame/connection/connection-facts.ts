@@ -1,8 +1,9 @@
 import { computed, effect, signal, untracked } from '@preact/signals';
+import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
-import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
+import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '../../data/load/store-state.ts';
 import { desktopBridge, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
@@ -13,12 +14,10 @@ const graceMs = { firstOpen: 2000, later: 5000 };
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
-const keyringAsked = signal(false);
+const engine = signal<RuntimeStatus | null>(null);
 const notSent: string[] = [];
 
-desktopBridge?.onRuntime?.((status) => {
-  keyringAsked.value = status.state === 'starting' && status.waitsFor === 'keyring';
-});
+desktopBridge?.onRuntime?.((status) => void (engine.value = status));
 
 export function linkDownTimer(): () => void {
   let wasOpen = isPcWindow;
@@ -47,7 +46,8 @@ export function connectionFacts(): ConnectionFacts {
     loaded: storeLoaded.value,
     loadError: loadError.value,
     desktop: isPcWindow,
-    keyringAsked: keyringAsked.value,
+    engine: engine.value,
+    updating: isPcWindow && updateState.value?.status === 'installing',
     limit: hostedLimit(now),
     ...hostFacts.value,
     refused: rpc.refused.value,

@@ -1,3 +1,4 @@
+import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { timeOfDay } from '../../controls/time-texts.ts';
@@ -10,8 +11,9 @@ export interface ConnectionFacts {
   loaded: boolean;
   loadError: string | null;
   desktop?: boolean;
-  /** The system asks for the password of its keyring, without which the engine cannot start. */
-  keyringAsked?: boolean;
+  engine?: RuntimeStatus | null;
+  /** The app around the page installs an update. */
+  updating?: boolean;
   /** Until when the meeting server's daily limit is used up. */
   limit?: number;
   /** The close code with which the PC turned this device away. */
@@ -32,25 +34,14 @@ const refusalTexts: Record<number, string> = {
 };
 
 export function connectionText(facts: ConnectionFacts): string | undefined {
-  const {
-    open,
-    downSince,
-    loaded,
-    desktop,
-    keyringAsked,
-    limit = 0,
-    refused,
-    cachedAt,
-    pc,
-    outdated,
-    tooOld,
-    now,
-  } = facts;
+  const { open, downSince, loaded, desktop, engine, limit = 0, refused, cachedAt, pc, outdated, tooOld, now } = facts;
   if (open) return undefined;
   if (outdated) return `Update Tamsel on ${outdated}`;
   if (tooOld) return tooOld;
   if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
-  if (keyringAsked) return 'Tamsel waits for your keyring · answer the system’s question for its password';
+  const blocked = engine?.state === 'starting' && blockedText(engine);
+  if (blocked) return blocked;
+  if (facts.updating) return 'Tamsel installs an update · it opens again by itself';
   if (desktop)
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
   const asOf = cachedAt ?? (loaded && downSince);
@@ -62,6 +53,15 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
     asOf && `as of ${timeOrDayTime(asOf, undefined, now)}`,
   ];
   return parts.filter(Boolean).join(' · ');
+}
+
+/** What only the person can end. */
+function blockedText({ waitsFor, holder }: Extract<RuntimeStatus, { state: 'starting' }>): string | undefined {
+  if (waitsFor === 'keyring') return 'Tamsel waits for your keyring · answer the system’s question for its password';
+  const process = holder ? ` (process ${holder})` : '';
+  return waitsFor === 'company'
+    ? `This company is already running without a window${process} · end that process, and this window goes on by itself`
+    : undefined;
 }
 
 /** While a chat is open, its header tells of a lost link instead. */

@@ -33,6 +33,9 @@ const daemon: Place = {
 /** Where the programs of a desktop, or of the whole system, call each other. */
 export class Bus {
   readonly #listeners = new Set<(message: Message) => void>();
+  /** Which connection has a name that is listened to. */
+  readonly #owners = new Map<string, unknown>([[daemon.name, daemon.name]]);
+  readonly #followed = new Map<string, Promise<void>>();
 
   static async connect(address: string): Promise<Bus> {
     const connection = sessionBus({ busAddress: address });
@@ -71,21 +74,37 @@ export class Bus {
     return plain(value);
   }
 
-  /** `first`: only what begins with this text. */
+  /** Hears the owner of the name alone: anybody may send this process a signal. `first`: only what begins with this text. */
   async listen(place: Place, listener: Listener, first?: string): Promise<() => void> {
     const { name, path } = place;
     const hear = (message: Message) => {
       if (message.path !== path || message.interface !== place.interface) return;
+      if (message.sender !== this.#owners.get(name)) return;
       if (first === undefined || message.body[0] === first) listener(message.member, message.body);
     };
     const begins = first === undefined ? '' : `,arg0='${first}'`;
     const rule = `type='signal',sender='${name}',path='${path}',interface='${place.interface}'${begins}`;
+    await this.#follow(name);
     this.#listeners.add(hear);
     await this.call(daemon, 'AddMatch', 's', rule);
     return () => {
       this.#listeners.delete(hear);
       void this.call(daemon, 'RemoveMatch', 's', rule).catch(() => {});
     };
+  }
+
+  async #follow(name: string): Promise<void> {
+    if (name === daemon.name) return;
+    const follow = async () => {
+      const tell = (member: string, [, , owner]: unknown[]) =>
+        void (member === 'NameOwnerChanged' && this.#owners.set(name, owner));
+      await this.listen(daemon, tell, name);
+      const [owner] = await this.call(daemon, 'GetNameOwner', 's', name).catch(() => []);
+      if (owner) this.#owners.set(name, owner);
+    };
+    const followed = this.#followed.get(name) ?? follow();
+    this.#followed.set(name, followed);
+    await followed;
   }
 
   /** Hears when a program with this name begins on the bus. */

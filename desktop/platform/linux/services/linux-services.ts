@@ -4,6 +4,7 @@ import { Desk } from '../../x11/desk.ts';
 import { joinBus, sessionAddress, systemAddress } from './bus.ts';
 import { LinuxDialogs } from './dialogs/dialogs.ts';
 import { LinuxKeyring } from './keyring.ts';
+import { readMemory } from './memory.ts';
 import { LinuxNotices } from './notices.ts';
 import { LinuxOpener } from './opener.ts';
 import { LinuxPower } from './power.ts';
@@ -42,12 +43,14 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
       activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
     }),
     power: await LinuxPower.open(system, programs, env),
+    memory: () => readMemory(),
     keyring: new LinuxKeyring(bus),
     notices: bus && (await LinuxNotices.open(bus, icon)),
     tray: bus && new LinuxTray(bus, log),
     theme: bus && (await openTheme(bus)),
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
     ...(await screenServices(desk, bus, env)),
+    onScreenGone: desk && ((listener) => desk.onGone(() => closing.signal.aborted || listener())),
     close() {
       closing.abort();
       for (const open of [bus, system, desk]) open?.close();

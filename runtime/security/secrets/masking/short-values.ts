@@ -1,5 +1,5 @@
 import type { MarkedSpan } from '../../../../common/redaction/replace-spans.ts';
-import { secretFieldLabelPattern } from './secret-field-labels.ts';
+import { secretFieldLabelPattern } from '../../../../common/secrets/secret-field-labels.ts';
 import { minShortChars, minValueChars, readSpelled, shortSpelling } from './spelling.ts';
 import { labelWindow, valueAfterLabel } from './value-after-label.ts';
 import type { ValueHolders } from './value-holders.ts';

@@ -4,7 +4,6 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 
 /** Events of parts that are not built yet, as far as their topics need them. */
 type LaterEvents = Record<'calls.state', { conversationId: string }> &
-  Record<'browser.view' | 'browser.frame', { agentId: string }> &
   Record<'calls.live' | 'calls.voiceControl' | 'calls.look', unknown>;
 
 type Events = RuntimeEvents & LaterEvents;

@@ -1,36 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { attempt } from '../../../../common/attempt.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
-import { isPlainObject } from '../../../../common/json.ts';
 import type { DataCopy } from '../../../../common/records/repair-state.ts';
+import { copyFiles, listPreUpgradeCopies } from '../../../../machine/companies/data-copies.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { currentSchema } from '../schema-version.ts';
-
-export function copiesDir(dataDir: string): string {
-  return join(dataDir, 'backups', 'pre-upgrade');
-}
-
-export function copyFiles(dataDir: string, id: string): { data: string; manifest: string } {
-  const base = join(copiesDir(dataDir), id);
-  return { data: `${base}.db`, manifest: `${base}.json` };
-}
-
-/** Newest first. */
-export function listPreUpgradeCopies(dataDir: string): DataCopy[] {
-  return (attempt(() => readdirSync(copiesDir(dataDir))) ?? [])
-    .filter((name) => name.endsWith('.json'))
-    .flatMap((name) => {
-      const copy = readCopyManifest(join(copiesDir(dataDir), name));
-      return copy && `${copy.id}.json` === name && existsSync(copyFiles(dataDir, copy.id).data) ? copy : [];
-    })
-    .sort((a, b) => b.createdAt - a.createdAt || b.schema - a.schema);
-}
-
-/** Only for a listed copy, so the id may come from outside. */
-export function preUpgradeCopyPath(dataDir: string, id: string): string | undefined {
-  return listPreUpgradeCopies(dataDir).some((copy) => copy.id === id) ? copyFiles(dataDir, id).data : undefined;
-}
 
 export function writeCopyManifest(dataDir: string, copy: DataCopy): void {
   const text = JSON.stringify({ ...copy, targetSchema: currentSchema }, null, 2);
@@ -40,25 +11,4 @@ export function writeCopyManifest(dataDir: string, copy: DataCopy): void {
 export function markCopyMigrated(dataDir: string, appVersion: string, at: number): void {
   const copy = listPreUpgradeCopies(dataDir).find((listed) => listed.appVersion === appVersion);
   if (copy && copy.migratedAt === undefined) writeCopyManifest(dataDir, { ...copy, migratedAt: at });
-}
-
-function readCopyManifest(file: string): DataCopy | undefined {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (!isPlainObject(stored)) return undefined;
-    const { id, appVersion, schema, createdAt, migratedAt } = stored;
-    if (typeof id !== 'string' || typeof appVersion !== 'string') return undefined;
-    if (typeof schema !== 'number' || typeof createdAt !== 'number') return undefined;
-    return dropUndefined<DataCopy>({
-      id,
-      appVersion,
-      schema,
-      bytes: Number(stored.bytes) || 0,
-      createdAt,
-      migratedAt: typeof migratedAt === 'number' ? migratedAt : undefined,
-      partial: stored.partial === true || undefined,
-    });
-  } catch {
-    return undefined;
-  }
 }

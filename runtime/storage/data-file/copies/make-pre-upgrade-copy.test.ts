@@ -1,9 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { copiesDir, listPreUpgradeCopies, preUpgradeCopyPath } from '../../../../machine/companies/data-copies.ts';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { databaseFile } from '../../data-paths.ts';
-import { copiesDir, listPreUpgradeCopies, markCopyMigrated, preUpgradeCopyPath } from './copy-manifests.ts';
+import { markCopyMigrated } from './copy-manifests.ts';
 import { makePreUpgradeCopy } from './make-pre-upgrade-copy.ts';
 
 function setUp() {

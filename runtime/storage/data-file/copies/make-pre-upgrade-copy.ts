@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { copiesDir, copyFiles, listPreUpgradeCopies } from '../../../../machine/companies/data-copies.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
-import { copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
+import { writeCopyManifest } from './copy-manifests.ts';
 
 interface CopyOptions {
   dataDir: string;

@@ -2,7 +2,7 @@ import { throwUnavailable } from '../../../../../common/errors.ts';
 import type { Dialogs } from '../../../services.ts';
 import type { Bus } from '../bus.ts';
 import type { Programs } from '../programs.ts';
-import { chooseByPortal, imagePatterns, titles } from './portal-chooser.ts';
+import { chooseByPortal, pictureFilter, titles } from './portal-chooser.ts';
 
 /** No path has it inside. */
 const separator = '//';
@@ -50,7 +50,7 @@ export class LinuxDialogs implements Dialogs {
     const args = ['--file-selection', `--title=${title}`, `--separator=${separator}`];
     if (many) args.push('--multiple');
     if (kind === 'folder') args.push('--directory');
-    if (kind === 'images') args.push(`--file-filter=Pictures | ${imagePatterns.join(' ')}`);
+    if (kind === 'images') args.push(`--file-filter=${pictureFilter.name} | ${pictureFilter.patterns.join(' ')}`);
     const answer = await this.#zenity(...args);
     if (answer === undefined) {
       throwUnavailable('This desktop has no dialog for files: install xdg-desktop-portal or zenity.');

@@ -25,7 +25,7 @@ export async function chooseByPortal(
   const stop = await bus.listen({ ...portal, path, interface: 'org.freedesktop.portal.Request' }, (_, body) =>
     answered.resolve(chosenPaths(body[1])),
   );
-  const pictures = [['Pictures', imagePatterns.map((pattern) => [byPattern, pattern])]];
+  const pictures = [[pictureFilter.name, pictureFilter.patterns.map((pattern) => [byPattern, pattern])]];
   const options = {
     handle_token: new Variant('s', token),
     multiple: new Variant('b', many),
@@ -40,10 +40,16 @@ export async function chooseByPortal(
   }
 }
 
-export const titles = { files: 'Choose files', images: 'Choose pictures', folder: 'Choose a folder' };
+export const titles = { files: 'Choose files', images: 'Choose photos and videos', folder: 'Choose a folder' };
 
-const imageEndings = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'heic', 'heif', 'svg', 'bmp', 'tif', 'tiff'];
-export const imagePatterns = imageEndings.flatMap((ending) => [`*.${ending}`, `*.${ending.toUpperCase()}`]);
+const pictureEndings = [
+  ...['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'heic', 'heif', 'svg', 'bmp', 'tif', 'tiff'],
+  ...['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'mpg', 'mpeg', 'wmv', '3gp', 'ogv'],
+];
+export const pictureFilter = {
+  name: 'Photos and videos',
+  patterns: pictureEndings.flatMap((ending) => [`*.${ending}`, `*.${ending.toUpperCase()}`]),
+};
 
 function chosenPaths(results: unknown): string[] {
   const files = entryOf(results, 'uris');

@@ -1,0 +1,100 @@
+import { attempt } from '../attempt.ts';
+import { escapeRegExp } from '../text/escape.ts';
+
+const hidden = '[hidden field value]';
+const longestValue = 2000;
+const longValue = 8;
+const mostValues = 256;
+const mostCharacters = 16_384;
+
+/** What stands in secret fields of the pages, kept out of all that an agent reads of them. It never forgets a value. */
+export class HiddenValues {
+  readonly #values = new Set<string>();
+  #characters = 0;
+  /** The last value that came from a field while somebody typed in it. */
+  #typed = '';
+  /** There was more than can be told apart, so every text is hidden whole. */
+  #full = false;
+  #pattern?: RegExp;
+
+  /** `typing`: the values replace what was told of their field a moment before. */
+  learn(values: readonly unknown[] | null, typing = false): void {
+    if (this.#full) return;
+    this.#pattern = undefined;
+    if (!values) {
+      this.#full = true;
+      return;
+    }
+    for (const value of values) {
+      if (typeof value !== 'string' || !value) continue;
+      if (typing && continues(this.#typed, value)) this.#drop(this.#typed);
+      if (!this.#add(value)) return;
+      this.#typed = typing ? value : '';
+    }
+  }
+
+  redact(text: string): string {
+    if (!text) return text;
+    if (this.#full) return hidden;
+    if (this.#values.size === 0) return text;
+    this.#pattern ??= patternOf(this.#values);
+    return text.replace(this.#pattern, hidden);
+  }
+
+  /** For an outline of a page, where a short value may be part of any word, and which stays of use when all is hidden. */
+  redactLong(text: string): string {
+    const long = [...this.#values].filter((value) => value.length >= longValue);
+    return long.length > 0 ? text.replace(patternOf(new Set(long)), hidden) : text;
+  }
+
+  #add(value: string): boolean {
+    if (this.#values.has(value)) return true;
+    const fits =
+      value.length <= longestValue &&
+      this.#values.size < mostValues &&
+      this.#characters + value.length <= mostCharacters;
+    if (!fits) {
+      this.#full = true;
+      return false;
+    }
+    this.#values.add(value);
+    this.#characters += value.length;
+    return true;
+  }
+
+  #drop(value: string): void {
+    if (this.#values.delete(value)) this.#characters -= value.length;
+  }
+}
+
+/** One more letter, or one less. */
+function continues(before: string, now: string): boolean {
+  return before !== '' && (now.startsWith(before) || before.startsWith(now));
+}
+
+function patternOf(values: ReadonlySet<string>): RegExp {
+  const spellings = new Set([...values].flatMap(spellingsOf).filter(Boolean));
+  const longestFirst = [...spellings].sort((a, b) => b.length - a.length);
+  return new RegExp(longestFirst.map(asPattern).join('|'), 'gu');
+}
+
+/** A month or a short code stands in many words and numbers, so it counts only by itself. */
+function asPattern(spelling: string): string {
+  const pattern = escapeRegExp(spelling);
+  return spelling.length > 2 ? pattern : `(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`;
+}
+
+function spellingsOf(value: string): string[] {
+  const digits = value.replace(/[ .\u00a0\u202f-]/g, '');
+  const groups = digits.match(/.{1,4}/g) ?? [];
+  const card = /^\d{12,19}$/.test(digits) ? [digits, groups.join(' '), groups.join('-')] : [];
+  return [value, JSON.stringify(value).slice(1, -1), ...inAddresses(value), ...card];
+}
+
+function inAddresses(value: string): string[] {
+  // Half a surrogate pair cannot stand in an address.
+  const encoded = attempt(() => encodeURIComponent(value)) ?? '';
+  const withPlus = encoded.replaceAll('%20', '+');
+  const strict = withPlus.replace(/[!'()~]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`);
+  return [encoded, withPlus, strict];
+}

@@ -1,0 +1,54 @@
+import type { LiveInput } from '../browser/live-input.ts';
+import { is } from '../fields/is.ts';
+import type {
+  AgentBrowserEntry,
+  AgentBrowserFrame,
+  AgentBrowserState,
+  HeldView,
+  PulledView,
+} from '../records/live-view.ts';
+import { method, type Ok } from './method.ts';
+
+const agentId = is.id;
+
+export const stamp = is.integer(0, Number.MAX_SAFE_INTEGER);
+export const pulling = {
+  after: is.object<HeldView>().maybe(),
+  maxBytes: is.integer(16_384, 4_194_304).maybe(),
+  waitMs: is.integer(1000, 20_000).maybe(),
+};
+export const partOfFrame = { at: stamp, index: is.integer(0, 1000) };
+
+/** The agents' own browsers, watched and used by people. */
+export const browserMethods = {
+  'browser.list': method<AgentBrowserEntry[]>().takes('The open agent browsers.'),
+  'browser.subscribe': method<{ state: AgentBrowserState; frame?: AgentBrowserFrame }>().takesOnly(
+    "Starts this connection's live view of an agent's browser: state and frames on topic browser:<agentId>.",
+    { agentId },
+  ),
+  'browser.unsubscribe': method().takesOnly("Ends this connection's live view of an agent's browser.", { agentId }),
+  'browser.pull': method<PulledView<AgentBrowserState, AgentBrowserFrame>>().takesOnly(
+    "One state or frame of an agent's browser (phones and views of an agent on another PC).",
+    { agentId, ...pulling },
+  ),
+  'browser.pullPart': method<{ data: string }>().takesOnly('A part of a large frame.', { agentId, ...partOfFrame }),
+  'browser.navigate': method<AgentBrowserState>().takesOnly(
+    "Steers an agent's browser: a tab, an address or an action (back, forward, reload …).",
+    {
+      agentId,
+      tab: is.anything<string>(),
+      url: is.anything<string>(),
+      action: is.anything<'back' | 'forward' | 'reload'>(),
+      window: is.anything<'show' | 'hide'>(),
+    },
+  ),
+  'browser.input': method<Ok>().takesOnly("A click, a key or typed text in an agent's browser.", {
+    agentId,
+    tab: is.anything<string>(),
+    input: is.anything<LiveInput>(),
+  }),
+  'browser.takeover': method<AgentBrowserState>().takesOnly(
+    'The person takes the browser over (on) or hands it back.',
+    { agentId, on: is.anything<boolean>(), url: is.anything<string>(), wake: is.anything<boolean>() },
+  ),
+};

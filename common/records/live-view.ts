@@ -1,0 +1,77 @@
+/** What a viewer holds already, by the stamps it was given. */
+export interface HeldView {
+  state?: number;
+  frame?: number;
+}
+
+/** A picture of a tab: a JPEG as base64, and its size in device pixels (0 when nobody said). */
+export interface LiveFrame {
+  tab: string;
+  data: string;
+  width: number;
+  height: number;
+  at: number;
+}
+
+/** `parts` counts the pieces of a picture that is too large for one answer; `data` is then the first. */
+export interface PulledView<State, Frame extends LiveFrame = LiveFrame> {
+  state: State;
+  frame?: Frame;
+  parts?: number;
+}
+
+export interface BrowserTab {
+  /** "t1", "t2", … */
+  tab: string;
+  url: string;
+  title: string;
+  active: boolean;
+}
+
+/** An agent's own browser, as somebody sees it who watches. */
+export interface AgentBrowserState {
+  agentId: string;
+  open: boolean;
+  tabs: BrowserTab[];
+  /** The active one. */
+  tab?: string;
+  live: boolean;
+  /** Its real window is on the screen. */
+  shown?: true;
+  /** Why the picture does not move. */
+  error?: string;
+  /** A person holds it; `waiting` once the agent wanted it meanwhile. */
+  takeover?: { since: number; waiting: boolean };
+  at: number;
+}
+
+export interface AgentBrowserFrame extends LiveFrame {
+  agentId: string;
+}
+
+export interface AgentBrowserEntry {
+  agentId: string;
+  /** How many. */
+  tabs: number;
+  url: string;
+  title: string;
+}
+
+/** A website in the side pane of a PC's own window. */
+export interface SideTabState {
+  tab: string;
+  /** The PC's name. */
+  pc: string;
+  open: boolean;
+  live: boolean;
+  url: string;
+  title: string;
+  back: boolean;
+  forward: boolean;
+  loading: boolean;
+  dialog?: { type: string; message: string };
+  /** Changes after each input that leaves a text field with the keyboard. */
+  editing?: number;
+  error?: string;
+  at: number;
+}

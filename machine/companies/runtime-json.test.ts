@@ -1,0 +1,22 @@
+import { cpSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { runningCompany, writeRuntimeJson } from './runtime-json.ts';
+
+test('a copy of a running company’s folder does not pass for running', () => {
+  const parent = tempFolder();
+  const [folder, link, copy] = ['company', 'link', 'copy'].map((name) => join(parent, name)) as [
+    string,
+    string,
+    string,
+  ];
+  cpSync(tempFolder(), folder, { recursive: true });
+  writeRuntimeJson(folder, 1234, 'token');
+  symlinkSync(folder, link);
+  cpSync(folder, copy, { recursive: true });
+  const here = { port: 1234, pid: process.pid };
+  expect([folder, link, copy].map(runningCompany)).toEqual(
+    [here, here, undefined].map((each) => each && expect.objectContaining(each)),
+  );
+});

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { agentBrowsers, webSites } from './browser.test-support.ts';
+
+const agent = '1.1.5';
+
+const signUp = `<title>Sign up</title><h1>Sign up</h1>
+  <form action="/done" method="post">
+    <label>Name <input name="who"></label> <label>Password <input type="password" name="key"></label>
+    <button>Go</button>
+  </form>
+  <script>document.forms[0].addEventListener('input', ({ target }) => console.log('typed ' + target.value))</script>`;
+
+test('an agent fills in a form, reads what came of it, and never sees the password', async () => {
+  const { at } = await webSites((path, { body }) => (path === '/done' ? `<title>Done</title><p>${body}` : signUp));
+  const { manager } = agentBrowsers();
+  const first = await manager.open(agent, { url: at('1') });
+  expect(first).toMatchObject({ tab: 't1', title: 'Sign up', truncated: false });
+  const ref = /textbox "Name" \[ref=(\w+)\]/.exec(first.snapshot)?.[1];
+
+  const secret = async (id: string, host: string) => `${id}-of-${host}`;
+  const filled = await manager.batch(agent, {
+    steps: [
+      { action: 'type', target: { ref }, value: 'Ada' },
+      { action: 'fill', target: { label: 'Password' }, secretId: 'key' },
+      { action: 'click', target: { text: 'Nowhere' } },
+      { action: 'reload' },
+    ],
+    secret,
+    motion: 'instant',
+  });
+  expect(filled).toMatchObject({ done: 2, total: 4, failure: expect.stringContaining('"Nowhere"') });
+  expect(filled.changes.text).toContain('textbox "Name" [ref=');
+  expect(filled.snapshot).toMatch(/"Password".*: •••• \(password field\)/);
+
+  const { session, page } = await manager.tabOf(agent);
+  const lines = session.logs.get(page)?.consoleLines((text) => session.hidden.redact(text));
+  expect(lines?.join('\n')).toMatch(/typed Ada[\s\S]*typed \[hidden field value\]/);
+  const sent = await manager.batch(agent, { steps: [{ action: 'click', target: { role: 'button', name: 'Go' } }] });
+  expect(sent).toMatchObject({ title: 'Done', urlChanged: true, points: [{ step: 0, tab: 't1' }] });
+  expect(sent.changes.text).toMatch(/^New page \(was .*who=Ada&key=\[hidden field value\]$/s);
+  expect((await manager.extract(agent)).text).toBe('who=Ada&key=[hidden field value]');
+}, 60_000);
+
+test('in Secure mode no way that a page takes leads to a closed site', async () => {
+  const closed = '127.0.0.3';
+  const ways: Record<string, string> = {
+    link: '<a href="CLOSED">go</a>',
+    tab: '<a target="_blank" href="CLOSED">go</a>',
+    redirect: '<a href="/hop">go</a>',
+    'redirect in a tab': '<a target="_blank" href="/hop">go</a>',
+    script: `<button onclick="window.open('CLOSED')">go</button>`,
+    form: '<form method="post" action="CLOSED"><button>go</button></form>',
+  };
+  const { at, hits } = await webSites((path) => {
+    if (path === '/hop') return { to: at('3') };
+    return ways[decodeURIComponent(path.slice(1))]?.replace('CLOSED', at('3'));
+  });
+  const { manager } = agentBrowsers({ rules: { active: () => true, open: (_, site) => site !== closed } });
+  for (const way of Object.keys(ways)) {
+    await manager.open(agent, { url: at('1', `/${way}`) });
+    const { changes } = await manager.batch(agent, { steps: [{ action: 'click', target: { text: 'go' } }] });
+    expect(changes.text, way).toMatch(/^Secure mode held back the move to 127\.0\.0\.3/);
+  }
+  expect(hits.filter((hit) => hit.startsWith(closed))).toEqual([]);
+}, 60_000);
+
+test('a form that is sent into a new tab arrives whole in Secure mode too', async () => {
+  const form =
+    '<form method="post" target="_blank" action="/done"><input name="a" value="1"><button>go</button></form>';
+  const { at, hits } = await webSites((path, { body }) => (path === '/done' ? `got ${body}` : form));
+  const { manager } = agentBrowsers({ rules: { active: () => true, open: () => false } });
+  await manager.open(agent, { url: at('1') });
+  const sent = await manager.batch(agent, { steps: [{ action: 'click', target: { text: 'go' } }] });
+  expect(sent).toMatchObject({ tab: 't2', newTab: true, snapshot: expect.stringContaining('got a=1') });
+  expect(hits.filter((hit) => hit.endsWith('/done'))).toHaveLength(1);
+}, 60_000);

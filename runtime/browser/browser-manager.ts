@@ -1,0 +1,276 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page, Response } from 'playwright-core';
+import { clamp } from '../../common/clamp.ts';
+import { OstrelError, throwBadRequest } from '../../common/errors.ts';
+import type { BrowserTab } from '../../common/records/live-view.ts';
+import { mebibyte } from '../../common/sizes.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
+import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
+import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
+import type { Services } from '../services.ts';
+import { hiddenFieldMasks } from './reading/hidden-fields.ts';
+import { isChallengeResponse } from './reading/human-check.ts';
+import { PageReader } from './reading/page-reader.ts';
+import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';
+import { readFieldValue } from './reading/read-field-value.ts';
+import { readSetupTexts } from './reading/read-setup-texts.ts';
+import type { BrowserChange, BrowserSession, BrowserView } from './sessions/browser-session.ts';
+import { activePage, BrowserSessions, openPages, takeHeldSite, withSitePass } from './sessions/browser-sessions.ts';
+import { readHiddenFields } from './sessions/observe-secret-fields.ts';
+import type { SiteRules } from './sessions/site-guard.ts';
+import { actionError } from './steps/action-error.ts';
+import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
+import { checkPageUrl } from './steps/page-url.ts';
+import { runSteps } from './steps/run-steps.ts';
+import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts';
+
+const loadMs = 45_000;
+const mostSteps = 20;
+const largestPicture = 8 * mebibyte;
+
+export interface TabCall {
+  tab?: string;
+  use?: BrowserUse;
+}
+
+interface PageText {
+  text: string;
+  truncated: boolean;
+  url: string;
+  title: string;
+}
+
+interface ManagerOptions {
+  rules: SiteRules;
+  idleMs?: number;
+  actionTimeoutMs?: number;
+  settleMs?: number;
+}
+
+type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside'>;
+
+/** The agents' own browsers. While a person holds one, all that its agent asks of it is refused. */
+export class BrowserManager {
+  readonly takeovers: BrowserTakeovers;
+  /** The longest that one action may take. */
+  readonly timeoutMs: number;
+  readonly #sessions: BrowserSessions;
+  readonly #reader: PageReader;
+
+  constructor(
+    private readonly services: Needed,
+    { settleMs = 400, actionTimeoutMs = 10_000, ...options }: ManagerOptions,
+  ) {
+    this.timeoutMs = actionTimeoutMs;
+    this.takeovers = new BrowserTakeovers(services.clock);
+    this.#sessions = new BrowserSessions(services, {
+      ...options,
+      actionTimeoutMs,
+      personHas: (agentId) => this.takeovers.active(agentId),
+      closed: (agentId, reason) => this.takeovers.forget(agentId, reason),
+    });
+    this.#reader = new PageReader(this.#sessions, (session, page) => settle(session, page, settleMs));
+  }
+
+  open(agentId: string, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
+    this.takeovers.guard(agentId, use);
+    return this.#navigate(agentId, page);
+  }
+
+  /** The same for the person, whom no takeover keeps out. */
+  async openForPerson(agentId: string, url: string): Promise<void> {
+    await this.#navigate(agentId, { url });
+  }
+
+  async snapshot(agentId: string, { tab, use }: TabCall = {}): Promise<PageState> {
+    const { session, page } = await this.tabOf(agentId, tab, use);
+    return this.#reader.state(session, page);
+  }
+
+  async batch(
+    agentId: string,
+    { steps, tab, use, full, ...options }: TabCall & StepOptions & { steps: readonly BrowserStep[]; full?: boolean },
+  ): Promise<BatchResult> {
+    if (steps.length < 1 || steps.length > mostSteps) throwBadRequest('A batch has 1 to 20 steps.');
+    const found = await this.tabOf(agentId, tab, use);
+    const { session, page } = found;
+    const mark = this.#reader.mark(session, page);
+    takeHeldSite(session);
+    const run = await runSteps(page, steps, {
+      motion: 'human',
+      ...options,
+      tab: found.tab,
+      timeoutMs: this.timeoutMs,
+      workspace: this.services.paths.workspace,
+      stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
+    });
+    const review = await this.#reader.review(session, page, mark, full);
+    const text = `${takeHeldSite(session)}\n${review.changes.text}`.trim();
+    return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
+  }
+
+  async screenshot(agentId: string, { tab, use, fullPage = false }: TabCall & { fullPage?: boolean } = {}) {
+    const found = await this.tabOf(agentId, tab, use);
+    const { session, page } = found;
+    const mask = await hiddenFieldMasks(page);
+    const data = await page
+      .screenshot({ type: 'jpeg', quality: 70, scale: 'css', timeout: 20_000, fullPage, mask, maskColor: '#000000' })
+      .catch((error: unknown) => {
+        throw actionError(error);
+      });
+    if (data.length > largestPicture) {
+      throw new OstrelError(
+        'conflict',
+        'The page screenshot is too large; take a viewport screenshot instead of fullPage.',
+      );
+    }
+    const { url, title } = await addressOf(session, page);
+    return { data, mime: 'image/jpeg' as const, tab: found.tab, url, title };
+  }
+
+  /** What a person reads on the page, or in the first element that the selector matches. */
+  async extract(
+    agentId: string,
+    { tab, use, css, maxChars = 30_000 }: TabCall & { css?: string; maxChars?: number } = {},
+  ): Promise<PageText & { tab: string }> {
+    const found = await this.tabOf(agentId, tab, use);
+    const { session, page } = found;
+    await this.refreshHidden(session, page);
+    const limit = clamp(maxChars, 500, 100_000);
+    const element = page.locator(css ?? 'body').first();
+    const read = await element.innerText({ timeout: this.timeoutMs }).catch((error: unknown) => {
+      const failure = new Error(session.hidden.redact(error instanceof Error ? error.message : String(error)));
+      throw actionError(failure, css === undefined ? undefined : { css: session.hidden.redact(css) });
+    });
+    const text = session.hidden
+      .redact(read)
+      .replace(/[ \t]+\n/g, '\n')
+      .replace(/\n{3,}/g, '\n\n')
+      .trim();
+    const address = await addressOf(session, page);
+    return { text: firstChars(text, limit), truncated: text.length > limit, tab: found.tab, ...address };
+  }
+
+  async tabs(
+    agentId: string,
+    { close, activate, use }: { close?: string; activate?: string; use?: BrowserUse } = {},
+  ): Promise<{ tabs: BrowserTab[]; downloads: string[] }> {
+    this.takeovers.guard(agentId, use);
+    const session = await this.#sessions.session(agentId);
+    if (close !== undefined)
+      await this.#sessions
+        .page(session, close)
+        .close()
+        .catch(() => {});
+    if (activate !== undefined) {
+      const page = this.#sessions.page(session, activate);
+      session.active = page;
+      await page.bringToFront().catch(() => {});
+    }
+    if (close !== undefined || activate !== undefined) this.#sessions.changed(agentId);
+    const active = activePage(session);
+    const tabs = openPages(session).map(async (page) => ({
+      tab: this.#sessions.idOf(session, page),
+      ...(await addressOf(session, page)),
+      active: page === active,
+    }));
+    return { tabs: await Promise.all(tabs), downloads: [...session.downloads] };
+  }
+
+  async fieldValue(agentId: string, { tab, use, ref }: TabCall & { ref: string }) {
+    const { page } = await this.tabOf(agentId, tab, use);
+    return { host: hostOf(page), ...(await readFieldValue(page, ref, this.timeoutMs)) };
+  }
+
+  /** The keys of a two-factor set-up that the page shows. */
+  async setupKeys(agentId: string, { tab, use }: TabCall = {}): Promise<{ host: string; keys: TotpParams[] }> {
+    const { page } = await this.tabOf(agentId, tab, use);
+    return { host: hostOf(page), keys: findTotpKeys(await readSetupTexts(page)) };
+  }
+
+  /** Refused while a person holds the browser; starts it otherwise. */
+  async tabOf(
+    agentId: string,
+    tab?: string,
+    use?: BrowserUse,
+  ): Promise<{ session: BrowserSession; page: Page; tab: string }> {
+    this.takeovers.guard(agentId, use);
+    const session = await this.#sessions.session(agentId);
+    const page = this.#sessions.current(session, tab);
+    return { session, page, tab: this.#sessions.idOf(session, page) };
+  }
+
+  get reader(): PageReader {
+    return this.#reader;
+  }
+
+  /** Learns what stands in the page's secret fields, before any of its text goes to the agent. */
+  refreshHidden(session: BrowserSession, page: Page): Promise<void> {
+    return readHiddenFields(page, session.hidden);
+  }
+
+  isOpen(agentId?: string): boolean {
+    return this.#sessions.isOpen(agentId);
+  }
+
+  /** Whose browser is open. */
+  agents(): string[] {
+    return this.#sessions.agents();
+  }
+
+  onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {
+    return this.#sessions.onChange(watcher);
+  }
+
+  viewOf(agentId: string): BrowserView | undefined {
+    return this.#sessions.viewOf(agentId);
+  }
+
+  close(agentId?: string): Promise<void> {
+    return this.#sessions.close(agentId);
+  }
+
+  async #navigate(agentId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
+    const address = checkPageUrl(url);
+    const session = await this.#sessions.session(agentId);
+    const page = await this.#pageFor(session, newTab, tab);
+    this.#sessions.idOf(session, page);
+    session.active = page;
+    takeHeldSite(session);
+    let response: Response | null;
+    try {
+      const load = () => page.goto(address, { waitUntil: 'domcontentloaded', timeout: loadMs });
+      response = await withSitePass(session, address, load);
+    } catch (error) {
+      const held = takeHeldSite(session);
+      throw held ? new OstrelError('forbidden', held) : actionError(error);
+    } finally {
+      this.#sessions.changed(agentId);
+    }
+    await this.#reader.settle(session, page);
+    const state = await this.#reader.state(session, page);
+    return isChallengeResponse(response) ? { ...state, humanCheck: true as const } : state;
+  }
+
+  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {
+    if (newTab) return session.context.newPage();
+    if (tab !== undefined) return this.#sessions.page(session, tab);
+    return activePage(session) ?? session.context.newPage();
+  }
+}
+
+async function settle({ arriving }: BrowserSession, page: Page, settleMs: number): Promise<void> {
+  await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
+  await sleep(settleMs);
+  await arriving.settled();
+}
+
+async function addressOf({ hidden }: BrowserSession, page: Page): Promise<{ url: string; title: string }> {
+  const title = await page.title().catch(() => '');
+  return { url: hidden.redact(page.url()), title: firstChars(hidden.redact(title), 300) };
+}
+
+function hostOf(page: Page): string {
+  return tryParseUrl(page.url())?.hostname ?? '';
+}

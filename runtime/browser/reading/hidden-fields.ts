@@ -1,0 +1,30 @@
+import type { Locator, Page } from 'playwright-core';
+import { paymentHostPrefixes, paymentHosts } from '../../../common/browser/payment-hosts.ts';
+import { hiddenMark, markSecretFields } from '../../../common/in-page/mark-secret-fields.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { evaluateInFrames } from './evaluate-in-frames.ts';
+
+const mostValues = 40;
+const marker = pageScript(markSecretFields, hiddenMark, {
+  labels: secretFieldLabelPattern.source,
+  payment: paymentHosts,
+  paymentPrefixes: paymentHostPrefixes,
+});
+
+/** What stands in the secret fields of all frames, which are marked from then on. */
+export async function findHiddenFieldValues(page: Page): Promise<string[]> {
+  const answers = await evaluateInFrames<string[]>(page, marker);
+  const values = answers.flat().filter((value) => value.trim().length >= 3 && value.length <= 500);
+  return [...new Set(values.flatMap((value) => [value, ...bareDigits(value)]))].slice(0, mostValues);
+}
+
+/** The secret fields of all frames, for a picture that leaves them out. */
+export async function hiddenFieldMasks(page: Page): Promise<Locator[]> {
+  await findHiddenFieldValues(page);
+  return page.frames().map((frame) => frame.locator(`[${hiddenMark}]`));
+}
+
+function bareDigits(value: string): string[] {
+  return /^[\d \u00a0-]{12,23}$/.test(value) && /\D/.test(value) ? [value.replace(/\D/g, '')] : [];
+}

@@ -1,0 +1,56 @@
+import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
+import { escapeRegExp } from '../../../common/text/escape.ts';
+
+const mask = '•••• (password field)';
+const shortValue = 8;
+const fieldLine = /^\s*[-+−] '?(textbox|combobox|spinbutton|searchbox)\b(?: "((?:[^"\\]|\\.)*)")?/;
+const propertyLine = /^\s*[-+−] '?\//;
+const textLine = /^(\s*)([-+−]) ('?text: )(.*)$/;
+
+interface Field {
+  indent: number;
+  secret: boolean;
+}
+
+/**
+ * Hides what stands in secret fields. A short value may stand in any word, so outside of fields only long ones are
+ * replaced.
+ */
+export function maskSnapshot(snapshot: string, values: readonly string[]): string {
+  const longestFirst = [...values].sort((a, b) => b.length - a.length);
+  const longOnly = longestFirst.filter((value) => value.length >= shortValue);
+  let field: Field | undefined;
+  const lines = snapshot.split('\n').map((line) => {
+    const [, role, name = ''] = fieldLine.exec(line) ?? [];
+    if (role) {
+      field = { indent: indentOf(line), secret: role !== 'combobox' && isSecretFieldLabel(name) };
+      const shown = hideIn(line, longestFirst);
+      return field.secret ? hideValue(shown) : shown;
+    }
+    if (field && propertyLine.test(line)) return hideIn(line, longOnly);
+    const [, indent = '', mark = '', lead = '', text = ''] = textLine.exec(line) ?? [];
+    const owner = field;
+    field = undefined;
+    if (!owner || !lead || !belongs(owner, indent.length, mark, text)) return hideIn(line, longOnly);
+    field = owner;
+    return owner.secret ? `${indent}${mark} ${lead}${mask}` : hideIn(line, longestFirst);
+  });
+  return lines.join('\n');
+}
+
+/** Lines of a list of changes stand all at one depth, so there only a text without letters is taken for a value. */
+function belongs({ indent }: Field, depth: number, mark: string, text: string): boolean {
+  return depth > indent || (mark !== '-' && !/\p{L}/u.test(text));
+}
+
+function hideValue(line: string): string {
+  return line.replace(/(\](?:'?): ).*$/s, `$1${mask}`);
+}
+
+function hideIn(line: string, values: readonly string[]): string {
+  return values.length > 0 ? line.replace(new RegExp(values.map(escapeRegExp).join('|'), 'g'), mask) : line;
+}
+
+function indentOf(line: string): number {
+  return line.length - line.trimStart().length;
+}

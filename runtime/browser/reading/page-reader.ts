@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import { OstrelError } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { BrowserSession } from '../sessions/browser-session.ts';
+import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
+import { actionError } from '../steps/action-error.ts';
+import { findHiddenFieldValues } from './hidden-fields.ts';
+import { isHumanCheckPage } from './human-check.ts';
+import { maskSnapshot } from './mask-snapshot.ts';
+import type { PageMark, PageReview, PageState } from './page-state.ts';
+import { readSnapshot } from './read-snapshot.ts';
+import { reviewChanges } from './review-changes.ts';
+
+/** Reads pages for their agent, and remembers what it saw. */
+export class PageReader {
+  constructor(
+    private readonly sessions: BrowserSessions,
+    /** Waits until the page rests. */
+    readonly settle: (session: BrowserSession, page: Page) => Promise<void>,
+  ) {}
+
+  /** With `limit`, more of a long page than the agent is shown. */
+  async state(session: BrowserSession, page: Page, limit?: number): Promise<PageState> {
+    const read = await readSnapshot(page, limit).catch((error: unknown) => {
+      throw actionError(error);
+    });
+    const values = await findHiddenFieldValues(page);
+    session.hidden.learn(values);
+    const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values));
+    const look = { url: page.url(), title: firstChars(await page.title().catch(() => ''), 300) };
+    session.texts.set(page, snapshot);
+    session.looks.set(page, look);
+    const state = { tab: this.sessions.idOf(session, page), ...look, snapshot, truncated: read.truncated };
+    return isHumanCheckPage(state) ? { ...state, humanCheck: true } : state;
+  }
+
+  mark(session: BrowserSession, page: Page): PageMark {
+    const { texts, looks, context } = session;
+    return { url: page.url(), text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
+  }
+
+  /** The page after the steps, or the tab that they opened. */
+  async review(session: BrowserSession, before: Page, mark: PageMark, full?: boolean): Promise<PageReview> {
+    await this.settle(session, before);
+    const open = openPages(session);
+    const page = open.findLast((one) => !mark.pages.has(one)) ?? (before.isClosed() ? open.at(-1) : before);
+    if (!page) {
+      this.sessions.changed(session.agentId);
+      throw new OstrelError('not_found', 'The tab closed after the action. Open a page again with browser.open.');
+    }
+    const tab = this.sessions.idOf(session, page);
+    session.active = page;
+    this.sessions.changed(session.agentId);
+    const isOther = page !== before;
+    if (isOther) await this.settle(session, page);
+
+    const urlBefore = mark.look?.url ?? mark.url;
+    const newTab = isOther ? { newTab: true as const } : {};
+    const state = await this.state(session, page).catch(() => undefined);
+    if (!state) {
+      const text = 'The page is still loading – browser.snapshot reads it once it is there.';
+      const look = { tab, url: page.url(), title: '', snapshot: '', truncated: false };
+      const changes = { text, full: false, added: 0, removed: 0 };
+      return { ...look, changed: true, urlChanged: page.url() !== urlBefore, changes, ...newTab };
+    }
+    const { url, title, snapshot } = state;
+    const urlChanged = url !== mark.url;
+    const changes = reviewChanges({
+      before: isOther ? undefined : mark.text,
+      after: snapshot,
+      urlBefore,
+      url,
+      titleBefore: mark.look?.title,
+      title,
+      full,
+    });
+    return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
+  }
+}

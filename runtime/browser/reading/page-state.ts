@@ -1,0 +1,44 @@
+import type { Page } from 'playwright-core';
+import type { PageLook } from '../sessions/browser-session.ts';
+import type { StepPoint } from '../steps/browser-step.ts';
+import type { PageChanges } from './review-changes.ts';
+
+/** Where the agent works when it calls: the place it is woken in when a person hands its browser back. */
+export interface BrowserUse {
+  conversationId?: string;
+  taskId?: string;
+}
+
+export interface PageState extends PageLook {
+  tab: string;
+  /** Secrets are masked. */
+  snapshot: string;
+  truncated: boolean;
+  /** The page asks for a person. */
+  humanCheck?: true;
+}
+
+/** A page against what the agent last saw of it. */
+export interface PageReview extends PageState {
+  changed: boolean;
+  urlChanged: boolean;
+  changes: PageChanges;
+  /** The steps opened another tab, which this is about. */
+  newTab?: true;
+}
+
+export interface BatchResult extends PageReview {
+  done: number;
+  total: number;
+  /** Why the last step did not run to its end. */
+  failure?: string;
+  points: StepPoint[];
+}
+
+/** A page as it was before something happened to it. */
+export interface PageMark {
+  url: string;
+  text?: string;
+  look?: PageLook;
+  pages: ReadonlySet<Page>;
+}

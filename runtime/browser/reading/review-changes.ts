@@ -1,0 +1,92 @@
+import { cutText } from '../../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+
+const shownAdded = 60;
+const shownRemoved = 25;
+const longestLine = 240;
+
+interface Looks {
+  /** What the agent last saw of the page; nothing when it never did. */
+  before?: string;
+  after: string;
+  urlBefore: string;
+  url: string;
+  titleBefore?: string;
+  title: string;
+  /** The whole snapshot is asked for. */
+  full?: boolean;
+}
+
+export interface PageChanges {
+  text: string;
+  /** The text is the whole snapshot. */
+  full: boolean;
+  added: number;
+  removed: number;
+}
+
+/** What an agent reads after its steps: what changed, or the whole page when most of it did. */
+export function reviewChanges({ before, after, urlBefore, url, titleBefore, title, full }: Looks): PageChanges {
+  const lines = linesOf(after);
+  const whole = (lead = '') => ({ text: lead + after, full: true, added: lines.length, removed: 0 });
+  if (full || before === undefined) return whole();
+  if (withoutFragment(urlBefore) !== withoutFragment(url)) return whole(`New page (was ${urlBefore}):\n`);
+
+  const old = linesOf(before);
+  const added = unmatched(lines, old);
+  const removed = unmatched(old, lines);
+  const count = added.length + removed.length;
+  if (count > 6 && count / 2 / Math.max(1, lines.length, old.length) >= 0.6)
+    return whole('Most of the page changed:\n');
+
+  const text = [
+    titleBefore !== undefined && titleBefore !== title && `Title now "${title}".`,
+    urlBefore !== url && `Address now ${url}.`,
+    ...added
+      .filter((line) => /^(alert)?dialog\b/.test(line))
+      .slice(0, 3)
+      .map((line) => `New dialog: ${short(line)}`),
+    ...changeLines(added, removed),
+  ];
+  return { text: text.filter(Boolean).join('\n'), full: false, added: added.length, removed: removed.length };
+}
+
+function changeLines(added: string[], removed: string[]): string[] {
+  if (added.length + removed.length === 0) return ['No change in the page since my last snapshot of this tab.'];
+  return [
+    `Changes since my last snapshot of this tab (+${added.length} −${removed.length} lines; browser.snapshot shows all):`,
+    ...listed('+', added, shownAdded),
+    ...listed('−', removed, shownRemoved),
+  ];
+}
+
+function listed(mark: string, lines: string[], most: number): string[] {
+  const shown = lines.slice(0, most).map((line) => `${mark} ${short(line)}`);
+  return lines.length > most ? [...shown, `${mark} … ${lines.length - most} more`] : shown;
+}
+
+function short(line: string): string {
+  return cutText(line, longestLine);
+}
+
+function linesOf(snapshot: string): string[] {
+  return snapshot
+    .split('\n')
+    .map((line) => line.trim().replace(/^- /, ''))
+    .filter(Boolean);
+}
+
+/** The lines that the others lack; each of theirs answers for one. */
+function unmatched(lines: string[], others: string[]): string[] {
+  const left = new Map<string, number>();
+  for (const line of others) left.set(line, (left.get(line) ?? 0) + 1);
+  return lines.filter((line) => {
+    const count = left.get(line) ?? 0;
+    if (count > 0) left.set(line, count - 1);
+    return count === 0;
+  });
+}
+
+function withoutFragment(address: string): string {
+  return tryParseUrl(address)?.href.replace(/#.*/s, '') ?? address;
+}

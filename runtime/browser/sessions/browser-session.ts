@@ -1,0 +1,52 @@
+import type { BrowserContext, Page } from 'playwright-core';
+import type { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import type { ArrivingTabs } from './arriving-tabs.ts';
+import type { BrowserLogs } from './browser-logs.ts';
+import type { SitePasses } from './site-passes.ts';
+
+/** An agent's open browser. What belongs to a page goes with it. */
+export interface BrowserSession {
+  agentId: string;
+  context: BrowserContext;
+  tabIds: WeakMap<Page, string>;
+  nextTab: number;
+  /** The page the agent works in; it may be closed. */
+  active?: Page;
+  /** Workspace paths of the newest downloads, oldest first. */
+  downloads: string[];
+  /** What the agent last saw of a page: its masked snapshot, and its address and title then. */
+  texts: WeakMap<Page, string>;
+  looks: WeakMap<Page, PageLook>;
+  logs: WeakMap<Page, BrowserLogs>;
+  hidden: HiddenValues;
+  passes: SitePasses;
+  /** The site that the guard last held back, until the agent is told. */
+  held?: string;
+  /** How many steps the person drives here right now. */
+  personSteps: number;
+  /** Tabs that its pages are opening. */
+  arriving: ArrivingTabs;
+  /** The window is on the screen. */
+  shown: boolean;
+}
+
+export interface PageLook {
+  url: string;
+  title: string;
+}
+
+/** How a live view reaches an open browser. */
+export interface BrowserView {
+  context: BrowserContext;
+  active?: Page;
+  tabs: { page: Page; tab: string }[];
+  shown: boolean;
+  /** The person turned to this page: the agent's next look at it is a whole one. */
+  steer(page: Page): void;
+  onScreen(shown: boolean): void;
+  /** The person opens a page; no site is closed to them. */
+  personOpen<T>(url: string, go: () => Promise<T>): Promise<T>;
+  personStep<T>(step: () => Promise<T>): Promise<T>;
+}
+
+export type BrowserChange = 'open' | 'page' | 'close';

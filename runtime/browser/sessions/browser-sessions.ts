@@ -1,0 +1,329 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BrowserContext, Page } from 'playwright-core';
+import { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { isStamp } from '../../../common/stamps.ts';
+import { firstLine } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import { ArrivingTabs } from './arriving-tabs.ts';
+import { BrowserLogs } from './browser-logs.ts';
+import { type BrowserProgram, requireBrowser } from './browser-program.ts';
+import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
+import { observeSecretFields } from './observe-secret-fields.ts';
+import { saveDownload } from './save-download.ts';
+import { SiteGuard, type SiteRules } from './site-guard.ts';
+import { SitePasses } from './site-passes.ts';
+import { openWindow, type WindowPlace } from './window-place.ts';
+
+const keptDownloads = 20;
+const closeMs = 5000;
+
+export interface SessionOptions {
+  rules: SiteRules;
+  /** A person holds the agent's browser. */
+  personHas(agentId: string): boolean;
+  /** A session ended. */
+  closed(agentId: string, reason: 'closed' | 'shutdown'): void;
+  idleMs?: number;
+  actionTimeoutMs?: number;
+}
+
+type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside'>;
+
+/** The open browsers, one for each agent, each with a profile that keeps its sign-ins. */
+export class BrowserSessions {
+  readonly #open = new Map<string, BrowserSession>();
+  readonly #launches = new Map<string, Promise<BrowserSession>>();
+  readonly #idle = new Map<string, NodeJS.Timeout>();
+  readonly #guards = new WeakMap<BrowserSession, Promise<void>>();
+  readonly #downloading = new Map<string, number>();
+  readonly #windows = new WeakMap<BrowserSession, WindowPlace>();
+  readonly #watchers = new Set<(agentId: string, change: BrowserChange) => void>();
+
+  constructor(
+    private readonly services: Needed,
+    private readonly options: SessionOptions,
+  ) {}
+
+  get(agentId: string): BrowserSession | undefined {
+    return this.#open.get(agentId);
+  }
+
+  /** Starts the browser when it is not open. */
+  async session(agentId: string): Promise<BrowserSession> {
+    const session = this.#open.get(agentId) ?? (await this.#launchOnce(agentId));
+    this.touch(session);
+    await this.#guard(session);
+    return session;
+  }
+
+  agents(): string[] {
+    return [...this.#open.keys()];
+  }
+
+  isOpen(agentId?: string): boolean {
+    return agentId === undefined ? this.#open.size > 0 : this.#open.has(agentId);
+  }
+
+  onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {
+    this.#watchers.add(watcher);
+    return () => this.#watchers.delete(watcher);
+  }
+
+  changed(agentId: string, change: BrowserChange = 'page'): void {
+    for (const watcher of this.#watchers) {
+      try {
+        watcher(agentId, change);
+      } catch (error) {
+        this.services.log.debug('browser view listener failed', { error: errorText(error) });
+      }
+    }
+  }
+
+  /** The browser closes after a while without this. */
+  touch(session: BrowserSession): void {
+    clearTimeout(this.#idle.get(session.agentId));
+    const timer = setTimeout(() => this.#closeIdle(session), this.options.idleMs ?? 600_000);
+    this.#idle.set(session.agentId, timer.unref());
+  }
+
+  /** The page's tab id. A page gets one, its log and its downloads when it is first seen. */
+  idOf(session: BrowserSession, page: Page): string {
+    const known = session.tabIds.get(page);
+    if (known) return known;
+    const id = `t${session.nextTab++}`;
+    session.tabIds.set(page, id);
+    session.logs.set(page, new BrowserLogs(page, () => this.services.clock.now()));
+    void watchWindowOpen(session, page);
+    page.on('download', (download) => void this.#keepDownload(session, download));
+    return id;
+  }
+
+  page(session: BrowserSession, tab: string): Page {
+    const page = openPages(session).find((open) => this.idOf(session, open) === tab);
+    if (page) return page;
+    throw new OstrelError('not_found', `No open tab ${tab}. List tabs with browser.tabs.`);
+  }
+
+  /** Without a tab, the page that the agent works in. */
+  current(session: BrowserSession, tab?: string): Page {
+    if (tab !== undefined) return this.page(session, tab);
+    const page = activePage(session);
+    if (!page) throw new OstrelError('not_found', 'No page is open. Open one with browser.open.');
+    session.active = page;
+    return page;
+  }
+
+  viewOf(agentId: string): BrowserView | undefined {
+    const session = this.#open.get(agentId);
+    if (!session) return undefined;
+    return {
+      context: session.context,
+      active: activePage(session),
+      tabs: openPages(session).map((page) => ({ page, tab: this.idOf(session, page) })),
+      shown: session.shown,
+      steer: (page) => {
+        session.texts.delete(page);
+        session.looks.delete(page);
+        session.active = page;
+        this.touch(session);
+      },
+      onScreen: async (shown) => {
+        await this.#windows.get(session)?.show(shown);
+        session.shown = shown;
+        this.touch(session);
+      },
+      personOpen: (url, go) => withSitePass(session, url, go),
+      personStep: (step) => withPersonStep(session, step),
+    };
+  }
+
+  /** Without an agent, closes all of them, side by side: the runtime ends. */
+  async close(agentId?: string): Promise<void> {
+    const launches = agentId === undefined ? [...this.#launches.values()] : [this.#launches.get(agentId)];
+    await Promise.allSettled(launches);
+    const sessions = agentId === undefined ? [...this.#open.values()] : [this.#open.get(agentId)];
+    const reason = agentId === undefined ? 'shutdown' : 'closed';
+    await Promise.all(sessions.map((session) => session && this.#close(session, reason)));
+  }
+
+  async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
+    this.#drop(session, reason);
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise((_, reject) => {
+      timer = setTimeout(() => reject(new Error('The browser did not close in time.')), closeMs);
+    });
+    await Promise.race([session.context.close(), late])
+      .catch((error: unknown) => {
+        this.services.log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
+      })
+      .finally(() => clearTimeout(timer));
+  }
+
+  #drop(session: BrowserSession, reason: 'closed' | 'shutdown'): void {
+    const { agentId } = session;
+    if (this.#open.get(agentId) !== session) return;
+    this.#open.delete(agentId);
+    clearTimeout(this.#idle.get(agentId));
+    this.#idle.delete(agentId);
+    this.options.closed(agentId, reason);
+    this.changed(agentId, 'close');
+  }
+
+  /** A half-filled form of the person's and a running download are worth waiting for. */
+  #closeIdle(session: BrowserSession): void {
+    const { agentId, shown } = session;
+    if (this.#open.get(agentId) !== session || shown) return;
+    if (this.options.personHas(agentId) || this.#downloading.get(agentId)) {
+      this.touch(session);
+      return;
+    }
+    this.services.log.debug('browser idle, closing', { agentId });
+    void this.close(agentId);
+  }
+
+  #launchOnce(agentId: string): Promise<BrowserSession> {
+    const running = this.#launches.get(agentId);
+    if (running) return running;
+    const launch = this.#launch(agentId).finally(() => this.#launches.delete(agentId));
+    this.#launches.set(agentId, launch);
+    return launch;
+  }
+
+  async #launch(agentId: string): Promise<BrowserSession> {
+    const { paths, outside, log } = this.services;
+    const profile = profileFolder(paths.data, agentId);
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    const program = requireBrowser({ platform: process.platform, env: outside.env, exists: existsSync });
+    const { context, place } = await openWindow(program, profile, outside).catch((error: unknown) => {
+      log.warn('browser launch failed', { agentId, browser: program.name, error: firstLine(errorText(error)) });
+      throw launchError(errorText(error), program);
+    });
+    context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
+    const session = newSession(agentId, context);
+    this.#windows.set(session, place);
+
+    // From here on the browser may end at any moment.
+    let ended = false;
+    context.on('close', () => {
+      ended = true;
+      this.#drop(session, 'closed');
+    });
+    context.on('page', (page) => {
+      session.arriving.arrived();
+      this.idOf(session, page);
+      this.changed(agentId);
+    });
+    await observeSecretFields(context, session.hidden).catch(() => {});
+    for (const page of context.pages()) this.idOf(session, page);
+    if (ended) throw launchError('The browser closed while it started.', program);
+    this.#open.set(agentId, session);
+    log.info('browser started', { agentId, browser: program.name });
+    this.changed(agentId, 'open');
+    return session;
+  }
+
+  /** A browser that was open before Secure mode was chosen gets its guard with its next use. */
+  async #guard(session: BrowserSession): Promise<void> {
+    const { rules, personHas } = this.options;
+    if (!this.#guards.has(session)) {
+      if (!rules.active()) return;
+      const guard = new SiteGuard(session, rules, () => personHas(session.agentId));
+      this.#guards.set(session, guard.install());
+    }
+    await this.#guards.get(session)?.catch((error: unknown) => {
+      this.#guards.delete(session);
+      throw error;
+    });
+  }
+
+  async #keepDownload(session: BrowserSession, download: Parameters<typeof saveDownload>[0]): Promise<void> {
+    const { agentId } = session;
+    const { paths, clock, log } = this.services;
+    const count = (by: number) => this.#downloading.set(agentId, (this.#downloading.get(agentId) ?? 0) + by);
+    count(1);
+    const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
+    count(-1);
+    if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
+  }
+}
+
+function newSession(agentId: string, context: BrowserContext): BrowserSession {
+  return {
+    agentId,
+    context,
+    tabIds: new WeakMap(),
+    nextTab: 1,
+    downloads: [],
+    texts: new WeakMap(),
+    looks: new WeakMap(),
+    logs: new WeakMap(),
+    hidden: new HiddenValues(),
+    passes: new SitePasses(),
+    personSteps: 0,
+    arriving: new ArrivingTabs(),
+    shown: false,
+  };
+}
+
+function profileFolder(data: string, agentId: string): string {
+  if (!/^[\w-]{1,64}$/.test(agentId) && !isStamp(agentId)) throwBadRequest('Invalid agent id for a browser profile.');
+  return join(data, 'browser-profiles', agentId);
+}
+
+function launchError(message: string, { name }: BrowserProgram): OstrelError {
+  if (/already running|already in use|ProcessSingleton/i.test(message)) {
+    return new OstrelError(
+      'conflict',
+      "This agent's browser profile is already open in another window or app. Close it and try again.",
+    );
+  }
+  return new OstrelError('unavailable', `The browser (${name}) could not start.`);
+}
+
+async function watchWindowOpen({ context, arriving }: BrowserSession, page: Page): Promise<void> {
+  try {
+    const devtools = await context.newCDPSession(page);
+    devtools.on('Page.windowOpen', () => arriving.expect());
+    await devtools.send('Page.enable');
+  } catch {
+    // The page is gone.
+  }
+}
+
+export function openPages({ context }: BrowserSession): Page[] {
+  return context.pages().filter((page) => !page.isClosed());
+}
+
+export function activePage(session: BrowserSession): Page | undefined {
+  const pages = openPages(session);
+  return pages.find((page) => page === session.active) ?? pages.at(-1);
+}
+
+/** The agent or the person was let through to this site. */
+export async function withSitePass<T>(session: BrowserSession, url: string, go: () => Promise<T>): Promise<T> {
+  const release = session.passes.pass(url);
+  try {
+    return await go();
+  } finally {
+    release();
+  }
+}
+
+async function withPersonStep<T>(session: BrowserSession, step: () => Promise<T>): Promise<T> {
+  session.personSteps++;
+  try {
+    return await step();
+  } finally {
+    session.personSteps--;
+  }
+}
+
+/** What to tell the agent of a site that the guard held back since it was last asked. */
+export function takeHeldSite(session: BrowserSession): string {
+  const { held } = session;
+  session.held = undefined;
+  if (!held) return '';
+  return `Secure mode held back the move to ${held}: that site is not open to me yet. I open it with browser.open, and the app asks the person first.`;
+}

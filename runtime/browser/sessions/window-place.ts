@@ -1,0 +1,68 @@
+import type { BrowserContext } from 'playwright-core';
+import type { Outside } from '../../outside/outside.ts';
+import type { BrowserProgram } from './browser-program.ts';
+
+const size = { width: 1280, height: 860 };
+const away = -32_000;
+
+/** Where an agent's window is while nobody wants to see it. */
+export interface WindowPlace {
+  show(shown: boolean): Promise<void>;
+}
+
+interface OpenedWindow {
+  context: BrowserContext;
+  place: WindowPlace;
+}
+
+/**
+ * Opens the agent's window out of the person's way. Window managers on Linux bring a window back that stands off the
+ * screen, so there it is minimised; it goes on painting. Without a screen there is no window at all.
+ */
+export async function openWindow(
+  { path }: BrowserProgram,
+  profile: string,
+  { env, home }: Outside,
+): Promise<OpenedWindow> {
+  const isLinux = !['win32', 'darwin'].includes(process.platform);
+  const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
+  const { chromium } = await import('playwright-core');
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: path,
+    headless,
+    // The page takes the size of its window; without a window it needs one of its own.
+    viewport: headless ? size : null,
+    acceptDownloads: true,
+    // Chromium refuses to run as root with its sandbox on.
+    chromiumSandbox: process.getuid?.() !== 0,
+    // Without a language with UTF-8, a download loses its name.
+    env: { ...(env as Record<string, string>), HOME: env.HOME ?? home, LANG: env.LANG ?? 'C.UTF-8' },
+    args: [
+      '--no-first-run',
+      '--no-default-browser-check',
+      `--window-position=${isLinux ? '40,40' : `${away},${away}`}`,
+      `--window-size=${size.width},${size.height}`,
+    ],
+  });
+  const place = headless ? { show: () => Promise.resolve() } : realWindow(context, isLinux);
+  await place.show(false);
+  return { context, place };
+}
+
+function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
+  return {
+    async show(shown) {
+      const [page] = context.pages();
+      if (!page) return;
+      const devtools = await context.newCDPSession(page);
+      try {
+        const { windowId } = await devtools.send('Browser.getWindowForTarget');
+        const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
+        if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
+        if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
+      } finally {
+        await devtools.detach().catch(() => {});
+      }
+    },
+  };
+}

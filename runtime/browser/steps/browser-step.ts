@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import type { AgreedElement } from '../../../common/browser/element-facts.ts';
+import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+
+export const browserActions = [
+  'click',
+  'double_click',
+  'right_click',
+  'fill',
+  'type',
+  'press',
+  'select',
+  'check',
+  'uncheck',
+  'hover',
+  'scroll_into_view',
+  'upload',
+  'scroll',
+  'back',
+  'forward',
+  'reload',
+  'drag',
+] as const;
+export type BrowserAction = (typeof browserActions)[number];
+
+/** One step on a tab of an agent's own browser. */
+export interface BrowserStep {
+  action: BrowserAction;
+  target?: ElementTarget;
+  value?: string;
+  /** A stored secret, in place of `value`. */
+  secretId?: string;
+  values?: string[];
+  key?: string;
+  /** Workspace paths. */
+  files?: string[];
+  /** CSS pixels to scroll; positive is down. */
+  amount?: number;
+  /** A point inside the target, from its top left corner. */
+  offset?: Point;
+}
+
+/** Where a step took the pointer. */
+export interface StepPoint extends Point {
+  /** Which of the batch's steps. */
+  step: number;
+  tab: string;
+  path: TimedPoint[];
+  pressMs: number;
+}
+
+export interface StepOptions {
+  motion?: MotionStyle;
+  pace?: number;
+  /** The value of a stored secret for a site; fails when it is not for this site. */
+  secret?(id: string, host: string): Promise<string>;
+  /** Runs before each step, and may refuse it. What it gives must still be the element when the step runs. */
+  before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedElement | undefined>;
+}

@@ -1,0 +1,111 @@
+import type { Locator, Page } from 'playwright-core';
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { BrowserAction, BrowserStep } from './browser-step.ts';
+
+const furthestScroll = 20_000;
+const longestTyped = 2000;
+const needTarget: readonly BrowserAction[] = [
+  'click',
+  'double_click',
+  'right_click',
+  'fill',
+  'type',
+  'select',
+  'check',
+  'uncheck',
+  'hover',
+  'scroll_into_view',
+  'upload',
+];
+
+export interface ActionPlace {
+  page: Page;
+  timeoutMs: number;
+  /** How long the button stays down. */
+  pressMs: number;
+}
+
+/** Refuses what cannot work, before the page is touched. */
+export function checkStep({ action, target, value, values, key, files, amount = 0 }: BrowserStep): void {
+  if (action === 'drag') {
+    throwBadRequest("drag works in the person's browser (where: chat or global), not in my own.");
+  }
+  if (needTarget.includes(action) && !target) throwBadRequest(`${action} needs a target element.`);
+  if ((action === 'fill' || action === 'type') && value === undefined) throwBadRequest(`${action} needs a value.`);
+  if (action === 'type' && (value ?? '').length > longestTyped) {
+    throwBadRequest('Type at most 2000 characters at once (use fill for long text).');
+  }
+  if (action === 'press' && !/^[a-z\d+]{1,40}$/i.test((key ?? '').replace(/[-_\s]/g, ''))) {
+    throwBadRequest('press needs a key like "Enter", "Tab", "Escape" or "Control+A".');
+  }
+  if (action === 'select' && !values && value === undefined) {
+    throwBadRequest('select needs values (option labels or values).');
+  }
+  if (action === 'upload' && !files) throwBadRequest('upload needs files.');
+  if (action === 'scroll' && !(Math.abs(amount) <= furthestScroll)) {
+    throwBadRequest('Scroll by at most 20000 pixels.');
+  }
+}
+
+/** One checked action on an element. */
+export async function actOnElement(element: Locator, step: BrowserStep, place: ActionPlace): Promise<void> {
+  const { action, value = '', values, key = '', files = [] } = step;
+  const { timeoutMs: timeout, pressMs: delay } = place;
+  switch (action) {
+    case 'click':
+      return element.click({ timeout, delay });
+    case 'double_click':
+      return element.dblclick({ timeout });
+    case 'right_click':
+      return element.click({ button: 'right', timeout, delay });
+    case 'fill':
+      return element.fill(value, { timeout });
+    case 'type':
+      return element.pressSequentially(value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
+    case 'press':
+      return element.press(key.trim(), { timeout });
+    case 'select':
+      await element.selectOption(values ?? value, { timeout });
+      return;
+    case 'check':
+      return element.check({ timeout });
+    case 'uncheck':
+      return element.uncheck({ timeout });
+    case 'hover':
+      return element.hover({ timeout });
+    case 'scroll_into_view':
+      return element.scrollIntoViewIfNeeded({ timeout });
+    case 'upload':
+      return element.setInputFiles(files, { timeout });
+    case 'scroll':
+      await element.scrollIntoViewIfNeeded({ timeout });
+      return actOnPage(step, place);
+    default:
+      return actOnPage(step, place);
+  }
+}
+
+/** One checked action without an element. */
+export async function actOnPage(
+  { action, key = '', amount = 600 }: BrowserStep,
+  { page, timeoutMs }: ActionPlace,
+): Promise<void> {
+  const moving = { waitUntil: 'domcontentloaded', timeout: Math.max(timeoutMs, 15_000) } as const;
+  switch (action) {
+    case 'press':
+      return page.keyboard.press(key.trim());
+    case 'scroll':
+      return page.mouse.wheel(0, amount);
+    case 'back':
+      await page.goBack(moving);
+      return;
+    case 'forward':
+      await page.goForward(moving);
+      return;
+    case 'reload':
+      await page.reload(moving);
+      return;
+    default:
+      throwBadRequest(`Unknown browser action "${action}".`);
+  }
+}

@@ -1,0 +1,50 @@
+import type { Locator, Page } from 'playwright-core';
+import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { splitWords } from '../../../common/text/fold-text.ts';
+
+const roles = splitWords(`
+  alert alertdialog application article banner blockquote button caption cell checkbox code columnheader combobox
+  complementary contentinfo definition deletion dialog directory document emphasis feed figure form generic grid
+  gridcell group heading img insertion link list listbox listitem log main marquee math meter menu menubar menuitem
+  menuitemcheckbox menuitemradio navigation none note option paragraph presentation progressbar radio radiogroup region
+  row rowgroup rowheader scrollbar search searchbox separator slider spinbutton status strong subscript superscript
+  switch tab table tablist tabpanel term textbox time timer toolbar tooltip tree treegrid treeitem`);
+
+type Role = Parameters<Page['getByRole']>[0];
+
+/** May match no element, or several. */
+export function resolveTarget(page: Page, target: ElementTarget): Locator {
+  const matches = locate(page, target);
+  return target.nth === undefined ? matches : matches.nth(target.nth);
+}
+
+function locate(page: Page, { ref, role, name, label, placeholder, text, css, exact }: ElementTarget): Locator {
+  if (ref) {
+    if (!/^[a-z\d]{1,24}$/i.test(ref)) {
+      throwBadRequest(`Invalid ref "${ref}". Use a ref like e12 from browser.snapshot.`);
+    }
+    return page.getByRef(ref);
+  }
+  if (role) {
+    const known = role.toLowerCase();
+    if (!roles.includes(known)) throwBadRequest(`Unknown ARIA role "${role}".`);
+    return page.getByRole(known as Role, name ? { name, exact } : {});
+  }
+  if (label) return page.getByLabel(label, { exact });
+  if (placeholder) return page.getByPlaceholder(placeholder, { exact });
+  if (text) return page.getByText(text, { exact });
+  if (css) return page.locator(css);
+  throwBadRequest('Say which element: ref (from browser.snapshot), role+name, label, placeholder, text or css.');
+}
+
+/** How messages speak of it. */
+export function targetName(target?: ElementTarget): string {
+  if (!target) return 'the page';
+  const { ref, role, name, label, placeholder, text, css } = target;
+  if (ref) return `element ${ref}`;
+  if (role) return name ? `${role} "${name}"` : role;
+  if (label || placeholder) return `field "${label || placeholder}"`;
+  if (text) return `"${text}"`;
+  return css ? `css ${css}` : 'element';
+}

@@ -1,0 +1,113 @@
+import { resolve } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { recheckElement } from '../reading/read-element.ts';
+import { actionError, goneError } from './action-error.ts';
+import type { BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
+import { moveToElement } from './move-pointer.ts';
+import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
+import { resolveTarget } from './resolve-target.ts';
+
+const atPoint = ['click', 'double_click', 'right_click', 'hover'];
+const underPointer = [...atPoint, 'check', 'uncheck'];
+
+interface RunOptions extends StepOptions {
+  tab: string;
+  timeoutMs: number;
+  workspace: string;
+  /** Why the steps may not go on: a person took the browser over. */
+  stop(): string | undefined;
+}
+
+interface StepsDone {
+  done: number;
+  failure?: string;
+  points: StepPoint[];
+}
+
+/** One after another on one tab, until one fails. What was done stands. */
+export async function runSteps(page: Page, steps: readonly BrowserStep[], options: RunOptions): Promise<StepsDone> {
+  const points: StepPoint[] = [];
+  for (const [index, step] of steps.entries()) {
+    try {
+      const point = await runNext(page, step, index, options);
+      if (point) points.push({ ...point, step: index, tab: options.tab });
+    } catch (error) {
+      return { done: index, failure: actionError(error, step.target).message, points };
+    }
+    await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
+  }
+  return { done: steps.length, points };
+}
+
+async function runNext(page: Page, given: BrowserStep, index: number, options: RunOptions) {
+  const { stop, before, timeoutMs, workspace } = options;
+  const stopped = stop();
+  if (stopped) throw new OstrelError('conflict', stopped);
+  if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
+  const agreed = await before?.(index, given, page, timeoutMs);
+  if (agreed) await recheckElement(page, given.target, agreed, timeoutMs);
+  const step = { ...given, ...(await secretValue(page, given, options)) };
+  return runStep(page, { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) }, options);
+}
+
+async function runStep(page: Page, step: BrowserStep, { motion: style, pace, timeoutMs }: RunOptions) {
+  const { action, target, offset } = step;
+  checkStep(step);
+  const place: ActionPlace = { page, timeoutMs, pressMs: 0 };
+  if (offset && atPoint.includes(action) && !target) {
+    throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
+  }
+  if (!target) {
+    await actOnPage(step, place);
+    return undefined;
+  }
+  const element = resolveTarget(page, target);
+  // The driver would wait out the whole time limit for a ref that is gone.
+  if (target.ref && (await element.count().catch(() => 0)) === 0) throw goneError(target);
+  if (offset && atPoint.includes(action)) {
+    await clickAtPoint(element, step, offset, timeoutMs);
+    return undefined;
+  }
+  const point =
+    style && underPointer.includes(action) && (await moveToElement(page, element, { style, pace, timeoutMs }));
+  await actOnElement(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
+  return point || undefined;
+}
+
+async function clickAtPoint(
+  element: Locator,
+  { action }: BrowserStep,
+  position: { x: number; y: number },
+  timeout: number,
+): Promise<void> {
+  const box = await element.boundingBox({ timeout }).catch(() => null);
+  if (box && (position.x > box.width || position.y > box.height)) {
+    const [x, y, width, height] = [position.x, position.y, box.width, box.height].map(Math.round);
+    throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
+  }
+  if (action === 'double_click') return element.dblclick({ position, timeout });
+  if (action === 'hover') return element.hover({ position, timeout });
+  return element.click({ position, timeout, button: action === 'right_click' ? 'right' : 'left' });
+}
+
+async function secretValue(
+  page: Page,
+  { action, secretId }: BrowserStep,
+  { secret }: StepOptions,
+): Promise<{ value?: string }> {
+  if (!secretId) return {};
+  if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
+  if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
+  return { value: await secret(secretId, tryParseUrl(page.url())?.hostname ?? '') };
+}
+
+/** A link in the workspace may lead to any file of the PC. */
+function uploadPath(workspace: string, path: string): string {
+  const real = attempt(() => resolveRealPath(resolve(workspace, path)));
+  if (real && realPathWithin(resolveRealPath(workspace), real)) return real;
+  throw new OstrelError('forbidden', `${path} is outside the workspace; only workspace files can be uploaded.`);
+}

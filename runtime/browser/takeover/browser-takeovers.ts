@@ -1,0 +1,110 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { BrowserUse } from '../reading/page-state.ts';
+
+export interface TakeoverEnd {
+  agentId: string;
+  /** "closed": the browser ended while a person held it. */
+  reason: 'hand_back' | 'closed';
+  wake: boolean;
+  /** Where the agent last used its browser. */
+  context?: BrowserUse;
+  /** What the person typed into password fields, for the vault. */
+  passwords: KeptPassword[];
+}
+
+interface KeptPassword {
+  host: string;
+  value: string;
+}
+
+interface Takeover {
+  since: number;
+  /** The agent wanted its browser meanwhile. */
+  waiting: boolean;
+}
+
+const mostPasswords = 5;
+
+export const takenOverText =
+  'The person has taken over my browser. I do other work meanwhile; I am woken when they hand it back.';
+
+/** Which agents' browsers a person holds. Nothing of it outlives the runtime. */
+export class BrowserTakeovers {
+  readonly #running = new Map<string, Takeover>();
+  readonly #uses = new Map<string, BrowserUse>();
+  readonly #passwords = new Map<string, KeptPassword[]>();
+  readonly #listeners = new Set<(end: TakeoverEnd) => void>();
+
+  constructor(private readonly clock: Clock) {}
+
+  state(agentId: string): Takeover | undefined {
+    const takeover = this.#running.get(agentId);
+    return takeover && { ...takeover };
+  }
+
+  active(agentId: string): boolean {
+    return this.#running.has(agentId);
+  }
+
+  /** False when one runs already. */
+  start(agentId: string): boolean {
+    if (this.active(agentId)) return false;
+    this.#running.set(agentId, { since: this.clock.now(), waiting: false });
+    return true;
+  }
+
+  /** Fails while a person holds the browser. Every call of the agent begins here. */
+  guard(agentId: string, { conversationId, taskId }: BrowserUse = {}): void {
+    if (conversationId || taskId) this.#uses.set(agentId, { conversationId, taskId });
+    const takeover = this.#running.get(agentId);
+    if (!takeover) return;
+    takeover.waiting = true;
+    throw new OstrelError('conflict', takenOverText, { details: { takeover: true } });
+  }
+
+  /** Remembers what the person signed in with. */
+  keep(agentId: string, host: string, values: readonly string[]): void {
+    if (!this.active(agentId) || !host || values.length === 0) return;
+    const others = (this.#passwords.get(agentId) ?? []).filter(({ value }) => !values.includes(value));
+    this.#passwords.set(agentId, [...others, ...values.map((value) => ({ host, value }))].slice(-mostPasswords));
+  }
+
+  end(agentId: string, wake = true): boolean {
+    if (!this.#running.delete(agentId)) return false;
+    const context = this.#uses.get(agentId);
+    this.#emit({ agentId, reason: 'hand_back', wake, context, passwords: this.#takePasswords(agentId) });
+    return true;
+  }
+
+  /** The browser ended. */
+  forget(agentId: string, reason: 'closed' | 'shutdown'): void {
+    const takeover = this.#running.get(agentId);
+    const context = this.#uses.get(agentId);
+    const passwords = this.#takePasswords(agentId);
+    this.#running.delete(agentId);
+    this.#uses.delete(agentId);
+    if (takeover && reason === 'closed') this.#emit({ agentId, reason, wake: takeover.waiting, context, passwords });
+  }
+
+  onEnd(listener: (end: TakeoverEnd) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  #takePasswords(agentId: string): KeptPassword[] {
+    const passwords = this.#passwords.get(agentId) ?? [];
+    this.#passwords.delete(agentId);
+    return passwords;
+  }
+
+  #emit(end: TakeoverEnd): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(end);
+      } catch {
+        // The others still hear of it.
+      }
+    }
+  }
+}
