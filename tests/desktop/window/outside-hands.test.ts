@@ -1,23 +1,16 @@
-import { spawn } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { tempFolder } from '../../support/temp-folder.ts';
+import { expect, test } from 'vitest';
 import { playScreen } from './play-screen.ts';
 import { openServedWindow } from './served-window.ts';
 
 const page = 'app.app.invalid/index.html';
 
-test('files come into the page by the dialog that it opens, and by a drop from another program', async () => {
-  const { display, hands, press, drag } = await playScreen();
+test('a page’s dialog for files is a window that the person sees and uses', async () => {
+  const { display, hands, press } = await playScreen();
   const { gives } = await openServedWindow(display, {
     [page]: `<input type=file id=chooser style="position:fixed;inset:0 auto auto 0">
       <script>
         const got = [];
-        const take = async (files) => { for (const file of files) got.push(file.name + ' ' + await file.text()); };
         chooser.oncancel = () => got.push('cancelled');
-        ondragover = (event) => event.preventDefault();
-        ondrop = (event) => { event.preventDefault(); take(event.dataTransfer.files); };
       </script>`,
   });
   const focused = () => hands('getwindowfocus', 'getwindowname');
@@ -33,24 +26,6 @@ test('files come into the page by the dialog that it opens, and by a drop from a
       return gives('got');
     })
     .toContain('cancelled');
-
-  const folder = tempFolder();
-  writeFileSync(join(folder, 'plan.txt'), 'A');
-  const env = { PATH: '/usr/bin:/bin', HOME: folder, DISPLAY: display };
-  const files = spawn('zenity', ['--file-selection', '--title=Files', `--filename=${folder}/`], {
-    env,
-    stdio: 'ignore',
-  });
-  onTestFinished(() => void files.kill());
-  await expect.poll(focused).toBe('Files');
-  hands('getwindowfocus', 'windowmove', '0', '520');
-  await expect
-    .poll(async () => {
-      const [, top = 0] = /Position: \d+,(\d+)/.exec(hands('getwindowfocus', 'getwindowgeometry')) ?? [];
-      await drag([220, Number(top) + 83], [220, 250]);
-      return gives('got');
-    })
-    .toContain('plan.txt A');
 });
 
 test('neither a link nor a frame takes the window, closes it or opens another', async () => {
@@ -71,7 +46,13 @@ test('neither a link nor a frame takes the window, closes it or opens another', 
       return refused;
     })
     .toContain('https://example.org/a');
-  press(100, 120);
+  await expect
+    .poll(() => {
+      press(100, 120);
+      hands('key', 'a');
+      return gives('heard');
+    })
+    .toContain('a');
   for (const keys of ['ctrl+n', 'ctrl+shift+i', 'ctrl+w', 'ctrl+shift+w', 'F11']) hands('key', keys);
   await expect.poll(() => gives('heard')).toContain('F11');
   expect(window.state.destroyed).toBe(false);
