@@ -21,6 +21,8 @@ await startApp({
   env,
   script,
   appDir,
+  // One screen may be written as ":0" and as ":0.0".
+  screen: platform === 'linux' ? env.DISPLAY?.replace(/\.\d+$/, '') : undefined,
   hasScreen: async () => platform !== 'linux' || hasScreen(env),
   openShell(dataDir, log) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');

@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { systemErrorCode } from '../common/errors.ts';
+import { modelRunnerFiles } from '../machine/files/turn-file.ts';
 import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
 import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
@@ -24,11 +26,17 @@ export async function buildAll(): Promise<void> {
       bundle('desktop/desktop.ts', 'desktop/desktop.js'),
       buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
+      copyModelRunner(),
     ]);
     await exchange();
   } finally {
     await rm(buildDir, { recursive: true, force: true });
   }
+}
+
+async function copyModelRunner(): Promise<void> {
+  const { resolve } = createRequire(import.meta.url);
+  for (const file of modelRunnerFiles) await cp(resolve(`onnxruntime-web/${file}`), join(buildDir, 'turn', file));
 }
 
 /** A company that runs from `dist/` misses its files for two renames only, and another build may end at the same time. */

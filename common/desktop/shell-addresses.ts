@@ -2,8 +2,13 @@
 // https://<id>.ot-file.invalid/a, a name that nobody can own. No request to one leaves the desktop process. Each scheme is
 // a site of its own, so the browser keeps an agent's mini-app in another process than the app's page.
 
+import { mebibyte } from '../sizes.ts';
+
 const schemes = ['app', 'ot-sandbox', 'ot-file'] as const;
 export type ShellScheme = (typeof schemes)[number];
+
+/** What one answer holds. The browser ends over a message of 100 MB, and base64 adds a third. */
+export const wholeAnswerLimit = 64 * mebibyte;
 
 export interface ShellAddress {
   scheme: ShellScheme;

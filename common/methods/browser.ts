@@ -1,19 +1,13 @@
 import type { LiveInput } from '../browser/live-input.ts';
 import { is } from '../fields/is.ts';
-import type {
-  AgentBrowserEntry,
-  AgentBrowserFrame,
-  AgentBrowserState,
-  HeldView,
-  PulledView,
-} from '../records/live-view.ts';
+import type { AgentBrowserEntry, AgentBrowserFrame, AgentBrowserState, PulledView } from '../records/live-view.ts';
 import { method, type Ok } from './method.ts';
 
 const agentId = is.id;
 
 export const stamp = is.integer(0, Number.MAX_SAFE_INTEGER);
 export const pulling = {
-  after: is.object<HeldView>().maybe(),
+  after: is.record({ state: stamp.maybe(), frame: stamp.maybe() }).maybe(),
   maxBytes: is.integer(16_384, 4_194_304).maybe(),
   waitMs: is.integer(1000, 20_000).maybe(),
 };

@@ -1,11 +1,14 @@
 // All that the desktop process asks of the system and of a browser engine. Nothing else here knows either. Whatever a
 // system cannot do is missing, and whoever needs it says "not available".
 import type { Readable } from 'node:stream';
+import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import type { Port } from '../../common/desktop/port.ts';
 import type { DesktopServices } from './services.ts';
 
 export interface Shell {
   readonly platform: NodeJS.Platform;
+  /** Set when the browser does not wall websites off from this PC. */
+  readonly sandboxOff?: AppFacts['sandboxOff'];
   /** In the main window's partition, whose pages may ask for the app's own addresses. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Pages of their own that nobody sees, with memory that ends with them. */

@@ -108,12 +108,12 @@ export class RuntimeHost {
   }
 
   restart(): Promise<void> {
+    this.#restartWanted = true;
     this.#restarting ??= this.#restart().finally(() => (this.#restarting = undefined));
     return this.#restarting;
   }
 
   async #restart(): Promise<void> {
-    this.#restartWanted = true;
     if (this.#child) await this.#drain('quit');
     if (!this.#restartWanted) return;
     this.#restartWanted = false;

@@ -15,6 +15,7 @@ import type { SingleInstance } from './launch/single-instance.ts';
 import { sayNotStarted, tell } from './say-not-started.ts';
 import type { Run } from './start-app.ts';
 import { showStartNotice } from './start-notices.ts';
+import { findKeyName, tellKeyDenied } from './storage-key/find-key-name.ts';
 import { systemLanguages } from './system-languages.ts';
 
 interface AppRun extends Run {
@@ -31,7 +32,8 @@ export async function runApp(run: AppRun): Promise<void> {
   const { env, appDir } = start;
   const { dataDir, company, companies, testData } = place;
   const runState = new RunStateFile(dataDir);
-  const shell = await start.openShell(dataDir, log);
+  const keyName = await findKeyName(run);
+  const shell = await start.openShell(dataDir, log, typeof keyName === 'string' ? keyName : undefined);
   let desktop: Desktop | undefined;
   const show = () => void desktop?.show();
   const exit = (code: number) => {
@@ -48,6 +50,10 @@ export async function runApp(run: AppRun): Promise<void> {
     quit();
   };
   quitOnSignals({ quit, endSession });
+  if (typeof keyName === 'object') {
+    await tellKeyDenied(shell);
+    return quit();
+  }
   // Nobody could open the window any more, or find the app in a tray.
   shell.services.onScreenGone?.(endSession);
 
@@ -59,6 +65,7 @@ export async function runApp(run: AppRun): Promise<void> {
     pid: process.pid,
     companies,
     start: given.start,
+    sandboxOff: shell.sandboxOff,
   };
   const testMode = testData !== undefined;
   const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });
@@ -92,7 +99,7 @@ export async function runApp(run: AppRun): Promise<void> {
   }
   instance.onOtherStart((other) => {
     if (!runState.by) housekeeping.otherStart();
-    return answerOtherStart(other, { endedBy: runState.by, show });
+    return answerOtherStart(other, { endedBy: runState.by, screen: start.screen, show });
   });
   if (repaired?.kind === 'failed' && !repaired.told) {
     void tell(

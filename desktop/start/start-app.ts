@@ -33,9 +33,12 @@ export interface AppStart {
   /** The folder of the built app, and its entry. */
   appDir: string;
   script: string;
+  /** Where a person could see it, if this system can have several such places. */
+  screen?: string;
   /** Whether a person could see the app now. */
   hasScreen(): Promise<boolean>;
-  openShell(dataDir: string, log: (line: string) => void): Promise<Shell>;
+  /** `keyName`: under which the system keeps the storage key, where that is not the app's own name. */
+  openShell(dataDir: string, log: (line: string) => void, keyName?: string): Promise<Shell>;
 }
 
 /** One start of the app, for one company. */
@@ -93,7 +96,7 @@ async function startCompany(run: Run): Promise<void> {
   // As after sign-out, when the system still starts what is due. Whoever signs in then could never open it.
   if (given.background && !(await start.hasScreen())) return run.log('not started: there is no screen here');
 
-  const instance = await SingleInstance.take(dataDir, { background: given.background });
+  const instance = await SingleInstance.take(dataDir, { background: given.background, screen: start.screen });
   if (!instance) return;
   const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);

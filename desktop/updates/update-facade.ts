@@ -45,6 +45,9 @@ export class UpdateFacade {
   readonly #watchers = new Set<(state: UpdateState) => void>();
   /** "paused": the runtime has stopped its work. "drained": it has ended. "committed": so does the app. */
   #stage: 'running' | 'paused' | 'drained' | 'committed' = 'running';
+  /** The install that stops the app. There may be one at a time, and only that one brings the app back. */
+  #install?: object;
+  #stopping?: Promise<void>;
   #launch?: HelperLaunch;
   #quitAnnounced = false;
 
@@ -55,8 +58,8 @@ export class UpdateFacade {
       ...options,
       timers,
       facts: () => this.#facts(),
-      prepareInstall: (version) => this.#drain(version),
-      cancelInstall: () => this.#resume(),
+      prepareInstall: (version) => this.#drain(this.service, version),
+      cancelInstall: () => this.#resume(this.service),
       changed: (state) => {
         for (const watcher of [...this.#watchers]) watcher(state);
         publish(state);
@@ -112,33 +115,35 @@ export class UpdateFacade {
   /** A build of the app that the person or an agent has. Ends the app when all goes well. */
   async installFile(path: string): Promise<void> {
     const { logs, log, run = (launch, outcome) => runHelper(launch, { logs }, outcome) } = this.options;
+    const install = {};
     try {
       const launch = this.#fileLaunch(path);
-      await this.#drain();
+      await this.#drain(install);
       log('installing a build from a file');
       run(launch, {
         started: () => {
-          this.#watchFileInstall();
+          this.#watchFileInstall(install);
           this.quitForUpdate(launch);
         },
         failed: () => {
           log('install helper did not start; resuming');
-          void this.#resume();
+          void this.#resume(install);
         },
       });
     } catch (error) {
       // The runtime has paused by itself for this install.
-      if (this.#stage === 'running') await this.#cancelRestart();
-      else await this.#resume();
+      if (this.#stage === 'running' && (!this.#install || this.#install === install)) await this.#cancelRestart();
+      await this.#resume(install);
       log(`install from a file failed: ${errorText(error)}`);
       throw error;
     }
   }
 
-  /** The runtime runs again: it knows whether the last install landed. */
+  /** The runtime runs again: it knows whether the last install landed. Without it, no restart could be planned. */
   async runtimeUp(): Promise<void> {
     const { notice } = await this.options.link.rpc.call('system.info');
     if (notice?.failed && notice.to) await this.service.installFailed(notice.to);
+    else await this.service.evaluateRestart();
   }
 
   /** One of the person's own PCs may run a newer version. */
@@ -156,9 +161,16 @@ export class UpdateFacade {
     return { rendererReady: window.pageReady, runtimeReady, idleSeconds: idle };
   }
 
-  async #drain(to?: string): Promise<void> {
+  async #drain(install: object, to?: string): Promise<void> {
+    if (this.service.disposed) throw new Error('The app is already quitting for an install.');
+    if (this.#install && this.#install !== install) throw new Error('Another install is under way.');
+    this.#install = install;
+    this.#stopping = this.#stop(to).finally(() => (this.#stopping = undefined));
+    await this.#stopping;
+  }
+
+  async #stop(to?: string): Promise<void> {
     const { window, link, log } = this.options;
-    if (this.#stage === 'committed') throw new Error('The app is already quitting for an install.');
     if (!(await window.prepareRestart(draftsMs))) {
       throw new Error('The window did not confirm that its drafts are saved.');
     }
@@ -166,17 +178,24 @@ export class UpdateFacade {
       await link.rpc.call('system.prepareRestart', to ? { to } : {}, prepareMs);
       this.#stage = 'paused';
     } catch (error) {
-      if (!(error instanceof OstrelError && error.code === 'unavailable')) throw error;
+      if (!(error instanceof OstrelError && error.code === 'unavailable')) {
+        // One that answers too late would stay paused.
+        void this.#cancelRestart();
+        throw error;
+      }
     }
     await link.rpc.call('devices.bye', { reason: 'update' }).catch(() => {});
     await link.stop('update');
+    if (this.service.disposed) throw new Error('The person has quit the app.');
     this.#stage = 'drained';
     log('drained for update install');
   }
 
-  async #resume(): Promise<void> {
+  async #resume(install: object): Promise<void> {
+    if (this.#stopping) await this.#stopping.catch(() => {});
     const before = this.#stage;
-    if (before === 'committed') return;
+    if (this.service.disposed || this.#install !== install) return;
+    this.#install = undefined;
     this.#stage = 'running';
     if (before === 'running') return;
     if (before === 'drained') this.options.link.start();
@@ -202,11 +221,11 @@ export class UpdateFacade {
     );
   }
 
-  #watchFileInstall(): void {
+  #watchFileInstall(install: object): void {
     this.#timers.set(() => {
-      if (this.#stage !== 'drained' && this.#stage !== 'paused') return;
+      if (this.service.disposed || this.#install !== install) return;
       this.options.log('INSTALL FAILED: the app did not end within 50 s; the runtime resumes');
-      void this.#resume();
+      void this.#resume(install);
     }, fileInstallMs);
   }
 

@@ -2,6 +2,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { RunningRecord } from '../../machine/processes/left-running.ts';
 import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts';
 import { BrowserManager } from '../browser/browser-manager.ts';
+import { browserPull, startBrowserView } from '../browser/live/start-browser-view.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
 import { buildApps } from '../connectors/build-apps.ts';
@@ -262,7 +263,8 @@ export const serviceBuilders: ServiceBuilders = {
 
   pointers: () => notBuilt('pointers'),
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
-  browserView: () => notBuilt('browserView'),
+  browserView: startBrowserView,
+  browserPull,
   sideView: () => notBuilt('sideView'),
   paneShares: () => notBuilt('paneShares'),
   phones: () => notBuilt('phones'),

@@ -46,6 +46,8 @@ test('the browser reads stored videos, recordings and pictures', async () => {
   expect(frames.map(({ width, mime }) => [width, mime])).toEqual(Array(3).fill([48, 'image/jpeg']));
   await expect(media.analyze({ fileId: store('sound.mp3') })).rejects.toThrow('This file has no picture, only sound.');
 
+  await expect(media.analyze({ fileId: store('phone.mp4') })).rejects.toThrow('codec is not supported');
+
   const sound = await media.audio({ fileId: store('sound.m4a'), startMs: 500 });
   expect(sound).toMatchObject({ durationMs: 1000, startMs: 500, partial: false });
   expect(sound.pcm.length).toBe(16_000);

@@ -1,13 +1,33 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { mkdirSync, readdirSync, readlinkSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import { shellAddress } from '../../common/desktop/shell-addresses.ts';
+import { shellAddress, wholeAnswerLimit } from '../../common/desktop/shell-addresses.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import type { Timers } from '../../common/time/timers.ts';
 import { Workshops } from '../../desktop/platform/chromium/workshops.ts';
 import { emptyEnvironment } from '../support/empty-machine.ts';
+import { ManualClock } from '../support/manual-clock.ts';
+import { ManualTimers } from '../support/manual-timers.ts';
 import { tempFolder } from '../support/temp-folder.ts';
+
+function openWorkshops(options: { timers?: Timers } = {}) {
+  const folder = tempFolder();
+  const temporary = join(folder, 'tmp');
+  mkdirSync(temporary);
+  const profile = join(folder, 'browser');
+  const env = { ...emptyEnvironment(join(folder, 'home')), TMPDIR: temporary };
+  const workshops = new Workshops({ env, profile, ...options });
+  onTestFinished(() => workshops.close());
+  return {
+    workshops,
+    left: () => readdirSync(temporary),
+    browserPid: () => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)),
+  };
+}
 
 /** What a file could have its page do that no rule for requests covers. */
 const hostileScript = (place: string) => `
@@ -32,10 +52,8 @@ test('a page in the hands of a hostile file reaches nothing outside', async () =
   const { port } = tcp.address() as AddressInfo;
   const udp = createSocket('udp4', () => visits.push('udp')).bind(port, '127.0.0.1');
   await once(udp, 'listening');
-  const folder = tempFolder();
-  const workshops = new Workshops({ env: emptyEnvironment(join(folder, 'home')), profile: join(folder, 'browser') });
-  onTestFinished(async () => {
-    await workshops.close();
+  const { workshops } = openWorkshops();
+  onTestFinished(() => {
     tcp.close();
     udp.close();
   });
@@ -52,4 +70,38 @@ test('a page in the hands of a hostile file reaches nothing outside', async () =
   await page.load(shellAddress('ot-file', 'worker'));
   await done.promise;
   expect(visits).toEqual([]);
+});
+
+test('a browser that hangs is replaced, and leaves nothing in the folder for temporary files', async () => {
+  const timers = new ManualTimers(new ManualClock());
+  const { workshops, left, browserPid } = openWorkshops({ timers });
+  const wanted = { scripts: false, serve: async () => ({ status: 200 }) };
+  const page = await workshops.open(wanted);
+  const gone = new Promise<void>((resolve) => page.onGone(resolve));
+  process.kill(browserPid(), 'SIGSTOP');
+  const hung = workshops.open(wanted).catch((error) => error);
+  await timers.pass(minuteMs);
+  expect(await hung).toBeInstanceOf(Error);
+  await gone;
+  const next = await workshops.open(wanted);
+  await next.load(shellAddress('ot-file', 'worker'));
+  await workshops.close();
+  expect(left()).toEqual([]);
+});
+
+test('an answer too large for the browser fails by itself', async () => {
+  const { workshops } = openWorkshops();
+  const heard = deferred<string>();
+  const script = `fetch('/large').then(({ status }) => fetch('/heard', { method: 'POST', body: String(status) }))`;
+  const page = await workshops.open({
+    scripts: true,
+    async serve({ url, body }) {
+      if (url.endsWith('/large')) return { status: 200, body: new Uint8Array(wholeAnswerLimit + 1) };
+      if (url.endsWith('/heard')) heard.resolve(Buffer.from(body ?? '').toString());
+      const headers = { 'Content-Type': 'text/html' };
+      return { status: 200, headers, body: `<!doctype html><script>${script}</script>` };
+    },
+  });
+  await page.load(shellAddress('ot-file', 'worker'));
+  expect(await heard.promise).toBe('500');
 });

@@ -51,11 +51,12 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await page.getByText('Paid use is not allowed yet').waitFor({ state: 'detached' });
   await button(page, 'Continue').click();
 
-  await page.getByText(/Your Manager answers with fake.model/i).waitFor();
   await page.getByRole('textbox', { name: 'Your name' }).fill('Anna Lind');
   await page.getByRole('textbox', { name: 'Company' }).fill('  ');
+  await page.getByText('Start needs a company name.').waitFor();
   expect(await button(page, 'Start').isDisabled()).toBe(true);
   await page.getByRole('textbox', { name: 'Company' }).fill(' Studio North');
+  await page.getByText(/Your Manager answers with fake.model/i).waitFor();
   await expectUsable();
   await button(page, 'Start').click();
   await page.getByRole('dialog', { name: 'Tour' }).getByText('1 /').waitFor();

@@ -30,7 +30,7 @@ export function AboutCard({ settings }: { settings: Settings }) {
     () => settings.onboarding.completed || chatList.peek().some(({ lastMessageAt }) => lastMessageAt),
   );
   const entries = { ...aboutDefaults(settings, usedBefore), ...typedEntries.value };
-  const mayStart = !busy && entries.company.trim() !== '';
+  const hasCompany = entries.company.trim() !== '';
   const edit = (change: Partial<AboutEntries>) => (typedEntries.value = { ...typedEntries.value, ...change });
 
   async function start(): Promise<void> {
@@ -38,7 +38,8 @@ export function AboutCard({ settings }: { settings: Settings }) {
   }
 
   const answersWith = model ? `Your Manager answers with ${model}.` : '';
-  const status = paidUseBlocked(accountList.value, settings.routing) ? paidUseMissing : answersWith;
+  const ready = hasCompany ? answersWith : 'Start needs a company name.';
+  const status = paidUseBlocked(accountList.value, settings.routing) ? paidUseMissing : ready;
   return (
     <SetupCard id="first-run-about" title="About you" step={2} busy={busy}>
       <ModeChoice chosen={entries.mode} onChange={(mode) => edit({ mode })} />
@@ -66,7 +67,7 @@ export function AboutCard({ settings }: { settings: Settings }) {
         >
           Back
         </Button>
-        <Button large variant="primary" busy={starting} disabled={!mayStart} onClick={start}>
+        <Button large variant="primary" busy={starting} disabled={busy || !hasCompany} onClick={start}>
           Start
         </Button>
       </DialogActions>

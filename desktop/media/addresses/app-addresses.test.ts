@@ -47,9 +47,12 @@ test('an address gives its file, and no way leads out of the folders', async () 
   write('ui/sandbox/ot.js', 'library');
   write('data/secret', 'secret');
   write('data/models/speech/silero-vad/silero_vad.onnx', 'model');
+  write('turn/ort-wasm-simd-threaded.wasm', 'runner');
+  write('turn/other.js', 'other');
   const found = {
     [page('/index.html')]: 'page',
     [page('/turn/silero_vad.onnx')]: 'model',
+    [page('/turn/ort-wasm-simd-threaded.wasm')]: 'runner',
     [sandbox('lib', '/ot.js')]: 'library',
   };
   for (const [url, text] of Object.entries(found)) expect(await ask(url), url).toMatchObject({ status: 200, text });
@@ -58,6 +61,7 @@ test('an address gives its file, and no way leads out of the folders', async () 
     page('/%2e%2e%2fdata%2fsecret'),
     page('/turn/..%2f..%2fdata%2fsecret'),
     page('/turn/smart-turn-v3.2-cpu.onnx'),
+    page('/turn/other.js'),
     page('/sandbox'),
     shellAddress('app', 'other', '/index.html'),
     sandbox('lib', '/..%2findex.html'),

@@ -55,7 +55,7 @@ export class AppAddresses {
   async #page({ host, path }: ShellAddress): Promise<PageAnswer> {
     const { ui, data } = this.options;
     const turn = /^\/turn\/(.*)/.exec(path)?.[1];
-    const file = turn === undefined ? safePath(ui, path) : turnFile(turn, data);
+    const file = turn === undefined ? safePath(ui, path) : turnFile(turn, { ui, data });
     return host === 'app' ? wholeFile(file) : notFound;
   }
 

@@ -118,6 +118,8 @@ export class MediaAnalyzer {
     const size = (await stat(path).catch(() => undefined))?.size;
     if (size === undefined) throw new OstrelError('not_found', texts.missing);
     const job = make(++this.#lastNumber, { path, size, mime: await type(path, size) });
+    // A slow start of the browser takes nothing from the job's time.
+    await this.#window.window();
     const jobMs = this.options.timeoutMs ?? mediaLimits[task].jobMs;
     const { timers } = this.#window;
     const slow = `${texts.slow} ${Math.round(jobMs / secondMs)} s.`;

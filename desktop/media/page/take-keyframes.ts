@@ -1,5 +1,6 @@
 import { post, postJson, type Step, TaskFailure } from './ask-job.ts';
 import { FrameSeeker, type Grid } from './frame-seeker.ts';
+import { hasPictureTrack } from './has-picture-track.ts';
 import { drawingSurface, encode, eventOf, pastTheEnd, release } from './page-media.ts';
 
 export interface KeyframesSpec {
@@ -24,7 +25,9 @@ export async function takeKeyframes(spec: KeyframesSpec, step: Step): Promise<vo
   try {
     video.src = 'video';
     await eventOf(video, 'loadedmetadata');
-    if (!video.videoWidth || !video.videoHeight) throw new TaskFailure('no-video');
+    if (!video.videoWidth || !video.videoHeight) {
+      throw new TaskFailure((await hasPictureTrack()) ? 'decode' : 'no-video');
+    }
     step('duration');
     const isOpenEnded = !Number.isFinite(video.duration);
     const duration = isOpenEnded ? await findEnd(video) : video.duration;

@@ -70,7 +70,9 @@ export class PreviewJob extends WorkerJob<MadePreview> {
       this.#written += length;
       return 204;
     } catch {
-      return this.refuse('encode', 500);
+      // Of a full disk, so the runtime tries again later.
+      this.fail(new OstrelError('unavailable', 'The preview could not be written.'));
+      return 500;
     } finally {
       this.#busy = false;
     }

@@ -99,7 +99,6 @@ export class PreviewMaker {
     this.#running = job;
     let isMade = false;
     try {
-      if (this.#window.disposed) throw appCloses();
       this.#window.load(jobAddress(host, job), 'The preview maker did not start.').catch((error) => job.fail(error));
       const made = await job.outcome;
       isMade = true;

@@ -6,8 +6,8 @@ import type { PageAnswer, PageRequest } from '../../platform/shell.ts';
 import { appCloses, type WorkerOptions, WorkerWindow } from '../workers/worker-window.ts';
 
 const limits = {
-  /** A document carries its pictures inside. */
-  htmlChars: 40 * mebibyte,
+  /** A document carries its pictures inside. In UTF-8 it must stay below what one answer holds. */
+  htmlChars: 20 * mebibyte,
   bytes: 100_000_000,
   waiting: 3,
   jobMs: 2 * minuteMs,

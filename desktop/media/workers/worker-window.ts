@@ -64,7 +64,8 @@ export class WorkerWindow {
     }
   }
 
-  window(): Promise<Workshop> {
+  async window(): Promise<Workshop> {
+    if (this.#disposed) throw appCloses();
     this.#window ??= this.#open();
     return this.#window;
   }

@@ -1,10 +1,10 @@
 import { Readable } from 'node:stream';
+import { wholeAnswerLimit } from '../../../common/desktop/shell-addresses.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { PageAnswer, PageRequest, Serve } from '../shell.ts';
 
 /** A video asks for the rest by itself. */
 const maxPiece = 1024 * 1024;
-const maxBody = 256 * 1024 * 1024;
 
 interface Caller {
   call(method: string, params?: JsonObject): Promise<JsonObject>;
@@ -38,10 +38,12 @@ function readRequest(sent: unknown): PageRequest {
 }
 
 async function wholeAnswer({ status, headers = {}, body }: PageAnswer) {
-  if (!(body instanceof Readable)) return { status, headers, body: Buffer.from(body ?? '').toString('base64') };
   const isPart = status === 206;
-  const bytes = await readAtMost(body, isPart ? maxPiece : maxBody + 1);
-  if (bytes.length > maxBody) throw new Error('Too large for one answer');
+  const bytes =
+    body instanceof Readable
+      ? await readAtMost(body, isPart ? maxPiece : wholeAnswerLimit + 1)
+      : Buffer.from(body ?? '');
+  if (bytes.length > wholeAnswerLimit) throw new Error('Too large for one answer');
   return { status, headers: isPart ? shorterRange(headers, bytes.length) : headers, body: bytes.toString('base64') };
 }
 

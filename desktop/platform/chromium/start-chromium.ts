@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readlinkSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { BrowserPipe } from './browser-pipe.ts';
 
 const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge-stable'];
@@ -19,9 +20,11 @@ interface ChromiumOptions {
   args?: string[];
 }
 
+/** Chromium refuses to run as root with its sandbox on. */
+export const runsWithoutSandbox = () => process.getuid?.() === 0;
+
 export function startChromium({ program, profile, env, args = [] }: ChromiumOptions): BrowserPipe {
-  // Chromium refuses to run as root with its sandbox on.
-  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  const asRoot = runsWithoutSandbox() ? ['--no-sandbox', '--test-type'] : [];
   const always = [
     `--user-data-dir=${profile}`,
     '--no-first-run',
@@ -33,5 +36,17 @@ export function startChromium({ program, profile, env, args = [] }: ChromiumOpti
     // A part of the window that another one hides goes on painting.
     '--disable-backgrounding-occluded-windows',
   ];
-  return new BrowserPipe(program, [...always, ...asRoot, ...args], env);
+  const browser = new BrowserPipe(program, [...always, ...asRoot, ...args], env);
+  void browser.ended.then(() => removeSocket(profile, browser.pid));
+  return browser;
+}
+
+/** A browser that was killed leaves its socket in the system's folder for temporary files. */
+function removeSocket(profile: string, pid: number | undefined): void {
+  const target = (name: string) => attempt(() => readlinkSync(join(profile, name))) ?? '';
+  const socket = target('SingletonSocket');
+  // Another browser may hold the profile by now.
+  if (target('SingletonLock').endsWith(`-${pid}`) && /^\.?(org|com)\.[a-z]+\./.test(basename(dirname(socket)))) {
+    rmSync(dirname(socket), { recursive: true, force: true });
+  }
 }

@@ -1,29 +1,38 @@
 import { readShellAddress } from '../../../common/desktop/shell-addresses.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Workshop, WorkshopOptions } from '../shell.ts';
 import { answerRequest } from './answer-requests.ts';
 import type { BrowserPipe } from './browser-pipe.ts';
 import { Tab } from './tab.ts';
 
+const answersAtOnce = 8;
+
 /** In inches, for a document that names none. */
 const a4 = { paperWidth: 8.27, paperHeight: 11.69 };
+
+/** Hears when the page is closed, which the browser may still be at. */
+type Closed = (closing: Promise<unknown>) => void;
 
 /** A page in a browser context of its own, which goes with it. */
 export class ChromiumWorkshop implements Workshop {
   readonly #gone = new Set<() => void>();
   readonly #stops: (() => void)[] = [];
   #isGone = false;
+  /** So many answers at once. A page that asks without end would fill this process's memory. */
+  readonly #lanes = Array.from({ length: answersAtOnce }, () => new SerialQueue());
+  #asked = 0;
   /** The one document that may load. */
   #awaited?: string;
 
-  static async open(browser: BrowserPipe, wanted: WorkshopOptions, release: () => void): Promise<ChromiumWorkshop> {
+  static async open(browser: BrowserPipe, wanted: WorkshopOptions, closed: Closed): Promise<ChromiumWorkshop> {
     const { browserContextId } = await browser.call('Target.createBrowserContext', { disposeOnDetach: true });
     const size = { width: 160, height: 90 };
     const target = { url: 'about:blank', browserContextId, newWindow: true, ...size };
     const { targetId } = await browser.call('Target.createTarget', target);
     const tab = await Tab.attach(browser, String(targetId));
-    const workshop = new ChromiumWorkshop(tab, browserContextId, release);
+    const workshop = new ChromiumWorkshop(tab, browserContextId, closed);
     await workshop.#prepare(wanted);
     return workshop;
   }
@@ -31,7 +40,7 @@ export class ChromiumWorkshop implements Workshop {
   private constructor(
     private readonly tab: Tab,
     private readonly context: unknown,
-    private readonly release: () => void,
+    private readonly closed: Closed,
   ) {
     this.#stops.push(
       tab.on('Inspector.targetCrashed', () => this.#end()),
@@ -80,7 +89,7 @@ export class ChromiumWorkshop implements Workshop {
   async #prepare({ serve, scripts }: WorkshopOptions): Promise<void> {
     const { browser } = this.tab;
     const stop = this.tab.on('Fetch.requestPaused', (paused) => {
-      if (this.#mayAsk(paused)) void answerRequest(this.tab, paused, serve);
+      if (this.#mayAsk(paused)) this.#inTurn(() => answerRequest(this.tab, paused, serve));
       else this.tab.call('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Aborted' }).catch(() => {});
     });
     this.#stops.push(stop);
@@ -91,6 +100,10 @@ export class ChromiumWorkshop implements Workshop {
       this.tab.call('Emulation.setScriptExecutionDisabled', { value: !scripts }),
       browser.call('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId: this.context }),
     ]);
+  }
+
+  #inTurn(answer: () => Promise<void>): void {
+    void this.#lanes[this.#asked++ % this.#lanes.length]?.run(async () => this.#isGone || answer());
   }
 
   #mayAsk({ request, resourceType }: JsonObject): boolean {
@@ -105,8 +118,7 @@ export class ChromiumWorkshop implements Workshop {
     if (this.#isGone) return;
     this.#isGone = true;
     for (const stop of this.#stops) stop();
-    void this.tab.browser.call('Target.disposeBrowserContext', { browserContextId: this.context }).catch(() => {});
-    this.release();
+    this.closed(this.tab.browser.call('Target.disposeBrowserContext', { browserContextId: this.context }));
     for (const listener of [...this.#gone]) listener();
   }
 }

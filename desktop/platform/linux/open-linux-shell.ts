@@ -1,3 +1,4 @@
+import { runsWithoutSandbox } from '../chromium/start-chromium.ts';
 import type { Shell } from '../shell.ts';
 import { LinuxShell, type LinuxShellOptions } from './linux-shell.ts';
 import { openLinuxServices } from './services/linux-services.ts';
@@ -14,6 +15,7 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
   const services = await openLinuxServices(options);
   return {
     platform: windows.platform,
+    sandboxOff: runsWithoutSandbox() ? {} : undefined,
     services,
     openWindow: (wanted) => windows.openWindow(wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),

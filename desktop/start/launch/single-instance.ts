@@ -5,18 +5,24 @@ import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
-import { isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 
 /** Another start of the same company. */
 export interface OtherStart {
   background: boolean;
+  /** The screen that the person sits at, where there can be several. */
+  screen?: string;
 }
 
-/** Whether it is done with having told this run, or takes the company over once this run has ended. */
-export type StartAnswer = 'here' | 'ending';
+/**
+ * Whether it is done with having told this run, or takes the company over once this run has ended, or its person sits
+ * at another screen.
+ */
+export type StartAnswer = 'here' | 'ending' | 'elsewhere';
 
+const answers: StartAnswer[] = ['here', 'ending', 'elsewhere'];
 const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;
@@ -25,6 +31,8 @@ const silentMs = 15 * secondMs;
 /** Longer than any quit takes. */
 const endMs = 45 * secondMs;
 const againMs = 100;
+const elsewhereText =
+  'Tamsel is open in another session of yours on this PC. Quit it there, or sign out there, and open it again.';
 const silentText =
   'Tamsel is already running, but does not answer. Open it again in a minute. If that does not help, restart this PC.';
 /** Whoever only looks whether the folder is held has it for a moment. */
@@ -52,6 +60,7 @@ export class SingleInstance {
       // It may have taken the folder only just now, or be about to leave it.
       const answer = await tellRunning(dataDir, start);
       if (answer === 'here') return undefined;
+      if (answer === 'elsewhere') throw new Error(elsewhereText);
       if (answer === 'ending') patience = endMs;
       if (Date.now() - begun > patience) {
         if (start.background) return undefined;
@@ -91,7 +100,9 @@ export class SingleInstance {
         if (text.length > maxChars) socket.destroy();
         if (!text.endsWith('\n')) return;
         const told = tryParseJson(text);
-        socket.end(isPlainObject(told) ? this.#hear({ background: told.background === true }) : 'here');
+        if (!isPlainObject(told)) return socket.destroy();
+        const { background, screen } = told;
+        socket.end(this.#hear({ background: background === true, screen: asText(screen) || undefined }));
       });
     });
     server.unref();
@@ -135,7 +146,7 @@ async function tellRunning(dataDir: string, start: OtherStart): Promise<StartAns
     socket.setTimeout(tellMs, () => socket.destroy());
     socket.on('error', () => resolve(undefined));
     socket.on('data', (answer) => {
-      resolve(String(answer) === 'ending' ? 'ending' : 'here');
+      resolve(answers.find((known) => known === String(answer)) ?? 'here');
       socket.destroy();
     });
     socket.on('close', () => resolve(undefined));

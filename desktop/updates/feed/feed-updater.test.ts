@@ -1,20 +1,32 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import http from 'node:http';
+import https from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
+import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { UpdaterEvent } from '../updater.ts';
 import { fetchInto } from './download-file.ts';
 import { FeedUpdater } from './feed-updater.ts';
 
 const file = 'tamsel-linux-x64.deb';
+const feedName = 'latest-linux.json';
 const base64Sum = (text: string) => createHash('sha512').update(text).digest('base64');
+const feedOf = (version: string, text: string, sha512 = base64Sum(text)) =>
+  JSON.stringify({ version, files: [{ url: file, sha512, size: text.length }] });
+
+type Answer = string | { to: string } | { endless: true };
+
+function* endlessly() {
+  while (true) yield 'new version'.repeat(1_000);
+}
 
 /** A feed on this machine, whose answers the test may change. */
 async function setUp() {
-  const answers: Record<string, string | { to: string }> = {};
+  const answers: Record<string, Answer> = {};
   const asked: string[] = [];
   const server = http.createServer(({ url = '' }, response) => {
     const name = url.split('/').at(-1) ?? '';
@@ -22,7 +34,8 @@ async function setUp() {
     const answer = answers[name];
     if (answer === undefined) response.writeHead(404).end();
     else if (typeof answer === 'string') response.end(answer);
-    else response.writeHead(302, { location: answer.to }).end();
+    else if ('to' in answer) response.writeHead(302, { location: answer.to }).end();
+    else Readable.from(endlessly()).pipe(response);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
@@ -31,8 +44,8 @@ async function setUp() {
   const updater = new FeedUpdater({ feed, platform: 'linux', version: '1.0.0', file, folder });
   const events: UpdaterEvent['type'][] = [];
   updater.on(({ type }) => events.push(type));
-  const release = (version: string, text: string, sha512 = base64Sum(text)) => {
-    answers['latest-linux.json'] = JSON.stringify({ version, files: [{ url: file, sha512, size: text.length }] });
+  const release = (version: string, text: string) => {
+    answers[feedName] = feedOf(version, text);
     answers[file] = text;
   };
   return { updater, feed, answers, asked, events, folder, release };
@@ -61,16 +74,46 @@ test('a newer release is announced, fetched once and kept until it runs', async 
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test.each([
-  ['another checksum', 'new version', base64Sum('old version'), 'ERR_UPDATER_SHA512'],
-  ['no checksum', 'new version', '', 'ERR_UPDATER_FILE_NOT_FOUND'],
-])('a file with %s is not kept', async (_, text, sum, code) => {
-  const { updater, events, folder, release } = await setUp();
-  release('1.1.0', text, sum);
-  await updater.checkForUpdates();
-  await expect(updater.downloadUpdate()).rejects.toMatchObject({ code });
+test.each<[string, string, Answer, string]>([
+  ['a file cut short', file, 'new', 'ERR_UPDATER_SHA512'],
+  ['another file of the same size', file, 'old version', 'ERR_UPDATER_SHA512'],
+  ['a file without an end', file, { endless: true }, 'ERR_UPDATER_SHA512'],
+  ['a file at an unencrypted address', file, { to: 'http://releases.example/new' }, 'ERR_UPDATER_NOT_HTTPS'],
+  ['a file that is always elsewhere', file, { to: file }, 'ERR_UPDATER_REDIRECTS'],
+  ['a feed without an end', feedName, { endless: true }, 'ERR_UPDATER_INVALID_FEED'],
+  [
+    'a feed at an unencrypted address',
+    feedName,
+    { to: `http://releases.example/${feedName}` },
+    'ERR_UPDATER_NOT_HTTPS',
+  ],
+  ['a feed without a checksum', feedName, feedOf('1.1.0', 'new version', ''), 'ERR_UPDATER_FILE_NOT_FOUND'],
+  ['an older version', feedName, feedOf('0.9.0', 'new version'), 'ERR_UPDATER_FILE_NOT_FOUND'],
+])('%s is never kept for an install', async (_, name, answer, code) => {
+  const { updater, events, answers, folder, release } = await setUp();
+  release('1.1.0', 'new version');
+  answers[name] = answer;
+  const update = async () => {
+    await updater.checkForUpdates();
+    await updater.downloadUpdate();
+  };
+  await expect(update()).rejects.toMatchObject({ code });
   expect(events).not.toContain('update-downloaded');
-  expect(existsSync(join(folder, '1.1.0')) ? readdirSync(join(folder, '1.1.0')) : []).toEqual([]);
+  expect(readdirSync(folder, { recursive: true }).filter((path) => path !== '1.1.0')).toEqual([]);
+});
+
+test('a server that cannot prove its name gets no question', async () => {
+  const asked: unknown[] = [];
+  const server = https.createServer(testCertificate, ({ url }, response) => {
+    asked.push(url);
+    response.end(feedOf('1.1.0', 'new version'));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const feed = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const updater = new FeedUpdater({ feed, platform: 'linux', version: '1.0.0', file, folder: tempFolder() });
+  await expect(updater.checkForUpdates()).rejects.toThrow('fetch failed');
+  expect(asked).toEqual([]);
 });
 
 test('a download that hardly moves comes to an end', async () => {
@@ -84,10 +127,4 @@ test('a download that hardly moves comes to an end', async () => {
   const wanted = { url: file, sha512: base64Sum('new'), size: 3 };
   const download = fetchInto(join(tempFolder(), file), address, wanted, () => {}, 100);
   await expect(download).rejects.toMatchObject({ name: 'TimeoutError' });
-});
-
-test('a feed that sends on to an unencrypted address is not followed', async () => {
-  const { updater, answers } = await setUp();
-  answers['latest-linux.json'] = { to: 'http://releases.example/latest-linux.json' };
-  await expect(updater.checkForUpdates()).rejects.toMatchObject({ code: 'ERR_UPDATER_NOT_HTTPS' });
 });

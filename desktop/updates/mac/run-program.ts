@@ -4,6 +4,7 @@ export interface ProgramResult {
   code: number;
   stdout: string;
   stderr: string;
+  timedOut?: boolean;
 }
 
 export type RunProgram = (program: string, args: string[], limitMs: number) => Promise<ProgramResult>;
@@ -12,6 +13,6 @@ export const runProgram: RunProgram = (program, args, timeout) =>
   new Promise((resolve) => {
     execFile(program, args, { timeout }, (error, stdout, stderr) => {
       const code = error ? (typeof error.code === 'number' ? error.code : 1) : 0;
-      resolve({ code, stdout, stderr: stderr || (error?.message ?? '') });
+      resolve({ code, stdout, stderr: stderr || (error?.message ?? ''), timedOut: error?.killed });
     });
   });

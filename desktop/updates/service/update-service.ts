@@ -87,6 +87,11 @@ export class UpdateService {
     return { ...this.#state };
   }
 
+  /** The app ends. */
+  get disposed(): boolean {
+    return this.#disposed;
+  }
+
   get active(): boolean {
     return !this.#disposed && this.options.enabled;
   }
@@ -199,8 +204,13 @@ export class UpdateService {
         this.#publish({ message: undefined });
       }
       this.#refuseWhenDisposed();
-      await prepareInstall(availableVersion);
+      if (this.#isInstalling) await prepareInstall(availableVersion);
       this.#refuseWhenDisposed();
+      if (!this.#isInstalling) {
+        authorization?.abort();
+        this.#cancelInstall();
+        return this.state;
+      }
       if (automatic && (await this.#verdict()).now !== 'restart') {
         this.#cancelInstall();
         this.#publish({ status: 'downloaded' });
@@ -255,6 +265,11 @@ export class UpdateService {
     if (restartAt <= now) return true;
     this.#armRestart(restartAt - now);
     return false;
+  }
+
+  /** Not so when the updater has failed since. */
+  get #isInstalling(): boolean {
+    return this.#state.status === 'installing';
   }
 
   get #canRestart(): boolean {
@@ -359,7 +374,7 @@ export class UpdateService {
 
   /** The app should have ended by now. */
   #installTimedOut(): void {
-    if (this.#state.status === 'installing') this.#fail(undefined, 'restart');
+    if (this.#isInstalling) this.#fail(undefined, 'restart');
   }
 
   #cancelInstall(): void {

@@ -43,7 +43,8 @@ export interface BrowserView {
   shown: boolean;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
-  onScreen(shown: boolean): void;
+  /** Brings the window to the screen, or takes it away. */
+  onScreen(shown: boolean): Promise<void>;
   /** The person opens a page; no site is closed to them. */
   personOpen<T>(url: string, go: () => Promise<T>): Promise<T>;
   personStep<T>(step: () => Promise<T>): Promise<T>;

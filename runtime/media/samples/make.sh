@@ -13,6 +13,8 @@ sound -ar 8000 -c:a pcm_u8 sound.wav
 sound -write_xing 0 plain.mp3
 sound -b:a 16k -live 1 live.webm
 for type in mp4 mov webm; do film "film.$type"; done
+# What phones record, and Chromium plays the sound of.
+film -f lavfi -i sine=d=1:r=16000 -c:v libx265 -tag:v hvc1 -x265-params log-level=none:info=0 phone.mp4
 for type in png jpg gif webp; do picture "picture.$type"; done
 picture -lossless 1 lossless.webp
 

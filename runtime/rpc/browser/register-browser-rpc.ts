@@ -1,17 +1,26 @@
 import { browserMethods } from '../../../common/methods/browser.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
+import {
+  listBrowsers,
+  navigateBrowser,
+  pullBrowser,
+  pullBrowserPart,
+  sendBrowserInput,
+  subscribeBrowser,
+  takeBrowserOver,
+  unsubscribeBrowser,
+} from './browser.ts';
 
-const look = (name: string) => ({ agent: 'open' as const, secure: true, run: () => refuseNotBuilt(name) });
-const use = (name: string) => ({ agent: 'web' as const, secure: true, run: () => refuseNotBuilt(name) });
+const look = { agent: 'open', secure: true } as const;
+const use = { agent: 'web', secure: true } as const;
 
 export const registerBrowserRpc = registrar(browserMethods, {
-  'browser.list': look('browser.list'),
-  'browser.subscribe': look('browser.subscribe'),
-  'browser.unsubscribe': look('browser.unsubscribe'),
-  'browser.pull': look('browser.pull'),
-  'browser.pullPart': look('browser.pullPart'),
-  'browser.navigate': use('browser.navigate'),
-  'browser.input': use('browser.input'),
-  'browser.takeover': use('browser.takeover'),
+  'browser.list': { ...look, run: listBrowsers },
+  'browser.subscribe': { ...look, run: subscribeBrowser },
+  'browser.unsubscribe': { ...look, run: unsubscribeBrowser },
+  'browser.pull': { ...look, run: pullBrowser },
+  'browser.pullPart': { ...look, run: pullBrowserPart },
+  'browser.navigate': { ...use, run: navigateBrowser },
+  'browser.input': { ...use, run: sendBrowserInput },
+  'browser.takeover': { ...use, run: takeBrowserOver },
 });

@@ -24,8 +24,18 @@ test('secrets open again in a later start, and a closed keyring keeps its keys',
   await expect.poll(isThere).toBe(false);
 
   // Nobody has given the password of this session, so the keyring asks for it.
-  session.start('gnome-keyring-daemon', '--foreground', '--components=secrets');
-  await expect.poll(isThere).toBe(true);
+  const shut = async () => {
+    const daemon = session.start('gnome-keyring-daemon', '--foreground', '--components=secrets');
+    await expect.poll(isThere).toBe(true);
+    return daemon;
+  };
+  const ending = await shut();
+  const unanswered = new LinuxKeyring(bus).problem();
+  await session.run('xdotool', 'search', '--sync', '--onlyvisible', '--class', 'gcr-prompter');
+  ending.kill();
+  expect(await unanswered).toContain('keyring');
+  await expect.poll(isThere).toBe(false);
+  await shut();
   const later = new LinuxKeyring(bus);
   const answerPrompt = async (...keys: string[]) => {
     const problem = later.problem();

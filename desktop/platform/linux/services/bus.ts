@@ -112,6 +112,11 @@ export class Bus {
     return this.listen(daemon, (member, body) => member === 'NameOwnerChanged' && body[2] !== '' && listener(), name);
   }
 
+  /** Hears when the program with this name ends. */
+  onEnd(name: string, listener: () => void): Promise<() => void> {
+    return this.listen(daemon, (member, body) => member === 'NameOwnerChanged' && body[2] === '' && listener(), name);
+  }
+
   async has(name: string): Promise<boolean> {
     const [isThere] = await this.call(daemon, 'NameHasOwner', 's', name);
     return isThere === true;

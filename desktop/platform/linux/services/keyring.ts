@@ -4,7 +4,7 @@ import { keyringTexts } from '../../../../common/desktop/keyring-texts.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import type { Keyring } from '../../services.ts';
 import type { Bus } from './bus.ts';
-import { setUpKeyring } from './set-up-keyring.ts';
+import { openKeyring } from './open-keyring.ts';
 
 const cipher = 'aes-256-gcm';
 const authTagLength = 16;
@@ -58,7 +58,7 @@ export class LinuxKeyring implements Keyring {
 
   async #currentKey(): Promise<Key> {
     this.#current ??= await this.#asking.run('current', async () => {
-      if (this.bus) await setUpKeyring(this.bus);
+      await this.#open();
       const id = await entry('current key').getPassword();
       // The person may have deleted the key itself.
       return (id ? await readKey(id) : undefined) ?? makeKey();
@@ -67,13 +67,17 @@ export class LinuxKeyring implements Keyring {
   }
 
   async #key(id: string): Promise<Key> {
-    const known = this.#known.get(id) ?? (await this.#asking.run(id, () => needKey(id)));
+    const known = this.#known.get(id) ?? (await this.#asking.run(id, () => this.#open().then(() => needKey(id))));
     this.#known.set(id, known);
     return known;
   }
+
+  async #open(): Promise<void> {
+    if (this.bus) await openKeyring(this.bus);
+  }
 }
 
-/** Fails for a closed keyring, after asking for its password. */
+/** Fails for a closed keyring. */
 const entry = (name: string) => new AsyncEntry('Tamsel', name, { linux: { store: 'secret-service' } });
 
 async function readKey(id: string): Promise<Key | undefined> {

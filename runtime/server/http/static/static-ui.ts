@@ -78,7 +78,9 @@ export class StaticUi {
     if (path === unbiddenIcon) return [join(this.root, 'icon.png')];
     if (/^\/pair\/?$/.test(path)) return [join(this.root, 'pair', 'index.html')];
     const isTurnFile = path.startsWith(turnPrefix);
-    const file = isTurnFile ? turnFile(path.slice(turnPrefix.length), this.dataDir) : safePath(this.root, path);
+    const file = isTurnFile
+      ? turnFile(path.slice(turnPrefix.length), { ui: this.root, data: this.dataDir })
+      : safePath(this.root, path);
     if (!file) return [];
     return isTurnFile || noAppRoute.test(path) ? [file] : [file, join(this.root, 'index.html')];
   }

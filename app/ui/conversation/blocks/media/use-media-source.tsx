@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
+import { wholeAnswerLimit } from '../../../../../common/desktop/shell-addresses.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
@@ -55,8 +56,8 @@ export function useMediaSource(
   const { id, size = 0 } = (stored.data !== 'closed' && stored.data) || {};
   const factsOf = useMediaFacts(id && kind === 'video' ? [id] : []);
   const shownId = id && (factsOf(id)?.previewFileId ?? id);
-  const stream =
-    shownId && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? storedFileUrl(shownId) : undefined;
+  const isWhole = isPcWindow && size > inMemoryLimit && size <= wholeAnswerLimit;
+  const stream = shownId && (kind !== 'image' || isWhole) ? storedFileUrl(shownId) : undefined;
   const wanted = size <= inMemoryLimit || (asked === src && size <= mediaLoadLimit);
   const { url, error, progress } = useFileUrl(wanted && !stream ? shownId : undefined, mediaLoadLimit);
   const noun = mediaKindWords[kind];

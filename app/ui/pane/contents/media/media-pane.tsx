@@ -1,4 +1,5 @@
 import { useEffect } from 'preact/hooks';
+import { wholeAnswerLimit } from '../../../../../common/desktop/shell-addresses.ts';
 import { fileKind, textKind } from '../../../../../common/paths/file-kind.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -87,7 +88,7 @@ function FileStage({ file }: { file: StoredFile }) {
     );
   }
   // This frame has no sandbox, so it gets nothing that only its name calls a PDF.
-  if (isPcWindow && mime.toLowerCase() === 'application/pdf')
+  if (isPcWindow && mime.toLowerCase() === 'application/pdf' && size <= wholeAnswerLimit)
     return <iframe class="html-frame" title={name} src={storedFileUrl(id)} />;
   if (kind === 'pdf' && textPreview)
     return (

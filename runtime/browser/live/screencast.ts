@@ -1,0 +1,87 @@
+import type { CDPSession, Page } from 'playwright-core';
+import { type InputCommand, type PictureGeometry, pictureGeometry } from '../../../common/browser/input-commands.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+
+const settings = { format: 'jpeg', quality: 60, maxWidth: 1280, maxHeight: 1280, everyNthFrame: 1 } as const;
+const gapMs = 500;
+
+interface Picture {
+  data: string;
+  width: number;
+  height: number;
+}
+
+interface Viewers {
+  /** At most every half second, always the newest. */
+  picture(picture: Picture): void;
+  /** The page has another address. */
+  moved(): void;
+}
+
+/** The moving picture of one page, and the way for input into it. */
+export class Screencast {
+  /** Of the newest picture. */
+  geometry?: PictureGeometry;
+  readonly #inputs = new SerialQueue();
+  #waiting?: Picture;
+  #timer?: NodeJS.Timeout;
+  #passedAt = -Infinity;
+  #stopped = false;
+
+  private constructor(
+    readonly page: Page,
+    private readonly devtools: CDPSession,
+    private readonly viewers: Viewers,
+  ) {}
+
+  static async start(page: Page, viewers: Viewers): Promise<Screencast> {
+    const devtools = await page.context().newCDPSession(page);
+    const cast = new Screencast(page, devtools, viewers);
+    devtools.on('Page.screencastFrame', ({ sessionId, data, metadata }) => {
+      devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+      cast.geometry = pictureGeometry({ ...metadata }) ?? cast.geometry;
+      const { deviceWidth = 0, deviceHeight = 0 } = metadata;
+      cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight) });
+    });
+    devtools.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) viewers.moved();
+    });
+    try {
+      await devtools.send('Page.enable');
+      await devtools.send('Page.startScreencast', settings);
+    } catch (error) {
+      await cast.stop();
+      throw error;
+    }
+    return cast;
+  }
+
+  send({ method, params }: InputCommand): Promise<void> {
+    return this.#inputs.run(async () => {
+      await this.devtools.send(method, params as never);
+    });
+  }
+
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    clearTimeout(this.#timer);
+    await this.devtools.send('Page.stopScreencast').catch(() => {});
+    await this.devtools.detach().catch(() => {});
+  }
+
+  #offer(picture: Picture): void {
+    if (this.#stopped) return;
+    this.#waiting = picture;
+    if (this.#timer) return;
+    const early = this.#passedAt + gapMs - performance.now();
+    if (early <= 0) this.#pass();
+    else this.#timer = setTimeout(() => this.#pass(), early).unref();
+  }
+
+  #pass(): void {
+    this.#timer = undefined;
+    this.#passedAt = performance.now();
+    if (this.#waiting) this.viewers.picture(this.#waiting);
+    this.#waiting = undefined;
+  }
+}

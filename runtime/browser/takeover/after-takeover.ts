@@ -1,0 +1,57 @@
+import { attempt } from '../../../common/attempt.ts';
+import { errorText } from '../../../common/errors.ts';
+import { firstLine } from '../../../common/text/cut-text.ts';
+import { registrableDomain } from '../../security/secrets/sites.ts';
+import type { Services } from '../../services.ts';
+import type { TakeoverEnd } from './browser-takeovers.ts';
+
+type Needed = Pick<Services, 'secrets' | 'wakes' | 'log'>;
+
+const backText = 'The person handed my browser back. I take a new browser.snapshot before I go on.';
+const closedText = 'My browser closed while the person had it. I open the page again with browser.open, then go on.';
+const keptText = ' The password they signed in with is now in the vault (secrets.list).';
+
+/** What the person signed in with goes to the vault, and the agent goes on where it last used its browser. */
+export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise<void> {
+  const { agentId, wake, reason, context: { conversationId, taskId } = {} } = end;
+  const kept = await keepPasswords(services, end);
+  if (!wake || !(conversationId || taskId)) return;
+  const note = (reason === 'closed' ? closedText : backText) + (kept > 0 ? keptText : '');
+  try {
+    services.wakes.wake({
+      agentId,
+      reason: taskId ? 'task' : 'message',
+      conversationId,
+      taskId,
+      coalesceKey: `browser-takeover:${agentId}`,
+      note,
+    });
+  } catch (error) {
+    services.log.debug('browser takeover wake failed', { agentId, error: firstLine(errorText(error)) });
+  }
+}
+
+async function keepPasswords({ secrets, log }: Needed, { agentId, passwords }: TakeoverEnd): Promise<number> {
+  let count = 0;
+  try {
+    for (const { host, value } of passwords) {
+      const site = attempt(() => registrableDomain(host));
+      if (!site || /^secret:\/\/[\w-]+$/.test(secrets.redact(value)) || (await secrets.holding(value)).length > 0)
+        continue;
+      await secrets.save({
+        label: `${site} password`,
+        kind: 'password',
+        value,
+        source: site,
+        createdBy: agentId,
+        description: `Password the person entered on ${site} while they had your browser.`,
+      });
+      count++;
+    }
+  } catch (error) {
+    log.warn('passwords from a browser takeover not kept', { agentId, error: firstLine(errorText(error)) });
+    return 0;
+  }
+  if (count > 0) log.info('passwords from a browser takeover kept in the vault', { agentId, count });
+  return count;
+}
