@@ -24,10 +24,10 @@ await startApp({
   // One screen may be written as ":0" and as ":0.0".
   screen: platform === 'linux' ? env.DISPLAY?.replace(/\.\d+$/, '') : undefined,
   hasScreen: async () => platform !== 'linux' || hasScreen(env),
-  openShell(dataDir, log) {
+  openShell(dataDir, log, { opensWindow = false } = {}) {
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
-    return openLinuxShell({ env, icon, log, profile, pageScripts: join(appDir, 'desktop', 'page') });
+    return openLinuxShell({ env, icon, log, opensWindow, profile, pageScripts: join(appDir, 'desktop', 'page') });
   },
 });

@@ -23,7 +23,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
       buildPage(),
-      bundle('desktop/desktop.ts', 'desktop/desktop.js'),
+      bundleDesktop(),
       buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
       copyModelRunner(),
@@ -72,6 +72,17 @@ async function bundleRuntime(name: string): Promise<void> {
  */
 function asAscii(code: string): string {
   return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
+
+/** In pieces, so that the browser starts before the rest of the app is read. */
+async function bundleDesktop(): Promise<void> {
+  const outdir = join(buildDir, 'desktop');
+  await bundle('desktop/desktop.ts', '', {
+    outfile: undefined,
+    outdir,
+    splitting: true,
+    chunkNames: 'parts/[name]-[hash]',
+  });
 }
 
 async function bundle(entry: string, name: string, options?: BuildOptions): Promise<void> {

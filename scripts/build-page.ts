@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
-import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { build, type Metafile } from 'esbuild';
+import { build, context, type Metafile } from 'esbuild';
 import { checkReceiver } from '../common/feedback/receiver.ts';
 import { tryParseJson } from '../common/json.ts';
 import { buildDir, projectDir, resourcesDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
 import { oneFirstChunk } from './one-first-chunk.ts';
+import { sharedScraps } from './shared-scraps.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
 const entry = join(sourceDir, 'main.tsx');
@@ -16,25 +17,27 @@ const target = ['chrome120', 'safari17', 'firefox120'];
 
 /** Writes the folder `ui` of the build. Scripts and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
-  await mkdir(pageDir, { recursive: true });
-  const outputs = await bundle();
-  const [script, { cssBundle: sheet = '' } = {}] = Object.entries(outputs).find(
-    ([, { entryPoint }]) => entryPoint === 'app/ui/main.tsx',
-  ) ?? [''];
-  // The entry's sheet holds the styles of the lazy parts too, so nothing loads theirs.
-  const spareSheets = Object.keys(outputs).filter((path) => /\.css(\.map)?$/.test(path) && !path.startsWith(sheet));
+  const { outputs, script, sheet } = await bundle();
   await Promise.all([
     writeEntryPage(script, sheet, staticImports(outputs, script)),
     buildSandboxLibrary(),
     buildPairPage(),
     ...plainFiles.map((name) => copyFile(join(sourceDir, name), join(pageDir, name))),
-    ...spareSheets.map((path) => rm(join(projectDir, path))),
   ]);
   await buildWorker(outputs, [script, sheet, ...staticImports(outputs, script)]);
 }
 
-async function bundle(): Promise<Metafile['outputs']> {
-  const { metafile } = await build({
+interface Bundle {
+  outputs: Metafile['outputs'];
+  /** The entry's. */
+  script: string;
+  sheet: string;
+}
+
+/** Made twice: the first time shows which small files the lazy parts share. */
+async function bundle(): Promise<Bundle> {
+  let shared: string[] = [];
+  const page = await context({
     absWorkingDir: projectDir,
     entryPoints: [entry],
     outdir: pageDir,
@@ -42,7 +45,7 @@ async function bundle(): Promise<Metafile['outputs']> {
     // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
     define: { markdownWorkerAddress: JSON.stringify(await buildMarkdownWorker()) },
-    plugins: [iconSheet, oneFirstChunk(entry)],
+    plugins: [iconSheet, oneFirstChunk(entry, () => shared)],
     bundle: true,
     splitting: true,
     format: 'esm',
@@ -50,9 +53,33 @@ async function bundle(): Promise<Metafile['outputs']> {
     minify: true,
     sourcemap: true,
     metafile: true,
+    write: false,
     logLevel: 'warning',
   });
-  return metafile.outputs;
+  try {
+    const first = await page.rebuild();
+    const { script: firstScript, sheet } = entryOf(first.metafile);
+    const firstScreen = [firstScript, ...staticImports(first.metafile.outputs, firstScript)];
+    shared = sharedScraps(first.metafile, firstScreen).map((path) => join(projectDir, path));
+    const last = await page.rebuild();
+    // The entry's sheet holds the styles of the lazy parts too, so nothing loads theirs. Shared files would change its order.
+    const files = [
+      ...first.outputFiles.filter(({ path }) => path.startsWith(join(projectDir, sheet))),
+      ...last.outputFiles.filter(({ path }) => /\.js(\.map)?$/.test(path)),
+    ];
+    await mkdir(join(pageDir, 'chunks'), { recursive: true });
+    await Promise.all(files.map(({ path, contents }) => writeFile(path, contents)));
+    return { outputs: last.metafile.outputs, script: entryOf(last.metafile).script, sheet };
+  } finally {
+    await page.dispose();
+  }
+}
+
+function entryOf({ outputs }: Metafile): { script: string; sheet: string } {
+  const [script, { cssBundle: sheet = '' } = {}] = Object.entries(outputs).find(
+    ([, { entryPoint }]) => entryPoint === 'app/ui/main.tsx',
+  ) ?? [''];
+  return { script, sheet };
 }
 
 /** Gives the address of the script that parses Markdown files apart from the page. */

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
 import { appVersion } from '../../common/version.ts';
+import type { Shell } from '../platform/shell.ts';
 import { type Desktop, startDesktop } from '../start-desktop.ts';
 import { CompanyActions } from './companies/company-actions.ts';
 import { startAfterUpdate } from './companies/launcher-peers.ts';
@@ -15,10 +16,13 @@ import type { SingleInstance } from './launch/single-instance.ts';
 import { sayNotStarted, tell } from './say-not-started.ts';
 import type { Run } from './start-app.ts';
 import { showStartNotice } from './start-notices.ts';
-import { findKeyName, tellKeyDenied } from './storage-key/find-key-name.ts';
+import { tellKeyDenied } from './storage-key/find-key-name.ts';
 import { systemLanguages } from './system-languages.ts';
 
 interface AppRun extends Run {
+  shell: Shell;
+  /** The system keeps the storage key back. */
+  isKeyDenied: boolean;
   notice?: StartNoticeKind;
   instance: SingleInstance;
   repaired?: Redeemed;
@@ -28,12 +32,10 @@ interface AppRun extends Run {
 
 /** Runs the app in this process, which holds its company. */
 export async function runApp(run: AppRun): Promise<void> {
-  const { start, given, place, command, packaged, instance, repaired, log } = run;
+  const { start, given, place, command, packaged, shell, instance, repaired, log } = run;
   const { env, appDir } = start;
   const { dataDir, company, companies, testData } = place;
   const runState = new RunStateFile(dataDir);
-  const keyName = await findKeyName(run);
-  const shell = await start.openShell(dataDir, log, typeof keyName === 'string' ? keyName : undefined);
   let desktop: Desktop | undefined;
   const show = () => void desktop?.show();
   const exit = (code: number) => {
@@ -50,7 +52,7 @@ export async function runApp(run: AppRun): Promise<void> {
     quit();
   };
   quitOnSignals({ quit, endSession });
-  if (typeof keyName === 'object') {
+  if (run.isKeyDenied) {
     await tellKeyDenied(shell);
     return quit();
   }

@@ -22,9 +22,9 @@ import { readRunState } from './launch/run-state.ts';
 import { SingleInstance } from './launch/single-instance.ts';
 import { type StartPlace, startPlace } from './launch/start-place.ts';
 import { bootTime, takeLaunch } from './launch/take-launch.ts';
-import { runApp } from './run-app.ts';
 import { sayNotStarted } from './say-not-started.ts';
 import { showStartNotice } from './start-notices.ts';
+import { findKeyName } from './storage-key/find-key-name.ts';
 import { startWakeHelper } from './wake/start-wake-helper.ts';
 
 export interface AppStart {
@@ -37,8 +37,14 @@ export interface AppStart {
   screen?: string;
   /** Whether a person could see the app now. */
   hasScreen(): Promise<boolean>;
-  /** `keyName`: under which the system keeps the storage key, where that is not the app's own name. */
-  openShell(dataDir: string, log: (line: string) => void, keyName?: string): Promise<Shell>;
+  openShell(dataDir: string, log: (line: string) => void, wanted?: ShellWanted): Promise<Shell>;
+}
+
+interface ShellWanted {
+  /** Under which the system keeps the storage key, where that is not the app's own name. */
+  keyName?: string;
+  /** As soon as the app is ready for it. */
+  opensWindow?: boolean;
 }
 
 /** One start of the app, for one company. */
@@ -101,7 +107,16 @@ async function startCompany(run: Run): Promise<void> {
   const updated = (process.platform !== 'win32' || given.updated) && readRunState(dataDir)?.by === 'update';
   const launch = takeLaunch(dataDir, given);
   if (launch.start && !launch.handoff) {
-    await runApp({ ...run, notice: launch.notice, instance, repaired, updated });
+    const found = await findKeyName(run);
+    const isDenied = typeof found === 'object';
+    const wanted = { keyName: isDenied ? undefined : found, opensWindow: !given.background && !isDenied };
+    const shell = await start.openShell(dataDir, run.log, wanted);
+    // Only now, since the browser comes up while this is read.
+    const { runApp } = await import('./run-app.ts').catch(async (error) => {
+      await shell.close();
+      throw error;
+    });
+    await runApp({ ...run, shell, isKeyDenied: isDenied, notice: launch.notice, instance, repaired, updated });
     return;
   }
   instance.release();

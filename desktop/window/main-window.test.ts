@@ -120,6 +120,18 @@ test('a page that did not load is loaded again, so that no window stays empty', 
   expect(now().page.load).toHaveBeenCalledTimes(3);
 });
 
+test('a page that never came is loaded again when the person opens the app', async () => {
+  const { main, now, timers } = playedApp();
+  await main.show();
+  await timers.pass(20_000);
+  await main.show();
+  expect(now().page.load).toHaveBeenCalledTimes(2);
+  now().loads('done');
+  await timers.pass(20_000);
+  await main.show();
+  expect(now().page.load).toHaveBeenCalledTimes(2);
+});
+
 test('a browser that ends by itself gets a successor', async () => {
   const { main, opened, timers } = playedApp();
   await main.show();

@@ -36,6 +36,8 @@ interface MainWindowOptions {
 
 const saveAfterMs = secondMs;
 const saveMs = 3 * secondMs;
+/** A page that is not there after so long does not come any more. */
+const stuckMs = 15 * secondMs;
 const smallestScreen: Rectangle = { x: 0, y: 0, width: 1280, height: 720 };
 
 /** The app's one window. It comes and goes, and the app stays. */
@@ -56,6 +58,7 @@ export class MainWindow {
   #maximizeOnShow = false;
   #pageCrashed = false;
   #lastLoad = 0;
+  #loadingSince?: number;
   /** We close it ourselves. */
   #closing = false;
 
@@ -88,7 +91,7 @@ export class MainWindow {
     if (this.#pageCrashed) {
       this.#crashes.reset();
       await this.#loadPage(window, 'reload');
-    }
+    } else if (this.#isStuck) void this.#loadPage(window, 'reload');
     this.#voice.shown();
     if (this.#maximizeOnShow) window.maximize();
     this.#maximizeOnShow = false;
@@ -205,7 +208,10 @@ export class MainWindow {
     const { channel } = this.options;
     const { page } = window;
     page.onLoad((what) => {
-      if (what === 'done') return channel.finishedLoading();
+      if (what === 'done') {
+        this.#loadingSince = undefined;
+        return channel.finishedLoading();
+      }
       channel.loading();
       this.setTitleBarDim(false);
     });
@@ -242,6 +248,7 @@ export class MainWindow {
 
   async #loadPage(window: ShellWindow, how: 'load' | 'reload'): Promise<void> {
     const load = ++this.#lastLoad;
+    this.#loadingSince = this.#clock.now();
     this.#pageCrashed = false;
     try {
       await window.page.load(pageAddress);
@@ -329,6 +336,10 @@ export class MainWindow {
     const shade = this.#shade;
     this.#window?.setBackground(windowGround(shade));
     this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
+  }
+
+  get #isStuck(): boolean {
+    return this.#loadingSince !== undefined && this.#clock.now() - this.#loadingSince > stuckMs;
   }
 
   #openOutside(address: string): void {

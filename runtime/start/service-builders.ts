@@ -47,6 +47,7 @@ import { ModesStore } from '../org/modes/modes-store.ts';
 import { setupPeople } from '../org/people/setup-people.ts';
 import { SideTabsFile } from '../pane/side-tabs-file.ts';
 import { TabPositions } from '../pane/tab-positions.ts';
+import { Pointers } from '../pointers/pointers.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
@@ -261,7 +262,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   relogin: (services) => started(new Relogin(services)),
 
-  pointers: () => notBuilt('pointers'),
+  pointers: (services) => new Pointers(services),
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
   browserPull,

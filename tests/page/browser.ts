@@ -35,6 +35,8 @@ function browserFor({ serviceWorkers }: BrowserContextOptions): Promise<Browser>
 export async function newProfile(options: BrowserContextOptions = desktopWindow): Promise<BrowserContext> {
   const browser = await browserFor(options);
   const profile = await browser.newContext({ serviceWorkers: 'block', ...options });
+  // On a busy machine, a large upload or a strip of 500 tabs takes more than Playwright's half a minute.
+  profile.setDefaultTimeout(60_000);
   const problems: string[] = [];
   profile.on('weberror', (failure) => {
     const { name, message, stack } = failure.error();

@@ -104,7 +104,7 @@ test('a task’s room says what it is about, takes a part, and points at its ope
   await field.press('Enter');
   await button('Waits for your answer').click();
   await page.locator('article[data-flash]').waitFor();
-  expect(await button('Dock').count()).toBe(1);
+  await expect.poll(() => button('Dock').count()).toBe(1);
 });
 
 test('many who work in a chat take one line, with one button for all', async () => {

@@ -141,11 +141,13 @@ export class AppPage implements ShellPage {
     const relay = `const tag = ${tag}, tell = globalThis.${binding}; ${scripts.relay}`;
     const shell = `${scripts.pageShell}\n${bridge}\nbridge.install(pageShell.connect(${tag}));`;
     const call = (method: string, params?: JsonObject) => this.tab.call(method, params);
-    await call('Runtime.addBinding', { name: binding, executionContextName: world });
-    await call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(shell) });
-    await call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(relay), worldName: world });
-    await watchFrames(this.tab, scripts.frameKeys);
-    await call('Runtime.enable');
+    await Promise.all([
+      call('Runtime.addBinding', { name: binding, executionContextName: world }),
+      call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(shell) }),
+      call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(relay), worldName: world }),
+      watchFrames(this.tab, scripts.frameKeys),
+      call('Runtime.enable'),
+    ]);
   }
 
   #contextCreated(context: unknown): void {

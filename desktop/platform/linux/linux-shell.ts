@@ -1,7 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
-import { secondMs } from '../../../common/time/durations.ts';
 import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
@@ -9,8 +7,7 @@ import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
 import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
-
-const maxTries = 3;
+import { WindowBrowser } from './window-browser.ts';
 
 export interface LinuxShellOptions {
   env: NodeJS.ProcessEnv;
@@ -25,8 +22,10 @@ export class LinuxShell {
   readonly platform = 'linux';
   readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
+  /** Of the last window, until it has ended. */
   #browser?: Promise<void>;
-
+  /** Of the next window. */
+  #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
 
   constructor(private readonly options: LinuxShellOptions) {
@@ -34,23 +33,20 @@ export class LinuxShell {
     this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
   }
 
+  /** Fails where there is no browser or screen. `openWindow` does it by itself, but then has to wait for it. */
+  startBrowser(): Promise<WindowBrowser> {
+    this.#started ??= this.#startBrowser();
+    return this.#started;
+  }
+
   async openWindow(wanted: WindowOptions): Promise<ShellWindow> {
-    const { env, profile } = this.options;
-    const chromium = findChromium(env);
-    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
-    if (!env.DISPLAY) throw new Error('There is no screen here.');
+    const starting = this.startBrowser();
     const scripts: PageScripts = {
       relay: this.#script('relay'),
       pageShell: this.#script('page-shell'),
       frameKeys: this.#script('frame-keys'),
     };
-    const onBrowser = (ended: Promise<void>) => {
-      this.#browser = ended;
-    };
-    const options = { chromium, profile, display: env.DISPLAY, env, scripts, onBrowser };
-    // The browser of a window that has just closed still holds the profile.
-    if (this.#windows.size === 0) await this.#browser;
-    const window = await this.#openSurely(() => openLinuxWindow(options, wanted));
+    const window = await this.#openSurely(starting, wanted, scripts);
     this.#windows.add(window);
     window.onChange((what) => {
       if (what === 'destroyed') this.#windows.delete(window);
@@ -64,20 +60,41 @@ export class LinuxShell {
 
   async close(): Promise<void> {
     for (const window of [...this.#windows]) window.destroy();
+    await this.#started?.then(
+      (browser) => browser.close(),
+      () => {},
+    );
     // The next start of the app cannot use the profile before.
     await Promise.all([this.#browser, this.#workshops.close()]);
   }
 
-  /** A browser that was killed, or that finds its profile still held by the one before, works the next time. */
-  async #openSurely(open: () => Promise<LinuxWindow>): Promise<LinuxWindow> {
-    for (let tries = 1; ; tries++) {
-      try {
-        return await open();
-      } catch (error) {
-        if (tries === maxTries) throw error;
-        await delay(secondMs / 2);
-      }
+  /** A browser that is killed as its window opens gets a successor. */
+  async #openSurely(
+    starting: Promise<WindowBrowser>,
+    wanted: WindowOptions,
+    scripts: PageScripts,
+    triesLeft = 2,
+  ): Promise<LinuxWindow> {
+    const browser = await starting.finally(() => (this.#started = undefined));
+    try {
+      return await openLinuxWindow(browser, wanted, scripts);
+    } catch (error) {
+      await browser.close();
+      if (triesLeft === 0) throw error;
+      return this.#openSurely(this.startBrowser(), wanted, scripts, triesLeft - 1);
     }
+  }
+
+  async #startBrowser(): Promise<WindowBrowser> {
+    const { env, profile } = this.options;
+    const chromium = findChromium(env);
+    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
+    if (!env.DISPLAY) throw new Error('There is no screen here.');
+    // While a former one ends, it would take over whatever begins on its profile.
+    await this.#browser;
+    const browser = await WindowBrowser.start({ chromium, profile, display: env.DISPLAY, env });
+    this.#browser = browser.pipe.ended;
+    return browser;
   }
 
   #script(name: string): string {

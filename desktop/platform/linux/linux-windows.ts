@@ -3,80 +3,59 @@ import { asObject, isPlainObject, type JsonObject } from '../../../common/json.t
 import { answerRequest } from '../chromium/answer-requests.ts';
 import { AppPage, type PageScripts } from '../chromium/app-page.ts';
 import type { BrowserPipe } from '../chromium/browser-pipe.ts';
-import { startChromium } from '../chromium/start-chromium.ts';
 import { Tab } from '../chromium/tab.ts';
 import type { WindowOptions } from '../shell.ts';
-import { BrowserWindows } from '../x11/browser-windows.ts';
-import { Desk } from '../x11/desk.ts';
 import { Frame } from '../x11/frame.ts';
 import { colorNumber, LinuxWindow } from './linux-window.ts';
 import { trayPictures } from './services/tray/tray-pictures.ts';
+import type { WindowBrowser } from './window-browser.ts';
 
 const appOrigin = new URL(shellAddress('app', 'app')).origin;
 const defaultPlace = { x: 80, y: 60, width: 1280, height: 800 };
-const nowhere = { x: 0, y: 0, width: 1, height: 1 };
-
-interface Options {
-  chromium: string;
-  profile: string;
-  display: string;
-  env: NodeJS.ProcessEnv;
-  scripts: PageScripts;
-  /** The browser is there until then. */
-  onBrowser(ended: Promise<void>): void;
-}
 
 /** Opens the app's window: the frame is ours, what it shows is the browser's. */
-export async function openLinuxWindow(options: Options, wanted: WindowOptions): Promise<LinuxWindow> {
-  const desk = await Desk.connect(options.display);
-  const attic = await Frame.open(desk, { ...wanted, place: nowhere, background: 0, isHandle: () => false });
-  const place = wanted.bounds ?? defaultPlace;
-  const caught = new BrowserWindows(desk, attic.id, () => browser.pid);
-  const firstWindow = caught.next();
-  const size = `--window-size=${place.width},${place.height}`;
-  const browser = startChromium({
-    program: options.chromium,
-    profile: options.profile,
-    env: options.env,
-    args: ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents', size],
+export async function openLinuxWindow(
+  browser: WindowBrowser,
+  wanted: WindowOptions,
+  scripts: PageScripts,
+): Promise<LinuxWindow> {
+  const { ended } = browser.pipe;
+  const died = ended.then(() => Promise.reject(new Error('The browser ended before its window was there.')));
+  let page: AppPage | undefined;
+  const parts = Promise.all([
+    preparePage(browser.pipe, wanted, scripts),
+    openFrame(browser, wanted, () => page?.isOnHandle ?? false),
+  ]);
+  const [shown, { frame, view }] = await Promise.race([parts, died]);
+  page = shown.page;
+  page.onLoad((what) => {
+    if (what === 'done') cutBars(shown.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
   });
-  options.onBrowser(browser.ended);
-  const close = () => {
-    caught.stop();
-    void browser.close().then(() => desk.close());
-  };
-  const ended = browser.ended.then(() => Promise.reject(new Error('The browser ended before its window was there.')));
-  try {
-    const page = await Promise.race([openPage(browser, options, wanted), ended]);
-    const background = colorNumber(wanted.background);
-    const frame = await Frame.open(desk, { ...wanted, place, background, isHandle: () => page.isOnHandle });
-    caught.onDialog = (dialog) => frame.putBelow(dialog);
-    // A window without a picture is a window all the same.
-    await trayPictures(wanted.icon).then(
-      (icons) => frame.setIcons(icons),
-      () => {},
-    );
-    const view = await frame.adopt(await Promise.race([firstWindow, ended]), { ...place, x: 0, y: 0 });
-    page.onLoad((what) => {
-      if (what === 'done') cutBars(page.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
-    });
-    const window = new LinuxWindow(page, frame, view, close);
-    void browser.ended.then(() => window.destroy());
-    return window;
-  } catch (error) {
-    close();
-    throw error;
-  }
+  const window = new LinuxWindow(page, frame, view, () => void browser.close());
+  void ended.then(() => window.destroy());
+  return window;
 }
 
-async function openPage(browser: BrowserPipe, { scripts }: Options, wanted: WindowOptions): Promise<AppPage> {
+async function preparePage(pipe: BrowserPipe, wanted: WindowOptions, scripts: PageScripts) {
   let top: unknown;
-  await guardRequests(browser, wanted, (frame) => frame === top);
-  const tab = await firstTab(browser);
+  const [tab] = await Promise.all([firstTab(pipe), guardRequests(pipe, wanted, (frame) => frame === top)]);
   top = tab.targetId;
-  keepToOneWindow(browser, tab, wanted.refused);
+  keepToOneWindow(pipe, tab, wanted.refused);
   keepAtHome(tab, wanted.mayOpen);
-  return AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin });
+  return { tab, page: await AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin }) };
+}
+
+async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions, isHandle: () => boolean) {
+  const { bounds: place = defaultPlace, icon } = wanted;
+  const frame = await Frame.open(desk, { ...wanted, place, background: colorNumber(wanted.background), isHandle });
+  windows.onDialog = (dialog) => frame.putBelow(dialog);
+  // A window without a picture is a window all the same.
+  await trayPictures(icon).then(
+    (icons) => frame.setIcons(icons),
+    () => {},
+  );
+  const view = await frame.adopt(await windows.first, { x: 0, y: 0, width: place.width, height: place.height });
+  return { frame, view };
 }
 
 const fill = ({ place: { width, height } }: Frame) => ({ x: 0, y: 0, width, height });

@@ -13,23 +13,23 @@ const pauseMs = 5;
  * as the one for files, stay windows of the desktop.
  */
 export class BrowserWindows {
-  readonly #waiting: ((window: number) => void)[] = [];
+  /** The one that the browser begins with. */
+  readonly first: Promise<number>;
+  #catchFirst?: (window: number) => void;
   readonly #stop: () => void;
+  /** A window that is never shown. */
+  readonly #attic: number;
   onDialog?: (window: number) => Promise<void>;
 
-  /** `attic` is a window that is never shown. */
   constructor(
     private readonly desk: Desk,
-    private readonly attic: number,
     private readonly pid: () => number | undefined,
   ) {
+    this.first = new Promise((resolve) => (this.#catchFirst = resolve));
+    this.#attic = desk.client.AllocID();
+    desk.do('CreateWindow', this.#attic, desk.root, 0, 0, 1, 1, 0, 0, 0, 0, {});
     desk.do('ChangeWindowAttributes', desk.root, { eventMask: x11.eventMask.SubstructureNotify });
     this.#stop = desk.onEvent((event) => void this.#look(event).catch(() => {}));
-  }
-
-  /** The next one that is made. */
-  next(): Promise<number> {
-    return new Promise((resolve) => this.#waiting.push(resolve));
   }
 
   stop(): void {
@@ -44,13 +44,14 @@ export class BrowserWindows {
       if (await this.#told(wid, 'WM_TRANSIENT_FOR')) await this.onDialog?.(wid);
       return;
     }
-    desk.do('ReparentWindow', wid, this.attic, 0, 0);
-    this.#waiting.shift()?.(wid);
+    desk.do('ReparentWindow', wid, this.#attic, 0, 0);
+    this.#catchFirst?.(wid);
+    this.#catchFirst = undefined;
   }
 
   /** What a program says of a window right after it has made it; on a busy PC that may take many seconds. */
   async #told(window: number, property: string): Promise<number | undefined> {
-    for (let tries = 0; tries < maxTries || this.#waiting.length > 0; tries++) {
+    for (let tries = 0; tries < maxTries || this.#catchFirst; tries++) {
       const [value] = await this.desk.property(window, property);
       if (value) return value;
       if (tries >= quickTries) await delay(pauseMs);

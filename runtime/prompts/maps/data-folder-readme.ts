@@ -73,7 +73,7 @@ export class DataFolderReadme {
 function rootMap(services: Services): string {
   const { paths, host } = services;
   const parts = {
-    has_tabs: ifBuilt(services.pointers),
+    has_tabs: ifBuilt(services.sideView),
     has_companies: host.app.companies,
   };
   const switches = [

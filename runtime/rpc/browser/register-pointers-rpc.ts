@@ -1,8 +1,8 @@
 import { pointerMethods } from '../../../common/methods/pointers.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
+import { listPointers, pointHere } from './pointers.ts';
 
 export const registerPointersRpc = registrar(pointerMethods, {
-  'pointers.point': { agent: 'open', secure: true, run: () => refuseNotBuilt('pointers.point') },
-  'pointers.list': { agent: 'open', secure: true, run: () => refuseNotBuilt('pointers.list') },
+  'pointers.point': { agent: 'open', secure: true, run: pointHere, forPerson: pointHere },
+  'pointers.list': { agent: 'open', secure: true, run: listPointers, forPerson: listPointers },
 });

@@ -32,6 +32,12 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
     joinBus(sessionAddress(env), log),
     joinBus(systemAddress(env), log),
   ]);
+  const [power, notices, theme, onScreen] = await Promise.all([
+    LinuxPower.open(system, programs, env),
+    bus && LinuxNotices.open(bus, icon),
+    bus && openTheme(bus),
+    screenServices(desk, bus, env),
+  ]);
   const closing = new AbortController();
   return {
     opener: new LinuxOpener(programs, bus),
@@ -42,14 +48,14 @@ export async function openLinuxServices({ env, icon, log }: LinuxServicesOptions
       log,
       activeWindow: async () => desk && ownActiveWindow(desk).catch(() => undefined),
     }),
-    power: await LinuxPower.open(system, programs, env),
+    power,
     memory: () => readMemory(),
     keyring: new LinuxKeyring(bus),
-    notices: bus && (await LinuxNotices.open(bus, icon)),
+    notices,
     tray: bus && new LinuxTray(bus, log),
-    theme: bus && (await openTheme(bus)),
+    theme,
     trash: programs.find('gio') ? (path) => moveToTrash(programs, path) : undefined,
-    ...(await screenServices(desk, bus, env)),
+    ...onScreen,
     onScreenGone: desk && ((listener) => desk.onGone(() => closing.signal.aborted || listener())),
     close() {
       closing.abort();

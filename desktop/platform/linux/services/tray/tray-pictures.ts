@@ -8,7 +8,16 @@ export type TrayPicture = [number, number, Buffer];
 /** For screens of one, one and a half and two pixels to a point. */
 const sides = [22, 33, 44];
 
-export async function trayPictures(icon: string): Promise<TrayPicture[]> {
+const made = new Map<string, Promise<TrayPicture[]>>();
+
+/** The window and the tray show the same icon, and making it small takes a while. */
+export function trayPictures(icon: string): Promise<TrayPicture[]> {
+  const pictures = made.get(icon) ?? makePictures(icon);
+  made.set(icon, pictures);
+  return pictures;
+}
+
+async function makePictures(icon: string): Promise<TrayPicture[]> {
   const image = await decodePng(await readFile(icon));
   return image ? sides.map((side) => [side, side, shrink(image, side)]) : [];
 }

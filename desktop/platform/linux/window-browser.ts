@@ -1,0 +1,53 @@
+import { readlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { attempt } from '../../../common/attempt.ts';
+import type { BrowserPipe } from '../chromium/browser-pipe.ts';
+import { startChromium } from '../chromium/start-chromium.ts';
+import { BrowserWindows } from '../x11/browser-windows.ts';
+import { Desk } from '../x11/desk.ts';
+
+const maxTries = 200;
+const pauseMs = 25;
+
+interface Options {
+  chromium: string;
+  profile: string;
+  display: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/** The browser that one window shows. Nothing takes longer to start, so it may come up before its window is known. */
+export class WindowBrowser {
+  static async start({ chromium, profile, display, env }: Options): Promise<WindowBrowser> {
+    const desk = await Desk.connect(display);
+    const windows = new BrowserWindows(desk, () => pipe.pid);
+    // From here on none of its windows is missed.
+    await Promise.all([desk.settled(), profileFree(profile)]);
+    const args = ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents'];
+    const pipe = startChromium({ program: chromium, profile, env, args });
+    return new WindowBrowser(desk, windows, pipe);
+  }
+
+  private constructor(
+    readonly desk: Desk,
+    readonly windows: BrowserWindows,
+    readonly pipe: BrowserPipe,
+  ) {}
+
+  async close(): Promise<void> {
+    this.windows.stop();
+    await this.pipe.close();
+    this.desk.close();
+  }
+}
+
+/** The browser of an app that was killed takes a moment to end, and until then takes over what begins on its profile. */
+async function profileFree(profile: string): Promise<void> {
+  for (let tries = 0; tries < maxTries; tries++) {
+    const holder = attempt(() => readlinkSync(join(profile, 'SingletonLock')));
+    const pid = Number(holder?.split('-').at(-1));
+    if (!pid || !attempt(() => process.kill(pid, 0))) return;
+    await delay(pauseMs);
+  }
+}
