@@ -7,7 +7,7 @@ const page = 'app.app.invalid/index.html';
 test('a page’s dialog for files is a window that the person sees and uses', async () => {
   const { display, hands, press } = await playScreen();
   const { gives } = await openServedWindow(display, {
-    [page]: `<input type=file id=chooser style="position:fixed;inset:0 auto auto 0">
+    [page]: `<label style="position:fixed;inset:0"><input type=file id=chooser></label>
       <script>
         const got = [];
         chooser.oncancel = () => got.push('cancelled');
@@ -16,7 +16,7 @@ test('a page’s dialog for files is a window that the person sees and uses', as
   const focused = () => hands('getwindowfocus', 'getwindowname');
   await expect
     .poll(() => {
-      press(40, 10);
+      press(100, 100);
       return focused();
     })
     .toBe('Open File');
@@ -31,8 +31,8 @@ test('a page’s dialog for files is a window that the person sees and uses', as
 test('neither a link nor a frame takes the window, closes it or opens another', async () => {
   const { display, hands, press } = await playScreen();
   const { window, refused, gives } = await openServedWindow(display, {
-    [page]: `<a target=_blank href="https://example.org/a" style="position:fixed;inset:0 auto auto 0">Somewhere else</a>
-      <iframe sandbox="allow-scripts" src="https://app.ot-sandbox.invalid/x" style="position:fixed;inset:50px 0 0 0"></iframe>
+    [page]: `<a target=_blank href="https://example.org/a" style="position:fixed;inset:0 0 auto 0;height:80px">Somewhere else</a>
+      <iframe sandbox="allow-scripts" src="https://app.ot-sandbox.invalid/x" style="position:fixed;inset:80px 0 0 0"></iframe>
       <script>const heard = []; onmessage = ({ data }) => heard.push(data);</script>`,
     'app.ot-sandbox.invalid/x': `<script>
       const tell = (event) => { event.stopImmediatePropagation(); parent.postMessage(event.key, '*'); };
@@ -42,13 +42,13 @@ test('neither a link nor a frame takes the window, closes it or opens another', 
   });
   await expect
     .poll(() => {
-      press(20, 10);
+      press(100, 50);
       return refused;
     })
     .toContain('https://example.org/a');
   await expect
     .poll(() => {
-      press(100, 120);
+      press(100, 160);
       hands('key', 'a');
       return gives('heard');
     })

@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 
 /** A screen of its own with a window manager, and the hands of a person before it. */
@@ -19,6 +19,8 @@ export async function playScreen() {
   endWithTest(spawn('openbox', [], { env, stdio: 'ignore' }));
 
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, encoding: 'utf8' }).trim();
+  // It would put a frame of its own around a window that was there before it.
+  await expect.poll(() => attempt(() => run('xdotool', 'get_desktop'))).toBeDefined();
   /** Left, top, width and height of the app's window. */
   const place = () => {
     const text = run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowgeometry', '--shell');
