@@ -31,6 +31,7 @@ test('starts in order, leaves a private launch record, and stops in order', asyn
   expect(readRuntimeJson(readFileSync(recordFile, 'utf8'))).toEqual({
     port: runtime.port,
     token: 'given-token',
+    folder: data,
     pid: runtime.child.pid,
   });
   expect(statSync(recordFile).mode & 0o777).toBe(0o600);

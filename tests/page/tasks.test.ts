@@ -403,7 +403,9 @@ test.each([mouse, finger])(
     await view.standsIn('Order boxes');
 
     await hand.hold(view.row('Count the stock'));
-    expect(await page.locator('.menu-item').allTextContents()).toEqual(['Important', 'Rename…', 'Undo last change']);
+    await expect
+      .poll(() => page.locator('.menu-item').allTextContents())
+      .toEqual(['Important', 'Rename…', 'Undo last change']);
     await pressKeys(page, 'Escape');
     await hand.hold(view.button('Send the slips'));
     await hand.press(view.menuItem("Can't do…"));

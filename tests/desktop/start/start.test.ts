@@ -43,7 +43,8 @@ test('a company has one app: a second start brings it to the front, and the next
   next.child.kill('SIGINT');
   expect(await next.ended).toBe(0);
   expect(runState()).toMatchObject({ state: 'quit', by: 'person', ends });
-  expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
+  // The browser's own watchers end a moment after it.
+  await expect.poll(() => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
 });
 
 test('the app ends with its screen, and does not start in the background without one', async () => {

@@ -1,0 +1,93 @@
+import type { Page } from 'playwright-core';
+import { attempt } from '../../../common/attempt.ts';
+import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { readElement } from '../reading/read-element.ts';
+import type { BrowserStep } from '../steps/browser-step.ts';
+import { type CommitCapability, classifyStep, commitCapability, type StepVerdict } from './classify-step.ts';
+
+interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value'> {
+  /** The agent says that it sends, pays, books or signs in. */
+  submit?: boolean;
+}
+
+const verbs: Record<CommitCapability, string> = {
+  message: 'send a message',
+  publish: 'publish a post',
+  money: 'pay or order',
+};
+
+/** Only these can send what a page holds. */
+export function mayCommit({ action, key = '', value = '' }: CommitStep): boolean {
+  if (action === 'click' || action === 'double_click') return true;
+  if (action === 'type') return /[\r\n]/.test(value);
+  const enter = /^(?:(?:control|ctrl|meta|cmd|command|alt)\+)*(?:enter|numpadenter|return)$/i;
+  return action === 'press' && enter.test(key.replace(/\s/g, ''));
+}
+
+/** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
+export function commitChecksOn({ services, agent }: ToolContext): boolean {
+  const capabilities = Object.keys(verbs) as CommitCapability[];
+  const verdicts = attempt(() =>
+    capabilities.map((capability) => services.security.check({ agentId: agent.id, capability })),
+  );
+  return !verdicts?.every((verdict) => verdict === 'open');
+}
+
+/**
+ * Asks for a step that would send, publish or pay; throws the refusal. What it gives must still be the element when the
+ * step runs.
+ */
+export async function approveStep(
+  context: ToolContext,
+  step: CommitStep,
+  readTarget: () => Promise<ElementFacts | null>,
+): Promise<AgreedElement | undefined> {
+  if (!mayCommit(step)) return undefined;
+  const facts = await readTarget();
+  const { role = '', name = '', url = '', textHash = '' } = facts ?? {};
+  const verdict = classifyStep({ ...facts, action: step.action, key: step.key }, step.submit);
+  const capability = commitCapability(verdict, url);
+  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  if (!capability || services.security.check({ agentId: agent.id, capability }) === 'open') return undefined;
+
+  const host = tryParseUrl(url)?.hostname ?? '';
+  const fingerprint = stepFingerprint('browser.commit', { host, kind: verdict.kind, role, name, text: textHash });
+  const answer = await services.security.gate({
+    agentId: agent.id,
+    agentName: agent.name,
+    capability,
+    summary: summaryOf(step, verdict, capability, host, name, services.secrets.redact(facts?.preview ?? '')),
+    fingerprint: `${fingerprint}:${capability}`,
+    chatId,
+    taskId,
+    runId,
+    signal,
+  });
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+  return { role, name };
+}
+
+/** Before each step in an agent's own browser. `submits` has what the agent says of each. */
+export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
+  if (!commitChecksOn(context)) return undefined;
+  return (index: number, step: BrowserStep, page: Page, timeoutMs: number) =>
+    approveStep(context, { ...step, submit: submits[index] }, () => readElement(page, step.target, timeoutMs));
+}
+
+function summaryOf(
+  { action, key }: CommitStep,
+  { reason }: StepVerdict,
+  capability: CommitCapability,
+  host: string,
+  name: string,
+  preview: string,
+): string {
+  const what = [action.replaceAll('_', ' '), action === 'press' && key, name && `"${firstChars(name, 60)}"`];
+  const text = preview && ` – text: "${preview}"`;
+  return `Browser on ${host || 'a page'}: ${what.filter(Boolean).join(' ')} would ${verbs[capability]} (${reason})${text}`;
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { classifyStep, commitCapability, type StepFacts } from './classify-step.ts';
+
+const text = { inForm: true, formHasText: true };
+const social = { url: 'https://www.reddit.com/r/a' };
+const button = (name: string, facts: Partial<StepFacts> = {}) => ({ action: 'click', role: 'button', name, ...facts });
+const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', role: 'textbox', ...facts });
+
+const cases: [StepFacts, string | undefined, reason?: string][] = [
+  [button('Post'), 'publish'],
+  [button('Jetzt veröffentlichen'), 'publish'],
+  [button('Share'), undefined],
+  [button('Share', text), 'publish'],
+  [button('Reply'), undefined],
+  [button('Reply', text), 'message'],
+  [button('Reply', { ...text, ...social }), 'publish'],
+  [button('Send code'), undefined],
+  [button('Passwort senden'), undefined],
+  [button('Nachricht senden'), 'message'],
+  [button('Send'), 'message'],
+  [button('Jetzt kaufen (2 Artikel)!'), 'money', '"jetzt kaufen" pays or orders'],
+  [button('Zur Kasse'), 'money'],
+  [button('Upgrade'), undefined],
+  [button('Upgrade', { nearbyText: 'Pro · 9 €/Monat' }), 'money'],
+  [button('Abbrechen', { formHasPayment: true }), undefined],
+  [button('Go on', { formHasPayment: true }), 'money'],
+  [button('Buy', { role: 'link' }), undefined],
+  [button('Buy for 5 €', { role: 'link' }), 'money'],
+  [button('a b c d e f g h i j k l m', text), 'message'],
+  [button('a b c d e f g h i j k l m', { ...text, ...social }), 'publish'],
+  [button('a b c d e f g h i j k l m', { ...text, nearbyText: '5 €' }), 'money'],
+  [button('Remember me', { role: 'checkbox', ...text }), undefined],
+  [button('Weiter', text), undefined],
+  [enter({ nearbyText: 'Search', inForm: true, formHasText: true }), undefined],
+  [enter({ nearbyText: 'Write a message', focusEditable: true }), 'message'],
+  [enter({ nearbyText: 'Add a comment', focusEditable: true }), 'publish'],
+  [enter({ focusEditable: true }), 'message', 'Enter in a multi-line field of unknown purpose'],
+  [
+    enter({ inForm: true, defaultSubmitName: 'Log in' }),
+    undefined,
+    'Enter submits the form: "log in" navigates, saves or signs in',
+  ],
+  [{ ...enter({ focusEditable: true }), key: 'Shift+Enter' }, undefined],
+  [{ ...enter({ focusEditable: true }), key: 'Control+Enter' }, 'message'],
+  [{ action: 'type', role: 'textbox', nearbyText: 'Nachricht', focusEditable: true }, 'message'],
+];
+
+test.each(cases)('%j needs the right "%s"', (facts, capability, reason) => {
+  const verdict = classifyStep(facts);
+  expect(commitCapability(verdict, facts.url)).toBe(capability);
+  if (reason) expect(verdict.reason).toBe(reason);
+});
+
+test('a harmless step that its agent calls a submit is asked for', () => {
+  const verdict = classifyStep(button('Weiter'), true);
+  expect(verdict).toEqual({
+    kind: 'unclear',
+    reason: 'the agent marks it as submit; "weiter" navigates, saves or signs in',
+  });
+});
