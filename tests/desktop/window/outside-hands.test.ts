@@ -1,8 +1,20 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { tempFolder } from '../../support/temp-folder.ts';
 import { playScreen } from './play-screen.ts';
 import { openServedWindow } from './served-window.ts';
 
 const page = 'app.app.invalid/index.html';
+
+test('a browser that dies as its window opens gets a successor', async () => {
+  const { display } = await playScreen();
+  const folder = tempFolder();
+  const once = `#!/bin/sh\nmkdir ${folder}/died 2>/dev/null && exit 1\nexec /usr/bin/chromium "$@"\n`;
+  writeFileSync(join(folder, 'chromium'), once, { mode: 0o755 });
+  const { gives } = await openServedWindow(display, { [page]: 'Here' }, { PATH: `${folder}:/usr/bin:/bin` });
+  await expect.poll(() => gives('document.body.textContent')).toBe('Here');
+});
 
 test('a page’s dialog for files is a window that the person sees and uses', async () => {
   const { display, hands, press } = await playScreen();

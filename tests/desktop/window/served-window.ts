@@ -12,9 +12,9 @@ const asker = `var bridge = { install: (shell) => shell.onMessage(async (channel
 }) };`;
 
 /** The app's window, at the left and top of a screen, with pages of the test's own: by the address's host and path. */
-export async function openServedWindow(display: string, pages: Record<string, string>) {
+export async function openServedWindow(display: string, pages: Record<string, string>, more: NodeJS.ProcessEnv = {}) {
   const home = tempFolder();
-  const env = emptyEnvironment(home, { DISPLAY: display });
+  const env = emptyEnvironment(home, { DISPLAY: display, ...more });
   const shell = new LinuxShell({ env, profile: join(home, 'browser'), pageScripts: join(distDir, 'desktop', 'page') });
   onTestFinished(() => shell.close());
   const refused: string[] = [];
