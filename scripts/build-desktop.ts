@@ -4,6 +4,7 @@ import { buildDir, projectDir } from './folders.ts';
 
 const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['relay.js', 'desktop/platform/chromium/page/relay.ts'],
+  ['frame-keys.js', 'desktop/platform/chromium/page/frame-keys.ts'],
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
   ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
   ['analyze.js', 'desktop/media/page/analyze.ts'],

@@ -66,6 +66,7 @@ export interface ShellWindow {
   show(): void;
   hide(): void;
   focus(): void;
+  move(place: Rectangle): void;
   minimize(): void;
   maximize(): void;
   restore(): void;

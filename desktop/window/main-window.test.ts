@@ -59,6 +59,20 @@ test('a window that is closed comes back where it was', async () => {
   expect(now().window.normalBounds).toEqual({ x: 300, y: 200, width: 900, height: 700 });
 });
 
+test('a window whose screen was unplugged is brought back by the next click', async () => {
+  const { main, now } = playedApp();
+  await main.show();
+  for (const [x, back] of [
+    [1100, 1100],
+    [1800, 1120],
+    [2500, 560],
+  ] as const) {
+    now().window.normalBounds = { x, y: 100, width: 800, height: 600 };
+    await main.show();
+    expect(now().window.normalBounds.x).toBe(back);
+  }
+});
+
 test('a page saves before its window closes, and one that cannot is kept out of sight', async () => {
   const { main, now, closeAsked, timers } = playedApp();
   await main.show();

@@ -6,7 +6,7 @@ import type { DesktopServices } from '../platform/services.ts';
 import type { Rectangle, Shell, ShellPage, ShellWindow, WindowOptions } from '../platform/shell.ts';
 import type { WindowChannel } from './channels/window-channel.ts';
 import { CrashCounter } from './state/crash-counter.ts';
-import { minimumSize, placeWindow } from './state/place-window.ts';
+import { isLost, minimumSize, placeWindow } from './state/place-window.ts';
 import { VoiceKeeper } from './state/voice-keeper.ts';
 import type { WindowState, WindowTheme } from './state/window-state.ts';
 import { buttonsLook, type HeaderLayout, type Shade, windowGround } from './title-bar.ts';
@@ -95,6 +95,10 @@ export class MainWindow {
     this.#voice.shown();
     if (this.#maximizeOnShow) window.maximize();
     this.#maximizeOnShow = false;
+    if (!isNew && !window.state.maximized) {
+      const place = await this.#place(window.normalBounds);
+      if (isLost(window.normalBounds, place)) window.move(place);
+    }
     if (window.state.minimized) window.restore();
     if (!window.state.shown) window.show();
     window.focus();
@@ -292,12 +296,12 @@ export class MainWindow {
     }
   }
 
-  async #place(): Promise<Rectangle> {
+  /** Where the window belongs: its screen may have been unplugged. */
+  async #place(bounds = this.#state.bounds): Promise<Rectangle> {
     const screens = await this.options.services.screens?.list().catch(() => []);
     const areas = (screens ?? []).map(({ workArea }) => workArea);
     const primary = screens?.find((screen) => screen.primary)?.workArea ?? areas[0] ?? smallestScreen;
     // Without a list of the screens, the place it had is the best guess.
-    const { bounds } = this.#state;
     return placeWindow(bounds, primary, areas.length > 0 ? areas : bounds ? [bounds] : []);
   }
 

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { Port } from '../../common/desktop/port.ts';
-import type { ShellPage, ShellWindow, WindowOptions } from '../platform/shell.ts';
+import type { Rectangle, ShellPage, ShellWindow, WindowOptions } from '../platform/shell.ts';
 
 let pages = 0;
 
@@ -38,6 +38,9 @@ export function playedWindow(options: Partial<WindowOptions> = {}) {
     show: () => void (state.shown = true),
     hide: () => void (state.shown = false),
     focus: () => void (state.focused = true),
+    move(place: Rectangle): void {
+      window.normalBounds = place;
+    },
     minimize: () => void (state.minimized = true),
     maximize: () => void (state.maximized = true),
     restore: () => void (state.minimized = false),

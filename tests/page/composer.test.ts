@@ -79,7 +79,7 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
   const data = { items: [], files: [`${process.cwd()}/docs`], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await devtools.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data });
-  await page.getByText(/A browser cannot send the folder docs/).waitFor();
+  await page.getByText(/The folder docs cannot be attached/).waitFor();
 });
 
 test('a sound plays in the composer and in its line, also when its file is named for video', async () => {

@@ -5,6 +5,7 @@ import type { ShellPage } from '../shell.ts';
 import type { ToPage } from './page/relay.ts';
 import type { ButtonsLook, WindowButton } from './page/window-header.ts';
 import type { Tab } from './tab.ts';
+import { watchFrames } from './watch-frames.ts';
 
 const world = 'tamsel-relay';
 const binding = 'tamselTell';
@@ -13,6 +14,7 @@ let pages = 0;
 export interface PageScripts {
   relay: string;
   pageShell: string;
+  frameKeys: string;
 }
 
 interface AppPageOptions {
@@ -28,7 +30,6 @@ type Heard = (channel: string, args: unknown[]) => void;
 /** The app's page and the way to its bridge. */
 export class AppPage implements ShellPage {
   readonly id = ++pages;
-  readonly #tab: Tab;
   readonly #origin: string;
   readonly #heard = new Set<Heard>();
   readonly #loads = new Set<(what: 'begun' | 'done') => void>();
@@ -50,8 +51,10 @@ export class AppPage implements ShellPage {
     return page;
   }
 
-  private constructor(tab: Tab, origin: string) {
-    this.#tab = tab;
+  private constructor(
+    readonly tab: Tab,
+    origin: string,
+  ) {
     this.#origin = origin;
     tab.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context));
     tab.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -73,7 +76,7 @@ export class AppPage implements ShellPage {
   }
 
   async load(address: string): Promise<void> {
-    const { errorText } = await this.#tab.call('Page.navigate', { url: address });
+    const { errorText } = await this.tab.call('Page.navigate', { url: address });
     if (errorText) throw new Error(String(errorText));
   }
 
@@ -114,7 +117,7 @@ export class AppPage implements ShellPage {
   }
 
   async capture(): Promise<Uint8Array> {
-    const { data } = await this.#tab.call('Page.captureScreenshot', { format: 'png' });
+    const { data } = await this.tab.call('Page.captureScreenshot', { format: 'png' });
     return Buffer.from(String(data), 'base64');
   }
 
@@ -123,12 +126,12 @@ export class AppPage implements ShellPage {
     for (const kind of ['audio', 'video'] as const) {
       const setting = kinds.includes(kind) ? 'granted' : 'denied';
       const permission = { name: devices[kind] };
-      await this.#tab.browser.call('Browser.setPermission', { permission, setting, origin: this.#origin });
+      await this.tab.browser.call('Browser.setPermission', { permission, setting, origin: this.#origin });
     }
   }
 
   toggleDeveloperTools(): void {
-    void this.#tab.browser.call('Target.openDevTools', { targetId: this.#tab.targetId }).catch(() => {});
+    void this.tab.browser.call('Target.openDevTools', { targetId: this.tab.targetId }).catch(() => {});
   }
 
   async #install({ bridge, scripts, origin }: AppPageOptions): Promise<void> {
@@ -137,12 +140,12 @@ export class AppPage implements ShellPage {
       `if (window === top && location.origin === ${JSON.stringify(origin)}) (() => { ${source} })();`;
     const relay = `const tag = ${tag}, tell = globalThis.${binding}; ${scripts.relay}`;
     const shell = `${scripts.pageShell}\n${bridge}\nbridge.install(pageShell.connect(${tag}));`;
-    const call = (method: string, params?: JsonObject) => this.#tab.call(method, params);
+    const call = (method: string, params?: JsonObject) => this.tab.call(method, params);
     await Promise.all([
       call('Runtime.addBinding', { name: binding, executionContextName: world }),
       call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(shell) }),
       call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(relay), worldName: world }),
-      call('Page.enable'),
+      watchFrames(this.tab, scripts.frameKeys),
       call('Runtime.enable'),
     ]);
   }
@@ -150,7 +153,7 @@ export class AppPage implements ShellPage {
   #contextCreated(context: unknown): void {
     const { id, name, origin, auxData } = isPlainObject(context) ? context : {};
     if (name !== world || origin !== this.#origin) return;
-    if (!isPlainObject(auxData) || auxData.frameId !== this.#tab.targetId) return;
+    if (!isPlainObject(auxData) || auxData.frameId !== this.tab.targetId) return;
     this.#context = id;
     if (this.#buttons) this.#post({ buttons: this.#buttons });
     this.#flush();
@@ -180,7 +183,7 @@ export class AppPage implements ShellPage {
     if (this.#context === undefined || this.#waiting.length === 0) return;
     const expression = `hear(${JSON.stringify(this.#waiting)})`;
     this.#waiting = [];
-    void this.#tab.call('Runtime.evaluate', { expression, contextId: this.#context }).catch(() => {});
+    void this.tab.call('Runtime.evaluate', { expression, contextId: this.#context }).catch(() => {});
   }
 
   #receive(message: unknown): void {

@@ -8,6 +8,11 @@ export class Tab {
     return new Tab(browser, targetId, String(sessionId));
   }
 
+  /** One that the browser's tools have taken up by themselves. */
+  static attached(browser: BrowserPipe, targetId: string, sessionId: string): Tab {
+    return new Tab(browser, targetId, sessionId);
+  }
+
   private constructor(
     readonly browser: BrowserPipe,
     readonly targetId: string,

@@ -5,6 +5,7 @@ import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
+import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
 import { WindowBrowser } from './window-browser.ts';
 
@@ -40,9 +41,12 @@ export class LinuxShell {
 
   async openWindow(wanted: WindowOptions): Promise<ShellWindow> {
     const starting = this.startBrowser();
-    const scripts: PageScripts = { relay: this.#script('relay'), pageShell: this.#script('page-shell') };
-    const browser = await starting.finally(() => (this.#started = undefined));
-    const window = await openLinuxWindow(browser, wanted, scripts);
+    const scripts: PageScripts = {
+      relay: this.#script('relay'),
+      pageShell: this.#script('page-shell'),
+      frameKeys: this.#script('frame-keys'),
+    };
+    const window = await this.#openSurely(starting, wanted, scripts);
     this.#windows.add(window);
     window.onChange((what) => {
       if (what === 'destroyed') this.#windows.delete(window);
@@ -62,6 +66,23 @@ export class LinuxShell {
     );
     // The next start of the app cannot use the profile before.
     await Promise.all([this.#browser, this.#workshops.close()]);
+  }
+
+  /** A browser that is killed as its window opens gets a successor. */
+  async #openSurely(
+    starting: Promise<WindowBrowser>,
+    wanted: WindowOptions,
+    scripts: PageScripts,
+    triesLeft = 2,
+  ): Promise<LinuxWindow> {
+    const browser = await starting.finally(() => (this.#started = undefined));
+    try {
+      return await openLinuxWindow(browser, wanted, scripts);
+    } catch (error) {
+      await browser.close();
+      if (triesLeft === 0) throw error;
+      return this.#openSurely(this.startBrowser(), wanted, scripts, triesLeft - 1);
+    }
   }
 
   async #startBrowser(): Promise<WindowBrowser> {

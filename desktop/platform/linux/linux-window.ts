@@ -41,6 +41,10 @@ export class LinuxWindow implements ShellWindow {
     void this.frame.focus().catch(() => {});
   }
 
+  move(place: Rectangle): void {
+    this.frame.move(place);
+  }
+
   minimize(): void {
     void this.frame.minimize().catch(() => {});
   }

@@ -1,6 +1,5 @@
 import { readShellAddress, shellAddress, shellPatterns } from '../../../common/desktop/shell-addresses.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { answerRequest } from '../chromium/answer-requests.ts';
 import { AppPage, type PageScripts } from '../chromium/app-page.ts';
 import type { BrowserPipe } from '../chromium/browser-pipe.ts';
@@ -20,17 +19,20 @@ export async function openLinuxWindow(
   wanted: WindowOptions,
   scripts: PageScripts,
 ): Promise<LinuxWindow> {
+  const { ended } = browser.pipe;
+  const died = ended.then(() => Promise.reject(new Error('The browser ended before its window was there.')));
   let page: AppPage | undefined;
-  const [shown, { frame, view }] = await Promise.all([
+  const parts = Promise.all([
     preparePage(browser.pipe, wanted, scripts),
     openFrame(browser, wanted, () => page?.isOnHandle ?? false),
   ]);
+  const [shown, { frame, view }] = await Promise.race([parts, died]);
   page = shown.page;
   page.onLoad((what) => {
-    if (what === 'done') void cutBars(shown.tab, (bars) => view.setPlace(fill(frame), bars));
+    if (what === 'done') cutBars(shown.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
   });
   const window = new LinuxWindow(page, frame, view, () => void browser.close());
-  void browser.pipe.ended.then(() => window.destroy());
+  void ended.then(() => window.destroy());
   return window;
 }
 
@@ -38,19 +40,21 @@ async function preparePage(pipe: BrowserPipe, wanted: WindowOptions, scripts: Pa
   let top: unknown;
   const [tab] = await Promise.all([firstTab(pipe), guardRequests(pipe, wanted, (frame) => frame === top)]);
   top = tab.targetId;
-  tab.on('Page.windowOpen', ({ url }) => wanted.refused(String(url)));
+  keepToOneWindow(pipe, tab, wanted.refused);
+  keepAtHome(tab, wanted.mayOpen);
   return { tab, page: await AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin }) };
 }
 
 async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions, isHandle: () => boolean) {
   const { bounds: place = defaultPlace, icon } = wanted;
   const frame = await Frame.open(desk, { ...wanted, place, background: colorNumber(wanted.background), isHandle });
+  windows.onDialog = (dialog) => frame.putBelow(dialog);
   // A window without a picture is a window all the same.
   await trayPictures(icon).then(
     (icons) => frame.setIcons(icons),
     () => {},
   );
-  const view = await frame.adopt(await windows.next(), { x: 0, y: 0, width: place.width, height: place.height });
+  const view = await frame.adopt(await windows.first, { x: 0, y: 0, width: place.width, height: place.height });
   return { frame, view };
 }
 
@@ -71,6 +75,30 @@ async function firstTab(browser: BrowserPipe): Promise<Tab> {
       Tab.attach(browser, String(targetInfo.targetId)).then(resolve, reject);
     });
     browser.call('Target.setDiscoverTargets', { discover: true }).catch(reject);
+  });
+}
+
+/** What a link or a page would open beside the app's window is closed at once, and handed to `refused`. */
+function keepToOneWindow(browser: BrowserPipe, tab: Tab, refused: WindowOptions['refused']): void {
+  browser.on('Target.targetCreated', ({ targetInfo }) => {
+    const { type, targetId } = asObject(targetInfo);
+    if (type === 'page' && targetId !== tab.targetId)
+      void browser.call('Target.closeTarget', { targetId }).catch(() => {});
+  });
+  tab.on('Page.windowOpen', ({ url }) => refused(String(url)));
+  tab.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    if (disposition === 'newTab' || disposition === 'newWindow') refused(String(url));
+  });
+}
+
+/** Not every address is a request that could be held: from a page of any other kind the window comes back. */
+function keepAtHome(tab: Tab, mayOpen: WindowOptions['mayOpen']): void {
+  let home: string | undefined;
+  tab.on('Page.frameNavigated', ({ frame }) => {
+    const { parentId, url, unreachableUrl } = asObject(frame);
+    if (parentId || unreachableUrl) return;
+    if (mayOpen(String(url), 'top')) home = String(url);
+    else if (home) void tab.call('Page.navigate', { url: home }).catch(() => {});
   });
 }
 

@@ -1,5 +1,6 @@
 import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
+import { passDrops } from './pass-drops.ts';
 
 const byPerson = 1;
 const mainButton = 1;
@@ -30,9 +31,11 @@ export class Frame {
   readonly #desk: Desk;
   readonly #listeners = new Set<(event: FrameEvent) => void>();
   readonly #views = new Map<number, View>();
-  readonly #stop: () => void;
+  readonly #stops: (() => void)[];
   /** The view that gets what is typed. */
   #active = 0;
+  /** While it is open, it gets what is typed. */
+  #dialog = 0;
   #pressedAt = 0;
   /** Where the person holds a handle. */
   #held?: { x: number; y: number };
@@ -41,6 +44,7 @@ export class Frame {
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
     const frame = new Frame(desk, options);
     await frame.#describe(options);
+    frame.#stops.push(await passDrops(desk, frame.id, (x, y) => frame.#viewAt(x, y)));
     return frame;
   }
 
@@ -52,7 +56,7 @@ export class Frame {
     const eventMask = x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange;
     const attributes = { backgroundPixel: background, eventMask };
     desk.do('CreateWindow', this.id, desk.root, x, y, width, height, 0, 0, 0, 0, attributes);
-    this.#stop = desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}));
+    this.#stops = [desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}))];
   }
 
   onEvent(listener: (event: FrameEvent) => void): () => void {
@@ -82,6 +86,10 @@ export class Frame {
   hide(): void {
     void this.#tellManager('WM_CHANGE_STATE', [0]).catch(() => {});
     this.#desk.do('UnmapWindow', this.id);
+  }
+
+  move({ x, y, width, height }: Place): void {
+    this.#desk.do('MoveResizeWindow', this.id, x, y, width, height);
   }
 
   /** Seen for a moment before the page has painted. */
@@ -129,8 +137,15 @@ export class Frame {
     return view;
   }
 
+  /** The browser names its own window as the one below its dialog, which lies in ours and is unknown to the window manager. */
+  async putBelow(dialog: number): Promise<void> {
+    this.#dialog = dialog;
+    this.#desk.do('ChangeWindowAttributes', dialog, { eventMask: x11.eventMask.StructureNotify });
+    await this.#desk.setProperty(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [this.id]);
+  }
+
   destroy(): void {
-    this.#stop();
+    for (const stop of this.#stops) stop();
     this.#desk.do('DestroyWindow', this.id);
   }
 
@@ -157,6 +172,7 @@ export class Frame {
     if (name === 'ButtonPress' && this.#views.has(wid)) return this.#press(event, isHandle());
     if (name === 'ButtonRelease') this.#held = undefined;
     if (name === 'MotionNotify') return this.#pull(event);
+    if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;
     if (wid !== this.id) return;
     if (name === 'FocusIn') this.#tell('focus');
     if (name === 'FocusOut') this.#tell('blur');
@@ -200,8 +216,15 @@ export class Frame {
     for (const view of this.#views.values()) await view.tellPlace();
   }
 
+  /** The view below a place on the screen, or 0. */
+  #viewAt(x: number, y: number): number {
+    const found = [...this.#views].reverse().find(([, view]) => view.covers(x - this.place.x, y - this.place.y));
+    return found?.[0] ?? 0;
+  }
+
   #focusActive(): void {
-    if (this.#active) this.#desk.do('SetInputFocus', this.#active, 1);
+    const target = this.#dialog || this.#active;
+    if (target) this.#desk.do('SetInputFocus', target, 1);
   }
 
   async #tellManager(message: string, data: number[]): Promise<void> {
@@ -224,6 +247,11 @@ export class View {
     private readonly desk: Desk,
     private readonly ids: { window: number; clip: number },
   ) {}
+
+  covers(x: number, y: number): boolean {
+    const { x: left, y: top, width, height } = this.#place;
+    return x >= left && y >= top && x < left + width && y < top + height;
+  }
 
   async setPlace(place: Place, bars = this.#bars): Promise<void> {
     this.#place = place;

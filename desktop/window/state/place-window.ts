@@ -21,6 +21,12 @@ export function placeWindow(bounds: Rectangle | undefined, primary: Rectangle, w
   return isSeen ? fitInto(bounds, best.area) : fitInto(centered(bounds, primary), primary);
 }
 
+/** Less than half of it is where it could be seen whole. */
+export function isLost(bounds: Rectangle, place: Rectangle): boolean {
+  const { width, height } = overlap(bounds, place);
+  return width * height * 2 < bounds.width * bounds.height;
+}
+
 function overlap(one: Rectangle, other: Rectangle): { width: number; height: number } {
   const along = (start: 'x' | 'y', size: 'width' | 'height') =>
     Math.max(0, Math.min(one[start] + one[size], other[start] + other[size]) - Math.max(one[start], other[start]));

@@ -1,7 +1,8 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
-import { onTestFinished } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, onTestFinished } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 
 /** A screen of its own with a window manager, and the hands of a person before it. */
@@ -18,16 +19,36 @@ export async function playScreen() {
   endWithTest(spawn('openbox', [], { env, stdio: 'ignore' }));
 
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, encoding: 'utf8' }).trim();
+  // It would put a frame of its own around a window that was there before it.
+  await expect.poll(() => attempt(() => run('xdotool', 'get_desktop'))).toBeDefined();
   /** Left, top, width and height of the app's window. */
   const place = () => {
     const text = run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowgeometry', '--shell');
     return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => Number(new RegExp(`^${name}=(.*)$`, 'm').exec(text)?.[1]));
   };
+  const hands = (...args: string[]) => run('xdotool', ...args);
+  const point = (x: number, y: number) => hands('mousemove', `${Math.round(x)}`, `${Math.round(y)}`);
   return {
     display: env.DISPLAY,
     /** As when the person signs out. */
     end: () => void server.kill(),
-    hands: (...args: string[]) => run('xdotool', ...args),
+    hands,
+    press(x: number, y: number): void {
+      point(x, y);
+      hands('click', '1');
+    },
+    /** As slowly as a person, since both programs ask each other at each step. */
+    async drag([fromX, fromY]: [number, number], [toX, toY]: [number, number]): Promise<void> {
+      const steps = 12;
+      point(fromX, fromY);
+      hands('mousedown', '1');
+      for (let step = 1; step <= steps; step++) {
+        await delay(50);
+        point(fromX + ((toX - fromX) * step) / steps, fromY + ((toY - fromY) * step) / steps);
+      }
+      await delay(300);
+      hands('mouseup', '1');
+    },
     /** The title of the app's window, while it is in sight. */
     title(): string | undefined {
       return attempt(() => run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowname'));

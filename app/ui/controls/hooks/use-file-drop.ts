@@ -13,7 +13,7 @@ export function useFileDrop(onFiles: (files: File[]) => unknown) {
     const folders = entries.flatMap((entry) => (entry?.isDirectory ? entry.name : []));
     if (folders.length > 0) {
       const body = 'Write its path in your message, or pack it into a ZIP file.';
-      showToast({ title: `A browser cannot send the folder ${folders[0]}`, body, tone: 'error' });
+      showToast({ title: `The folder ${folders[0]} cannot be attached`, body, tone: 'error' });
     }
     const files = [...data.files].filter(({ name }) => !folders.includes(name));
     if (files.length > 0) onFiles(files);

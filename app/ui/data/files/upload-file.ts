@@ -5,6 +5,7 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { cleanLine } from '../../../../common/text/cut-text.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
@@ -25,7 +26,7 @@ interface UploadOptions {
 }
 
 export async function uploadFile(blob: Blob, givenName?: string, options: UploadOptions = {}): Promise<StoredFile> {
-  const ownName = givenName || (blob instanceof File ? blob.name : '');
+  const ownName = cleanLine(givenName || (blob instanceof File ? blob.name : ''));
   if (blob.size > maxUploadBytes) throw new Error(`${ownName || 'File'} is larger than 20 MB.`);
   const name = ownName || 'file';
   const conversationId = filedUnder(options);
@@ -44,7 +45,7 @@ export async function uploadAttachment(blob: Blob, givenName?: string, options?:
 /** Audio and video may be far larger than other files. */
 export async function uploadRecordingFile(blob: Blob, name: string, options?: UploadOptions): Promise<Attachment> {
   if (blob.size > uploadLimits.totalBytes) throw new Error(`${name} is larger than 300 MB.`);
-  return attachmentOf(await uploadInPieces(blob, name, { ...options, conversationId: filedUnder(options) }));
+  return attachmentOf(await uploadInPieces(blob, cleanLine(name), { ...options, conversationId: filedUnder(options) }));
 }
 
 function filedUnder(options?: UploadOptions): string | undefined {

@@ -1,17 +1,25 @@
-// The browser's own keys and menus have no place in an app. The page still hears of each key first.
+// The browser's own keys and menus have no place in an app. The page still hears of each key.
 
-const withControl = new Set(['d', 'f', 'g', 'h', 'j', 'n', 'o', 'p', 's', 't', 'u', 'w', '+', '-', '=', '0']);
+const withControl = new Set([...'dfghjnoprstuw+-=0', 'f4']);
+const withShift = new Set([...'cimq', 'delete']);
 const alone = new Set(['F1', 'F3', 'F5', 'F7', 'F11', 'F12']);
 const writable = 'input, textarea, [contenteditable]:not([contenteditable=false])';
 
-export function dropBrowserKeys(): void {
-  addEventListener('keydown', (event) => {
-    const { key, ctrlKey, altKey } = event;
-    const isBrowsers = ctrlKey && !altKey ? withControl.has(key.toLowerCase()) : alone.has(key);
-    if (isBrowsers || (altKey && /^Arrow(Left|Right)$/.test(key))) event.preventDefault();
-  });
-  addEventListener('contextmenu', (event) => {
-    const isText = event.target instanceof Element && event.target.closest(writable);
-    if (!isText && !getSelection()?.toString()) event.preventDefault();
-  });
+/** The app's page hears of a key first, and whether it took it. A frame in it could keep the key from us: there we are first. */
+export function dropBrowserKeys(first: boolean): void {
+  addEventListener('keydown', (event) => void (isBrowsers(event) && event.preventDefault()), first);
+  addEventListener(
+    'contextmenu',
+    (event) => {
+      const isText = event.target instanceof Element && event.target.closest(writable);
+      if (!isText && !getSelection()?.toString()) event.preventDefault();
+    },
+    first,
+  );
+}
+
+function isBrowsers({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const name = key.toLowerCase();
+  if (ctrlKey && !altKey) return withControl.has(name) || (shiftKey && withShift.has(name));
+  return alone.has(key) || (shiftKey && key === 'Escape') || (altKey && /^Arrow(Left|Right)$/.test(key));
 }

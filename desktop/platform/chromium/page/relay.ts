@@ -21,7 +21,7 @@ const say = (message: object) => tell(JSON.stringify(message));
 
 bridge.onmessage = ({ data: { channel, args } }) => say({ channel, args });
 watchHandle((handle) => say({ handle }));
-dropBrowserKeys();
+dropBrowserKeys(false);
 
 function hear(message: ToPage): void {
   if ('buttons' in message) drawButtons(message.buttons, (button) => say({ button }));
