@@ -29,7 +29,6 @@ const servers = [
   { program: '/usr/bin/dunst', name: 'dunst' },
   { program: '/usr/bin/gnome-keyring-daemon', name: 'gnome-keyring' },
   { program: '/usr/bin/gio', name: 'libglib2.0-bin' },
-  { program: '/usr/bin/openbox', name: 'openbox' },
   { program: '/usr/bin/systemd-inhibit', name: 'systemd' },
   { program: '/usr/bin/zenity', name: 'zenity' },
   { program: '/usr/libexec/xdg-desktop-portal-gtk', name: 'xdg-desktop-portal-gtk' },
