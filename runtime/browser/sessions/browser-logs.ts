@@ -28,7 +28,7 @@ type Redact = (text: string) => string;
 const mostMessages = 200;
 const mostRequests = 300;
 const longestText = 16_384;
-const unchanged: Redact = (text) => text;
+const longestBody = 8000;
 const shownHeaders = [
   'content-type',
   'content-length',
@@ -107,20 +107,22 @@ export class BrowserLogs {
       .map((entry) => shownEntry(entry, redact))
       .filter(({ url }) => url.toLowerCase().includes(wanted))
       .slice(-limit)
-      .map(({ id, method, url, type, status, ms, failure }) => {
-        const state = failure === undefined ? (status ?? 'pending') : `failed: ${failure}`;
-        return `${id} ${method} ${state} ${url} (${type}${ms === undefined ? '' : `, ${ms} ms`})`;
-      });
+      .map(networkLine);
   }
 
   /** A request with its shown headers and its text; nothing for one that is no longer listed. */
-  async details(id: string, redact: Redact = unchanged): Promise<object | undefined> {
+  async requestLines(id: string, redact: Redact): Promise<string[] | undefined> {
     const entry = this.#network.find((listed) => listed.id === id);
     if (!entry) return undefined;
     const response = this.#responses.get(id);
-    const headers = response ? await shownHeadersOf(response, redact) : {};
-    const body = response && textTypes.test(headers['content-type'] ?? '') ? await bodyOf(response, redact) : {};
-    return { ...shownEntry(entry, redact), headers, ...body };
+    const headers = response ? shownHeadersOf(response, redact) : {};
+    const body = response && textTypes.test(headers['content-type'] ?? '') ? await bodyOf(response, redact) : '';
+    return [
+      networkLine({ ...shownEntry(entry, redact), ms: undefined }),
+      ...Object.entries(headers).map(([name, value]) => `${name}: ${value}`),
+      '(other headers are not shown)',
+      ...(body ? ['---', firstChars(body, longestBody), ...(body.length > longestBody ? ['… (body cut)'] : [])] : []),
+    ];
   }
 
   #write(entry: ConsoleEntry): void {
@@ -150,6 +152,11 @@ function logAddress(url: string): string {
   return redactUrl(url).replace(/#.*/s, '');
 }
 
+function networkLine({ id, method, url, type, status, ms, failure }: NetworkEntry): string {
+  const state = failure === undefined ? (status ?? 'pending') : `failed: ${failure}`;
+  return `${id} ${method} ${state} ${url} (${type}${ms === undefined ? '' : `, ${ms} ms`})`;
+}
+
 function shownEntry(entry: NetworkEntry, redact: Redact): NetworkEntry {
   const { url, failure } = entry;
   return {
@@ -159,7 +166,7 @@ function shownEntry(entry: NetworkEntry, redact: Redact): NetworkEntry {
   };
 }
 
-async function shownHeadersOf(response: Response, redact: Redact): Promise<Record<string, string>> {
+function shownHeadersOf(response: Response, redact: Redact): Record<string, string> {
   const all = attempt(() => response.headers()) ?? {};
   const shown = shownHeaders.filter((name) => all[name]);
   return Object.fromEntries(
@@ -170,11 +177,7 @@ async function shownHeadersOf(response: Response, redact: Redact): Promise<Recor
   );
 }
 
-async function bodyOf(response: Response, redact: Redact): Promise<{ body: string; bodyCut?: true }> {
-  try {
-    const text = redact(await response.text());
-    return { body: firstChars(text, 8000), ...(text.length > 8000 && { bodyCut: true as const }) };
-  } catch {
-    return { body: '(the body is no longer available)' };
-  }
+async function bodyOf(response: Response, redact: Redact): Promise<string> {
+  const text = await response.text().catch(() => undefined);
+  return text === undefined ? '(the body is no longer available)' : redact(text);
 }

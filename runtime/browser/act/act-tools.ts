@@ -1,0 +1,52 @@
+import { is } from '../../../common/fields/is.ts';
+import { motionStyles } from '../../../common/pointer/timed-point.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { inTab, ofBrowser, tabField } from '../tools/tool-parts.ts';
+import { runBrowserSteps } from './run-browser-steps.ts';
+import { stepFields, stepLabel } from './step-fields.ts';
+
+const callFields = {
+  ...tabField,
+  motion: is
+    .oneOf(motionStyles)
+    .maybe()
+    .about(
+      'human (default: a hand-like curve in the style of the person recorded, its speed set by pointer.pace), glide (short and straight-ish) or instant.',
+    ),
+  full: is.boolean.maybe().about('true: the whole snapshot instead of what changed.'),
+};
+const acting = { category: 'device', ...ofBrowser, waitsOn: 'page' } as const;
+
+export const actTool = defineTool({
+  name: 'browser.act',
+  description:
+    'Does one action on the page, such as click, fill or select, and returns what changed. type presses real keys for autocomplete; many steps at once go in browser.batch.',
+  fields: { ...stepFields, ...callFields },
+  ...acting,
+  needs: { ...inTab, files: ['files'], access: 'read' },
+  describe: (step) => ({ summary: stepLabel(step), reversible: !step.submit, external: step.submit === true }),
+  run: ({ tab, motion, full, ...step }, context) => runBrowserSteps(context, { steps: [step], tab, motion, full }),
+});
+
+export const batchTool = defineTool({
+  name: 'browser.batch',
+  description:
+    'Runs up to 20 browser.act steps on one tab in one call, stopping at the first that fails. I get how many ran and one change list.',
+  fields: { steps: is.list(is.record(stepFields), 20), ...callFields },
+  ...acting,
+  needs: {
+    ...inTab,
+    more: ({ steps }) => steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }))),
+  },
+  describe({ steps }) {
+    const submits = steps.some(({ submit }) => submit);
+    const labels = steps.map(stepLabel).join('; ');
+    return {
+      summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
+      reversible: !submits,
+      external: submits,
+    };
+  },
+  run: (call, context) => runBrowserSteps(context, call),
+});

@@ -1,0 +1,48 @@
+import { errorText } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { textResult } from '../../tools/tool-result.ts';
+import { maskSetupKeys, untrusted } from './tab-report.ts';
+import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
+
+const longest = 4000;
+
+export const evalTool = defineTool({
+  name: 'browser.eval',
+  description:
+    'Evaluates a script expression in the page and returns its JSON result. For debugging; I act with browser.act and read with browser.find or snapshot.',
+  fields: { expression: is.text(4000, { multiline: true }), ...tabField },
+  category: 'device',
+  ...ofBrowser,
+  waitsOn: 'page',
+  needs: inTab,
+  describe: ({ expression }) => ({
+    summary: `Run a script in the browser page: ${firstChars(oneLine(expression), 120)}`,
+    given: expression,
+    reversible: false,
+    external: false,
+  }),
+  async run({ expression, tab: wanted }, context) {
+    const { browsers } = context.services;
+    const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
+    const value = await page.evaluate<unknown>(expression).then(asText, (error: unknown) => {
+      return `Error: ${firstChars(firstLine(errorText(error)), 300)}`;
+    });
+    // The script may have read what the person typed.
+    await browsers.refreshHidden(session, page);
+    const text = maskSetupKeys(session.hidden.redact(value));
+    const lines = [
+      `Tab ${tab} · my own browser · ${session.hidden.redact(page.url())}`,
+      untrusted,
+      '---',
+      firstChars(text, longest),
+      ...(text.length > longest ? ['… (truncated)'] : []),
+    ];
+    return { ...textResult(lines.join('\n')), structured: { tab } };
+  },
+});
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
+}

@@ -1,0 +1,33 @@
+import { is } from '../../../common/fields/is.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
+import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { textResult } from '../../tools/tool-result.ts';
+import { tabReport } from './tab-report.ts';
+import { ofBrowser, tabField, useOf } from './tool-parts.ts';
+
+export const openTool = defineTool({
+  name: 'browser.open',
+  description: 'Opens a web page in my own browser and returns its snapshot with element refs. I keep my logins there.',
+  fields: {
+    url: is.text(4000).about('A stored link with a token works as secret://<id>.'),
+    newTab: is.boolean.maybe().about('Else the current tab.'),
+    ...tabField,
+  },
+  category: 'read',
+  ...ofBrowser,
+  waitsOn: 'page',
+  needs: { gate: 'web', web: 'open' },
+  describe: ({ url }) => reversibleEffect(`Open ${url}`, urlHost(url)),
+  async run({ url: given, newTab, tab }, context) {
+    const { services, agent } = context;
+    context.status(`opening ${urlHost(given) || 'a page'}`);
+    const secrets = await useSecrets(context, [given]);
+    const page = await services.browsers.open(agent.id, { url: secrets.fill(given), newTab, tab, use: useOf(context) });
+    return {
+      ...textResult(secrets.mask(tabReport(context, page, page.snapshot))),
+      structured: { url: secrets.mask(page.url), tab: page.tab },
+    };
+  },
+});
