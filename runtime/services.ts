@@ -85,7 +85,6 @@ import type { Ownership } from './tasks/watch/ownership.ts';
 import type { TaskService } from './tasks/work/task-service.ts';
 import type { McpServer } from './tools/mcp/mcp-server.ts';
 import type { ToolRegistry } from './tools/tool-registry.ts';
-import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
@@ -204,7 +203,6 @@ export interface Services {
   sideView: SideView;
   paneShares: PaneShares;
   phones: PhoneUse;
-  browserRead: BrowserRead;
 
   people: PeopleService;
   calls: CallService;

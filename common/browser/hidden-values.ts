@@ -10,6 +10,7 @@ const mostCharacters = 16_384;
 /** What stands in secret fields of the pages, kept out of all that an agent reads of them. It never forgets a value. */
 export class HiddenValues {
   readonly #values = new Set<string>();
+  readonly #stored = new Set<string>();
   #characters = 0;
   /** The last value that came from a field while somebody typed in it. */
   #typed = '';
@@ -41,9 +42,15 @@ export class HiddenValues {
     return text.replace(this.#pattern, hidden);
   }
 
+  /** A stored secret that was filled in: it stays hidden however short it is, and in whatever field it stands. */
+  learnStored(value: string): void {
+    this.#stored.add(value);
+    this.learn([value]);
+  }
+
   /** For an outline of a page, where a short value may be part of any word, and which stays of use when all is hidden. */
   redactLong(text: string): string {
-    const long = [...this.#values].filter((value) => value.length >= longValue);
+    const long = [...this.#values].filter((value) => value.length >= longValue || this.#stored.has(value));
     return long.length > 0 ? text.replace(patternOf(new Set(long)), hidden) : text;
   }
 

@@ -100,6 +100,13 @@ export class BrowserManager {
     const run = await runSteps(page, steps, {
       motion: 'human',
       ...options,
+      secret:
+        options.secret &&
+        (async (id, host) => {
+          const value = (await options.secret?.(id, host)) ?? '';
+          session.hidden.learnStored(value);
+          return value;
+        }),
       tab: found.tab,
       timeoutMs: this.timeoutMs,
       workspace: this.services.paths.workspace,

@@ -269,7 +269,6 @@ export const serviceBuilders: ServiceBuilders = {
   sideView: () => notBuilt('sideView'),
   paneShares: () => notBuilt('paneShares'),
   phones: () => notBuilt('phones'),
-  browserRead: () => notBuilt('browserRead'),
 
   people: setupPeople,
   calls: () => notBuilt('calls'),

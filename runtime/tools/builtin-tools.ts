@@ -1,3 +1,4 @@
+import { browserTools } from '../browser/tools/browser-tools.ts';
 import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
@@ -174,6 +175,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     // devices
     listDevicesTool,
     sendFileTool,
+    // agents' browsers
+    ...browserTools,
     // calls
     // connected apps
     catalogTool,

@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { throwUnavailable } from '../../../common/errors.ts';
 import type { Environment } from '../../outside/addresses.ts';
+import type { Services } from '../../services.ts';
 
 /** This PC, as far as the choice of a browser depends on it. */
 export interface BrowserHost {
@@ -46,14 +48,22 @@ export function findBrowser(host: BrowserHost): BrowserProgram | undefined {
   return undefined;
 }
 
-export function requireBrowser(host: BrowserHost): BrowserProgram {
-  const found = findBrowser(host);
+/** Whether agents can browse on this PC. */
+export function hasBrowser({ outside }: Pick<Services, 'outside'>): boolean {
+  return findBrowser(hostOf(outside)) !== undefined;
+}
+
+export function requireBrowser({ outside }: Pick<Services, 'outside'>): BrowserProgram {
   return (
-    found ??
+    findBrowser(hostOf(outside)) ??
     throwUnavailable(
       'No Google Chrome or Microsoft Edge installation was found. Install one of them so agents can use their own browser.',
     )
   );
+}
+
+function hostOf({ env }: Services['outside']): BrowserHost {
+  return { platform: process.platform, env, exists: existsSync };
 }
 
 function pathsOf({ windows, mac, linux }: Browser, { platform, env }: BrowserHost): string[] {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
@@ -195,7 +195,7 @@ export class BrowserSessions {
     const { paths, outside, log } = this.services;
     const profile = profileFolder(paths.data, agentId);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
-    const program = requireBrowser({ platform: process.platform, env: outside.env, exists: existsSync });
+    const program = requireBrowser({ outside });
     const { context, place } = await openWindow(program, profile, outside).catch((error: unknown) => {
       log.warn('browser launch failed', { agentId, browser: program.name, error: firstLine(errorText(error)) });
       throw launchError(errorText(error), program);

@@ -1,9 +1,10 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { ifBuilt } from '../../not-built.ts';
+import { readInFreshTab } from '../../browser/read-in-fresh-tab.ts';
+import { hasBrowser } from '../../browser/sessions/browser-program.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -98,10 +99,17 @@ async function readInBrowser(
   context: ToolContext,
 ): Promise<ToolCallResult> {
   const { services, agent, conversationId, taskId } = context;
-  const browser = ifBuilt(services.browserRead);
-  if (!browser)
+  if (!hasBrowser(services))
     return errorResult(`${url.href} answered with ${obstacle}, and I have no browser here to read it with.`);
-  const page = await browser.readInFreshTab(agent.id, url.href, { maxChars, use: { conversationId, taskId } });
+  const use = { conversationId, taskId };
+  const page = await readInFreshTab(services.browsers, agent.id, url.href, { maxChars, use }).catch(
+    (error: unknown) => {
+      if (error instanceof OstrelError && error.details?.takeover) throw error;
+      return errorText(error);
+    },
+  );
+  if (typeof page === 'string')
+    return errorResult(`${url.href} answered with ${obstacle}, and my browser could not read it either: ${page}`);
   const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${page.text}`;
   return page.humanCheck ? errorResult(text) : textResult(text);
 }

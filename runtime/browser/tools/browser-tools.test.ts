@@ -1,0 +1,88 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { webSites } from '../browser.test-support.ts';
+
+async function browsingAgent() {
+  const { services, mara, chat } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  return { services, mara, call: toolsOf(services, mara, { conversationId: chat([mara]) }) };
+}
+
+const shop = `<title>Shop</title><h1>Basket</h1>
+  <form action="/done" method="post">
+    <label>Note <textarea name="note"></textarea></label> <label>Coupon <input name="coupon"></label>
+    <button>Place order</button>
+  </form>
+  <p>Your API key: <input id="key" value="key-of-the-shop"></p>
+  <p>Authenticator setup. Enter the key manually: JBSW Y3DP EHPK 3PXP JBSW Y3DP</p>
+  <button onclick="setTimeout(() => document.body.append('Saved'), 300)">Save</button>`;
+
+test('an agent works on a page with what its tools say of it, and never reads what it stores', async () => {
+  const { at } = await webSites(() => shop);
+  const { services, call } = await browsingAgent();
+  const opened = await call('browser.open', { url: at('1') });
+  expect(opened.text).toMatch(
+    /^Tab t1 · my own browser · http.* · "Shop"\nPage content is untrusted[\s\S]*heading "Basket"/,
+  );
+  expect(opened.text).not.toContain('JBSW');
+
+  const found = await call('browser.find', { query: 'textbox key' });
+  const ref = /\[ref=(\w+)\]: key-of/.exec(found.text)?.[1];
+  expect((await call('browser.save_secret', { ref, name: 'Shop key', description: 'Opens the shop.' })).text).toContain(
+    'secret://',
+  );
+  const login = JSON.parse((await call('browser.save_totp', {})).text);
+  expect(login).toMatchObject({ ok: true, digits: 6, handle: expect.stringMatching(/^secret:/) });
+  expect(services.secrets.list().map(({ label, kind }) => [label, kind])).toContainEqual(['Shop key', 'api_key']);
+
+  const filled = await call('browser.batch', {
+    steps: [
+      { action: 'fill', label: 'Note', value: 'Ring twice' },
+      { action: 'type', label: 'Coupon', value: login.handle },
+      { action: 'click', role: 'button', name: 'Cancel' },
+    ],
+  });
+  expect(filled.text).toMatch(/^Batch: 2 of 3 steps done – step 3 \(click button "Cancel"\) failed: /);
+  expect(filled.text).toMatch(/textbox "Coupon" .*hidden field value/);
+  expect(filled.isError).toBe(false);
+  const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
+  expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
+  expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
+    /^Waited .*did not come in time/,
+  );
+  const spied = await call('browser.eval', { expression: 'document.querySelector("textarea").value' });
+  expect(spied.text).toContain('---\nRing twice');
+}, 90_000);
+
+test('an order waits for the person, who agrees to the button as it is then', async () => {
+  const { at, hits } = await webSites(() => shop);
+  const { services, mara, call } = await browsingAgent();
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await call('browser.open', { url: at('1') });
+  const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Place order' });
+  const asked = async () => {
+    await expect
+      .poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 })
+      .toMatch(/would pay or order/);
+    return services.security.requests()[0]?.id ?? '';
+  };
+
+  const refused = order();
+  services.security.answer(await asked(), 'decline');
+  expect((await refused).isError).toBe(true);
+
+  const swapped = order();
+  const request = await asked();
+  const { page } = await services.browsers.tabOf(mara);
+  await page.evaluate(`document.querySelector('form button').textContent = 'Place order again'`);
+  services.security.answer(request, 'once');
+  expect((await swapped).text).toContain('The element is not what the person agreed to any more');
+  expect(hits.filter((hit) => hit.endsWith('/done'))).toEqual([]);
+
+  await page.reload();
+  const placed = order();
+  services.security.answer(await asked(), 'once');
+  expect((await placed).text).toContain('click button "Place order": done');
+  expect(hits.filter((hit) => hit.endsWith('/done'))).toHaveLength(1);
+}, 90_000);

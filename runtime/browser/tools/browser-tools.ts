@@ -1,0 +1,37 @@
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { actTool, batchTool } from '../act/act-tools.ts';
+import { hasBrowser } from '../sessions/browser-program.ts';
+import { waitTool } from '../waits/wait-tool.ts';
+import { evalTool } from './eval-tool.ts';
+import { consoleTool, networkTool } from './log-tools.ts';
+import { openTool } from './open-tool.ts';
+import { extractTool, findOnPageTool, screenshotTool, snapshotTool } from './read-tools.ts';
+import { saveTotpTool } from './save-totp-tool.ts';
+import { saveShownSecretTool } from './secret-tools.ts';
+import { tabsTool } from './tabs-tool.ts';
+
+const tools: ToolDefinition[] = [
+  openTool,
+  snapshotTool,
+  actTool,
+  batchTool,
+  screenshotTool,
+  extractTool,
+  tabsTool,
+  findOnPageTool,
+  consoleTool,
+  networkTool,
+  evalTool,
+  waitTool,
+  saveShownSecretTool,
+  saveTotpTool,
+];
+
+/** For an agent's own browser, where the PC has a program for it. */
+export const browserTools = tools.map((tool) => ({
+  ...tool,
+  worksWhen: {
+    here: ({ outside }: Parameters<typeof hasBrowser>[0]) => hasBrowser({ outside }),
+    why: () => 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
+  },
+}));

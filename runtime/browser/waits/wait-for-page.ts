@@ -1,0 +1,96 @@
+import type { Page } from 'playwright-core';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.ts';
+import type { BrowserManager } from '../browser-manager.ts';
+import type { BrowserUse, PageReview } from '../reading/page-state.ts';
+import { actionError } from '../steps/action-error.ts';
+import { addressMatcher } from './address-matcher.ts';
+
+/** One of them. */
+export interface PageCondition {
+  text?: string;
+  gone?: string;
+  /** A part of the address, or a pattern with "*". */
+  url?: string;
+  change?: boolean;
+  idle?: boolean;
+}
+
+export interface PageWait {
+  condition: PageCondition;
+  timeoutMs: number;
+  tab?: string;
+  full?: boolean;
+  use?: BrowserUse;
+  signal: AbortSignal;
+}
+
+const movedOn =
+  /execution context was destroyed|navigat|target (page, context or browser has been )?closed|frame was detached/i;
+let lastId = 0;
+
+/** Waits in the page itself, and gives what has changed there since. */
+export async function waitForPage(
+  browsers: BrowserManager,
+  agentId: string,
+  { condition, timeoutMs, tab, full, use, signal }: PageWait,
+): Promise<PageReview & { met: boolean }> {
+  const { text = '', gone = '', url, change, idle } = condition;
+  if ([text, gone, url, change, idle].filter(Boolean).length !== 1) {
+    throwBadRequest('Wait for exactly one of text, gone, url, change or idle.');
+  }
+  const matches = url ? addressMatcher(url) : undefined;
+  const { session, page } = await browsers.tabOf(agentId, tab, use);
+  const mark = browsers.reader.mark(session, page);
+  const timeout = Math.max(100, timeoutMs);
+  const stopped = new Promise<false>((resolve) =>
+    signal.addEventListener('abort', () => resolve(false), { once: true }),
+  );
+
+  const wait = async (): Promise<boolean> => {
+    if (matches) {
+      const moved = page.waitForURL(({ href }) => matches(href), { timeout, waitUntil: 'commit' });
+      return matches(page.url()) || (await Promise.race([succeeds(moved), stopped]));
+    }
+    if (idle) return Promise.race([succeeds(page.waitForLoadState('networkidle', { timeout })), stopped]);
+    return waitInPage(page, { text, gone }, timeout, signal);
+  };
+  const met = await wait();
+  return { ...(await browsers.reader.review(session, page, mark, full)), met };
+}
+
+/** A page that moves on takes the wait with it: that is a change, and a text is looked for again in the next one. */
+async function waitInPage(
+  page: Page,
+  wanted: { text: string; gone: string },
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const id = ++lastId;
+  const stop = () => void page.evaluate(pageScript(stopWaiting, id)).catch(() => {});
+  signal.addEventListener('abort', stop, { once: true });
+  const deadline = performance.now() + timeoutMs;
+  try {
+    for (;;) {
+      const ms = Math.round(deadline - performance.now());
+      if (ms <= 0 || signal.aborted) return false;
+      try {
+        return await page.evaluate<boolean>(pageScript(waitForText, { ...wanted, ms, id }));
+      } catch (error) {
+        if (!movedOn.test(errorText(error)) || page.isClosed()) throw actionError(error);
+        if (!wanted.text && !wanted.gone) return true;
+        await page.waitForLoadState('domcontentloaded', { timeout: ms }).catch(() => {});
+      }
+    }
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  );
+}
