@@ -37,15 +37,11 @@ export function screenLines({ tools }: Reach): string[] {
   const browser = names.some((name) => name.startsWith('browser.') && name !== 'browser.show');
   const computer = names.some((name) => name.startsWith('computer.'));
   if (!browser) return computer ? ["Screen: computer.* operates this PC's screen, mouse and keyboard."] : [];
-  const targets =
-    "Browser, where: chat: this chat's area above its messages – I put this chat's work there, so everyone here finds it and works along; global: the person's own pane, theirs across all chats; a login the person makes in one of these tabs holds in both; own: my own browser, with the logins I made in it";
   return computer
     ? [
-        "Screen: browser.* browses websites (the person can watch and take over; where: 'chrome' is the person's own Chrome with their logins), computer.* operates this PC's screen, mouse and keyboard.",
-        `${targets}; chrome (browser.open): the person's own Chrome (or Edge) on this PC – their profile and logins; I work in that window with computer.*.`,
+        "Screen: browser.* browses websites in my own profile (the person can watch and take over), computer.* operates this PC's screen, mouse and keyboard.",
       ]
     : [
         "Screen: browser.* browses websites in my own profile (the person can watch and take over); the person's own browsers on this screen keep their logins and autofill.",
-        `${targets}.`,
       ];
 }
