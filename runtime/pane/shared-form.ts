@@ -4,7 +4,7 @@ import { asText, isPlainObject } from '../../common/json.ts';
 import { remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
 
 const maxSharedUrl = 1500;
-const pathPanels = ['file', 'folder', 'media'];
+export const pathPanels = ['file', 'folder', 'media'];
 
 export function isWebTab({ panel }: StoredTab): boolean {
   return panel === undefined;
@@ -17,7 +17,15 @@ export function spaceForPages({ shown, tabs }: TabSpace, pc: string): TabSpace {
   return { shown: shared[tabs.findIndex(({ id }) => id === shown)]?.id ?? shown, tabs: shared };
 }
 
-function asRemoteTab({ id, url, by }: StoredTab, pc: string): StoredTab {
+/** As other PCs are told of it: whatever lies on this PC names it. */
+export function tabForPcs(tab: StoredTab, pc: string): StoredTab {
+  if (isWebTab(tab)) return asRemoteTab(tab, pc);
+  const { panel = '', path, device, fileId } = tab;
+  const isHere = pathPanels.includes(panel) && typeof path === 'string' && device === undefined;
+  return isHere && !(panel === 'media' && fileId) ? { ...tab, id: `${panel}@${pc}:${path}`, device: pc } : tab;
+}
+
+export function asRemoteTab({ id, url, by }: StoredTab, pc: string): StoredTab {
   const address = asText(url);
   const short = address.length <= maxSharedUrl ? address : (attempt(() => `${new URL(address).origin}/`) ?? '');
   return { id: remoteTabId(pc, id), panel: 'remote', device: pc, tab: id, url: short, ...(by !== undefined && { by }) };
