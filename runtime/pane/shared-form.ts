@@ -1,7 +1,7 @@
 // The form in which tabs leave this PC, and come back to it.
 import { attempt } from '../../common/attempt.ts';
 import { asText, isPlainObject } from '../../common/json.ts';
-import { remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
+import { isWebTabId, remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
 
 const maxSharedUrl = 1500;
 export const pathPanels = ['file', 'folder', 'media'];
@@ -36,8 +36,7 @@ export function checkSharedTab(tab: unknown): tab is StoredTab {
   const { id, panel, device } = tab;
   if (typeof id !== 'string' || id.length > 600 || typeof panel !== 'string' || panel === 'new') return false;
   if (typeof device !== 'string' && (device !== undefined || panel === 'remote')) return false;
-  if (panel === 'remote' && !(/^web-[a-zA-Z\d-]{1,80}$/.test(asText(tab.tab)) && typeof tab.url === 'string'))
-    return false;
+  if (panel === 'remote' && !(isWebTabId(tab.tab) && typeof tab.url === 'string')) return false;
   return JSON.stringify(tab).length <= 2000;
 }
 
