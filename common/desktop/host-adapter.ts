@@ -1,3 +1,4 @@
+import type { JsonObject } from '../json.ts';
 import type { Ok } from '../methods/method.ts';
 import type { CompanyStart, OpenedCompany } from '../records/company.ts';
 import type { HostMedia } from './host-media.ts';
@@ -67,6 +68,8 @@ export interface HostAdapter {
   /** This PC's Update button; answers the updater's state. */
   update?(): Promise<unknown>;
   restart?(): Promise<void>;
+  /** Opens, reads or steers a website in the side pane of the window. */
+  sideBrowser?(request: JsonObject): Promise<unknown>;
   /** Ends the runtime and runs the installer. */
   install?(installerPath: string): Promise<void>;
   /** Shows the company's window, or starts its desktop process. With `create`, its folder is made first. */

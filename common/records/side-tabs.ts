@@ -42,6 +42,11 @@ export function chatOfSpace(space: string): string | undefined {
   return /^chat:(.+)$/.exec(space)?.[1];
 }
 
+/** A website in the window of a PC. */
+export function isWebTabId(id: unknown): id is string {
+  return typeof id === 'string' && /^web-[a-zA-Z\d-]{1,80}$/.test(id);
+}
+
 export function remoteTabId(device: string, tab: string): string {
   return `remote:${device}:${tab}`;
 }

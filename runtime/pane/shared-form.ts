@@ -1,10 +1,10 @@
 // The form in which tabs leave this PC, and come back to it.
 import { attempt } from '../../common/attempt.ts';
 import { asText, isPlainObject } from '../../common/json.ts';
-import { remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
+import { isWebTabId, remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
 
 const maxSharedUrl = 1500;
-const pathPanels = ['file', 'folder', 'media'];
+export const pathPanels = ['file', 'folder', 'media'];
 
 export function isWebTab({ panel }: StoredTab): boolean {
   return panel === undefined;
@@ -17,7 +17,15 @@ export function spaceForPages({ shown, tabs }: TabSpace, pc: string): TabSpace {
   return { shown: shared[tabs.findIndex(({ id }) => id === shown)]?.id ?? shown, tabs: shared };
 }
 
-function asRemoteTab({ id, url, by }: StoredTab, pc: string): StoredTab {
+/** As other PCs are told of it: whatever lies on this PC names it. */
+export function tabForPcs(tab: StoredTab, pc: string): StoredTab {
+  if (isWebTab(tab)) return asRemoteTab(tab, pc);
+  const { panel = '', path, device, fileId } = tab;
+  const isHere = pathPanels.includes(panel) && typeof path === 'string' && device === undefined;
+  return isHere && !(panel === 'media' && fileId) ? { ...tab, id: `${panel}@${pc}:${path}`, device: pc } : tab;
+}
+
+export function asRemoteTab({ id, url, by }: StoredTab, pc: string): StoredTab {
   const address = asText(url);
   const short = address.length <= maxSharedUrl ? address : (attempt(() => `${new URL(address).origin}/`) ?? '');
   return { id: remoteTabId(pc, id), panel: 'remote', device: pc, tab: id, url: short, ...(by !== undefined && { by }) };
@@ -28,8 +36,7 @@ export function checkSharedTab(tab: unknown): tab is StoredTab {
   const { id, panel, device } = tab;
   if (typeof id !== 'string' || id.length > 600 || typeof panel !== 'string' || panel === 'new') return false;
   if (typeof device !== 'string' && (device !== undefined || panel === 'remote')) return false;
-  if (panel === 'remote' && !(/^web-[a-zA-Z\d-]{1,80}$/.test(asText(tab.tab)) && typeof tab.url === 'string'))
-    return false;
+  if (panel === 'remote' && !(isWebTabId(tab.tab) && typeof tab.url === 'string')) return false;
   return JSON.stringify(tab).length <= 2000;
 }
 

@@ -6,6 +6,7 @@ import {
   isSpaceKey,
   type SideTabs,
   type StoredTab,
+  tabSpace,
   type WorkspaceLayout,
 } from '../../common/records/side-tabs.ts';
 import { mebibyte } from '../../common/sizes.ts';
@@ -15,7 +16,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
-import { spaceForPages } from './shared-form.ts';
+import { localTabId, spaceForPages } from './shared-form.ts';
 
 const maxBytes = 4 * mebibyte;
 
@@ -81,14 +82,39 @@ export class SideTabsFile {
   /** Adds the tab unless it is there, and shows it. */
   putTab(key: string, tab: StoredTab): void {
     if (!isSpaceKey(key)) throwBadRequest(`No such place: ${key}.`);
-    const before =
-      this.#read() ??
-      throwUnavailable(
-        'side-tabs.json cannot be read right now (half written or edited by hand); I try again in a moment.',
-      );
+    const before = this.#readForEdit();
     const tabs = before[key]?.tabs ?? [];
     const space = { shown: tab.id, tabs: tabs.some(({ id }) => id === tab.id) ? tabs : [...tabs, tab] };
     this.#save(before, { ...before, [key]: space });
+  }
+
+  /** From the given space, or from all. Gives the spaces that had it, under its own id or the one other PCs know. */
+  removeTab(id: string, from?: string): string[] {
+    const before = this.#readForEdit();
+    const ids = [id, localTabId(id, this.deviceId)];
+    const had = Object.keys(before).filter(
+      (key) => (from === undefined || key === from) && before[key]?.tabs.some((tab) => ids.includes(tab.id)),
+    );
+    const after = { ...before };
+    for (const key of had) {
+      const { tabs = [], shown } = before[key] ?? {};
+      after[key] = tabSpace(
+        tabs.filter((tab) => !ids.includes(tab.id)),
+        shown,
+      );
+    }
+    this.#save(before, after);
+    return had;
+  }
+
+  spaceOfTab(id: string): string | undefined {
+    const spaces = Object.entries(this.#read() ?? {});
+    return spaces.find(([, { tabs }]) => tabs.some((tab) => tab.id === id))?.[0];
+  }
+
+  #readForEdit(): WorkspaceLayout {
+    const text = 'side-tabs.json cannot be read right now (half written or edited by hand); I try again in a moment.';
+    return this.#read() ?? throwUnavailable(text);
   }
 
   #dropChatTabs(chatId: string): void {

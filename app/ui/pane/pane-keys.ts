@@ -1,3 +1,4 @@
+import { closestTo } from '../controls/listen.ts';
 import { isPcWindow, osName } from '../foundation/platform.ts';
 import { hasCommandKey } from '../foundation/shortcuts.ts';
 import { addressAsk, closeTab, newTab, reopenClosed, showByCommand } from './tabs/tab-actions.ts';
@@ -7,7 +8,8 @@ const commandKeys: Record<string, string> = { t: 'new-tab', w: 'close-tab', l: '
 
 /** A browser has these keys for its own tabs, so only the desktop window hands them to the pane. */
 export function onPaneKey(event: KeyboardEvent, space: string): void {
-  const action = isPcWindow && !event.defaultPrevented && !event.isComposing && actionOf(event);
+  const isFree = !event.defaultPrevented && !event.isComposing && !closestTo(event, '[data-takes-keys]');
+  const action = isPcWindow && isFree && actionOf(event);
   if (!action) return;
   event.preventDefault();
   paneKeyAction(action, space);

@@ -1,48 +1,8 @@
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { WebSocketServer } from 'ws';
-import type { Device } from '../../../common/records/device.ts';
-import { testServices } from '../../../tests/support/test-services.ts';
-import type { Services } from '../../services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { expect, test, vi } from 'vitest';
 import { CompanyIsland } from '../company/company-island.ts';
 import { socketWire } from '../link/link-wire.ts';
-
-interface Pc {
-  services: Services;
-  address: string;
-  /** How often another PC dialled it. */
-  dials(): number;
-}
-
-async function pc(name: string): Promise<Pc> {
-  const services = await testServices();
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
-  await once(server, 'listening');
-  let dials = 0;
-  server.on('connection', (socket) => {
-    dials++;
-    services.devices.accept(socketWire(socket)).catch(() => socket.close(4000, 'handshake failed'));
-  });
-  services.devices.updateSelf({ name, caps: { version: '1.2.3' } });
-  onTestFinished(() => {
-    services.devices.close();
-    server.close();
-  });
-  return { services, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, dials: () => dials };
-}
-
-/** What pairing leaves at `at` about `other`. */
-function know(at: Pc, { services: { identity, pcs }, address }: Pc, more: Partial<Device> = {}): string {
-  at.services.pcs.store.upsert({
-    ...{ id: identity.deviceId, name: pcs.self()?.name ?? '', kind: 'pc', role: 'home', self: false },
-    ...{ fingerprint: identity.fingerprint, publicKey: toBase64Url(identity.publicKey), caps: {} },
-    ...{ addresses: [address], status: 'offline', pairedAt: at.services.clock.now() },
-    ...more,
-  });
-  return identity.deviceId;
-}
+import { know, type Pc, pc } from './mesh.test-support.ts';
 
 test('two PCs keep one link, and each calls what it may', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];

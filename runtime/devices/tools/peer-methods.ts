@@ -1,4 +1,5 @@
 import { refuseNotBuilt } from '../../not-built.ts';
+import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
 import { FileReceiver } from '../files/receive-file.ts';
@@ -10,6 +11,7 @@ export function registerPeerMethods(services: Services): void {
   const { devices: mesh } = services;
   serveToolCalls(services);
   new FileReceiver(services);
+  registerPanePeers(services);
   mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller), ['ceo']);
   mesh.register('computer.preview', () => refuseNotBuilt('computer.preview'));
   mesh.register('system.update', (_, caller) => updateForPeer(services, caller), ['ceo'], { floor: true });

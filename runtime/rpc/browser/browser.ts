@@ -1,11 +1,13 @@
-import { readLiveInput } from '../../../common/browser/read-live-input.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { CallerScope } from '../../../common/rpc.ts';
-import type { BrowserNavigation } from '../../browser/live/browser-live-view.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { personSideTabs } from '../../visibility/person-side-tabs.ts';
+import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
+import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
+import { askOtherPc, viewerOf } from './viewer.ts';
 
 const mostWatched = 8;
-const actions = ['back', 'forward', 'reload'] as const;
 
 /** What each connection watches, until it ends. */
 const watched = new WeakMap<AbortSignal, Map<string, () => void>>();
@@ -36,54 +38,42 @@ export const unsubscribeBrowser: Handler<'browser.unsubscribe'> = ({ agentId }, 
   return { ok: true };
 };
 
-export const pullBrowser: Handler<'browser.pull'> = ({ agentId, ...request }, { services, scope, signal }) => {
-  const caller = callerOf(scope);
-  return services.browserPull.pull({ caller, view: agentId, gapMs: caller === 'owner' ? 500 : 1000 }, request, signal);
-};
-
-export const pullBrowserPart: Handler<'browser.pullPart'> = ({ agentId, at, index }, { services, scope }) =>
-  services.browserPull.part({ caller: callerOf(scope), view: agentId }, at, index);
-
-export const navigateBrowser: Handler<'browser.navigate'> = ({ agentId, ...to }, { services }) =>
-  services.browserView.steer(agentId, readNavigation(to));
-
-export const sendBrowserInput: Handler<'browser.input'> = async ({ agentId, tab, input }, { services }) => {
-  if (!isTab(tab)) throw new OstrelError('bad_request', 'Invalid browser input (tab).', { details: { param: 'tab' } });
-  await services.browserView.input(agentId, tab, readLiveInput(input));
-  return { ok: true };
-};
-
-export const takeBrowserOver: Handler<'browser.takeover'> = ({ agentId, on, url, wake }, { services }) => {
-  if (typeof on !== 'boolean') {
-    throwBadRequest('Say on: true to take the browser over or on: false to hand it back.');
-  }
-  if (url !== undefined && !isAddress(url)) throwBadRequest('url must be a web address.');
-  if (wake !== undefined && typeof wake !== 'boolean') throwBadRequest('wake must be true or false.');
-  return services.browserView.takeover(agentId, { on, url, wake });
-};
-
-function readNavigation(given: Partial<Record<'tab' | 'url' | 'action' | 'window', unknown>>): BrowserNavigation {
-  const { tab, url, action, window } = given;
-  if (Object.values(given).filter((value) => value !== undefined).length !== 1) {
-    throwBadRequest('Give exactly one of tab, url, action or window.');
-  }
-  const known = actions.find((name) => name === action);
-  if (isTab(tab)) return { tab };
-  if (isAddress(url)) return { url };
-  if (known) return { action: known };
-  if (window === 'show' || window === 'hide') return { window };
-  throwBadRequest('tab is a tab id like t2, url a web address, action back, forward or reload, window show or hide.');
+/** On the PC that the agent runs on. */
+export function useBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
+  return (params, context) => {
+    const pc = context.services.pcs.agentElsewhere(agentOf(params));
+    if ('window' in params && params.window !== undefined) {
+      if (context.scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
+      if (pc !== undefined) throwBadRequest('The window shows on the PC the agent runs on.');
+    }
+    if (pc === undefined) return browserHere[name](params, viewerOf(context));
+    return askOtherPc(name, pc, dropUndefined({ ...params }), context, 'this browser');
+  };
 }
 
-/** Names the viewer in what is paced for each of them. */
-function callerOf(scope: CallerScope): string {
-  return scope.kind === 'device' || scope.kind === 'person' ? scope.deviceId : 'owner';
+/** For a colleague, while the browser is shared with them. */
+export function useSharedBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
+  const use = useBrowser(name);
+  return async (params, context) => {
+    checkShared(agentOf(params), context);
+    const answer = await use(params, context);
+    // It may have been taken back while they waited for a picture.
+    checkShared(agentOf(params), context);
+    return answer;
+  };
 }
 
-function isTab(value: unknown): value is string {
-  return typeof value === 'string' && /^t\d{1,6}$/.test(value);
+function agentOf(params: object): string {
+  return (params as { agentId: string }).agentId;
 }
 
-function isAddress(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= 2000 && value.trim() !== '' && !/[\r\n]/.test(value);
+function checkShared(agentId: string, context: RpcContext): void {
+  const { db, sideTabs, paneShares } = context.services;
+  const person = requirePerson(context);
+  const { spaces } = personSideTabs(db, person.id, sideTabs.sharedSideTabs());
+  const isShown = Object.values(spaces).some(({ tabs }) =>
+    tabs.some((tab) => tab.panel === 'agent' && tab.agentId === agentId),
+  );
+  if (isShown || paneShares.isSharedWith(`agent:${agentId}`, person.id)) return;
+  throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
 }

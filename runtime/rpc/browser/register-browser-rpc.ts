@@ -1,26 +1,22 @@
 import { browserMethods } from '../../../common/methods/browser.ts';
 import { registrar } from '../registrar.ts';
-import {
-  listBrowsers,
-  navigateBrowser,
-  pullBrowser,
-  pullBrowserPart,
-  sendBrowserInput,
-  subscribeBrowser,
-  takeBrowserOver,
-  unsubscribeBrowser,
-} from './browser.ts';
+import { listBrowsers, subscribeBrowser, unsubscribeBrowser, useBrowser, useSharedBrowser } from './browser.ts';
+import type { SharedBrowserMethod } from './browser-here.ts';
 
 const look = { agent: 'open', secure: true } as const;
 const use = { agent: 'web', secure: true } as const;
+
+function shared<Name extends SharedBrowserMethod>(name: Name) {
+  return { run: useBrowser(name), forPerson: useSharedBrowser(name) };
+}
 
 export const registerBrowserRpc = registrar(browserMethods, {
   'browser.list': { ...look, run: listBrowsers },
   'browser.subscribe': { ...look, run: subscribeBrowser },
   'browser.unsubscribe': { ...look, run: unsubscribeBrowser },
-  'browser.pull': { ...look, run: pullBrowser },
-  'browser.pullPart': { ...look, run: pullBrowserPart },
-  'browser.navigate': { ...use, run: navigateBrowser },
-  'browser.input': { ...use, run: sendBrowserInput },
-  'browser.takeover': { ...use, run: takeBrowserOver },
+  'browser.pull': { ...look, ...shared('browser.pull') },
+  'browser.pullPart': { ...look, ...shared('browser.pullPart') },
+  'browser.navigate': { ...use, ...shared('browser.navigate') },
+  'browser.input': { ...use, ...shared('browser.input') },
+  'browser.takeover': { ...use, ...shared('browser.takeover') },
 });

@@ -82,7 +82,7 @@ test('a deleted chat takes its area along, and nothing else', async () => {
   expect(stored()).toEqual({ odd: 1 });
 });
 
-test("a tab is opened in the owner's pane or a colleague's; what would need a share refuses", async () => {
+test("a tab is opened in the owner's pane or a colleague's, who sees of this PC what is shared with them", async () => {
   const { services, stored, pc, ann: person, mara } = await withTabs();
   const file = { id: `file@${pc}:/a`, panel: 'file', device: pc, path: '/a' };
   const open = (params: object) => callMethod(services, 'pane.open', params);
@@ -90,12 +90,8 @@ test("a tab is opened in the owner's pane or a colleague's; what would need a sh
   await open({ entry: file });
   await open({ entry: notes, person });
   await callMethod(services, 'pane.open', { entry: tasks }, callers.agent(mara));
-  await expect(open({ entry: file, person })).rejects.toThrow(/not built/i);
-  services.pcs.store.upsert(testDevice('anns', { personId: person }));
-  expect((await callMethod(services, 'pane.targets'))[1]).toMatchObject({ pcs: [{ id: 'anns' }] });
-  for (const where of [{ person }, { pc: 'anns' }])
-    await expect(open({ entry: tasks, ...where })).rejects.toThrow(/not built/i);
-  await expect(open({ entry: notes, person: 'per_nobody' })).rejects.toMatchObject({ code: 'not_found' });
+  await open({ entry: file, person });
+  expect(await callMethod(services, 'pane.share', { entry: file })).toEqual({ ok: true, people: [person] });
   expect(stored()).toEqual({
     global: {
       shown: 'tasks',
@@ -104,8 +100,18 @@ test("a tab is opened in the owner's pane or a colleague's; what would need a sh
         { ...tasks, by: { id: mara, name: 'Mara' } },
       ],
     },
-    [`person:${person}`]: { shown: notes.id, tabs: [notes] },
+    [`person:${person}`]: { shown: file.id, tabs: [notes, file] },
   });
+  await callMethod(services, 'pane.share', { entry: file, people: [] });
+  expect(stored()[`person:${person}`]).toEqual({ tabs: [notes] });
+  for (const entry of [tasks, { id: 'odd', panel: 'agent' }])
+    await expect(callMethod(services, 'pane.share', { entry })).rejects.toThrow('the same for everyone');
+
+  services.pcs.store.upsert(testDevice('anns', { personId: person }));
+  expect((await callMethod(services, 'pane.targets'))[1]).toMatchObject({ pcs: [{ id: 'anns' }] });
+  await expect(open({ entry: tasks, pc: 'anns' })).rejects.toThrow('anns is no PC of');
+  await expect(open({ entry: notes, person: 'per_nobody' })).rejects.toMatchObject({ code: 'not_found' });
+  await expect(open({ entry: { id: '', url: 'https://example.com' } })).rejects.toThrow('no browser pane open');
   await expect(callMethod(services, 'tabs.set', { spaces: {} }, callers.colleague(person))).rejects.toThrow();
 });
 

@@ -1,0 +1,93 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { lostText, RpcError } from '../../foundation/link/rpc-error.ts';
+import { type RemoteInput, wheelPixels } from './remote-input.ts';
+
+const mostWaiting = 300;
+
+interface Sent {
+  tab: string;
+  input: RemoteInput;
+}
+
+export interface InputQueueOptions {
+  send(tab: string, input: RemoteInput): Promise<unknown>;
+  onError(error: unknown): void;
+  /** How many may be on their way at once. */
+  inFlight?: number;
+}
+
+/** Sends in order what a person does. After a refusal, what they did since is thrown away. */
+export class InputQueue {
+  #waiting: Sent[] = [];
+  #inFlight = 0;
+  #movesInFlight = 0;
+  #generation = 0;
+
+  constructor(private readonly options: InputQueueOptions) {}
+
+  get pending(): number {
+    return this.#waiting.length;
+  }
+
+  push(tab: string, input: RemoteInput): void {
+    const last = this.#waiting.at(-1);
+    const merged = last?.tab === tab ? merge(last.input, input) : undefined;
+    if (merged) this.#waiting.splice(-1, 1, { tab, input: merged });
+    else if (this.#waiting.length < mostWaiting) this.#waiting.push({ tab, input });
+    else if (!isMove(input)) {
+      this.options.onError(new OstrelError('rate_limited', 'Too much input at once. Wait a moment.'));
+    }
+    this.#pump();
+  }
+
+  clear(): void {
+    this.#waiting = [];
+  }
+
+  #pump(): void {
+    while (this.#inFlight < Math.max(1, this.options.inFlight ?? 1)) {
+      const [next, more] = this.#waiting;
+      if (!next || (!more && this.#movesInFlight > 0 && isMove(next.input))) return;
+      this.#waiting.shift();
+      void this.#send(next);
+    }
+  }
+
+  async #send({ tab, input }: Sent): Promise<void> {
+    const generation = this.#generation;
+    const moves = isMove(input) ? 1 : 0;
+    this.#inFlight++;
+    this.#movesInFlight += moves;
+    try {
+      await this.options.send(tab, input);
+    } catch (error) {
+      if (!isLost(error) && generation === this.#generation) {
+        this.#generation++;
+        this.clear();
+        if (!moves) this.options.onError(error ?? new Error('The page did not take that input.'));
+      }
+    }
+    this.#inFlight--;
+    this.#movesInFlight -= moves;
+    this.#pump();
+  }
+}
+
+/** Of moves only the last counts, and turns of the wheel add up. */
+function merge(last: RemoteInput, next: RemoteInput): RemoteInput | undefined {
+  if (isMove(last) && isMove(next)) return next;
+  if (last.kind !== 'wheel' || next.kind !== 'wheel') return undefined;
+  return {
+    ...next,
+    deltaX: wheelPixels(last.deltaX + next.deltaX),
+    deltaY: wheelPixels(last.deltaY + next.deltaY),
+  };
+}
+
+function isMove(input: RemoteInput): boolean {
+  return input.kind === 'mouse' && input.type === 'move';
+}
+
+function isLost(error: unknown): boolean {
+  return error instanceof RpcError && error.message === lostText;
+}

@@ -1,0 +1,89 @@
+import type { KeyInput, LiveInput, MouseButton, PicturePoint } from '../../../../common/browser/live-input.ts';
+import { clamp } from '../../../../common/clamp.ts';
+import type { Point } from '../../../../common/pointer/timed-point.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+
+/** What a person does on a live picture. */
+export type RemoteInput = LiveInput;
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Box extends Size {
+  left: number;
+  top: number;
+}
+
+type HeldKeys = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
+
+const furthestWheel = 10_000;
+const longestText = 2000;
+const wheelUnits = [1, 40, 800];
+const buttonNames: (MouseButton | undefined)[] = ['left', 'middle', 'right'];
+/** They belong to the app, or to a character that is still being put together. */
+const unsentKeys = ['Escape', 'Unidentified', 'Process', 'Dead'];
+
+/** The largest box of these proportions in the middle of another. */
+export function fitRect(box: Box, { width, height }: Size): Box {
+  if (width <= 0 || height <= 0) return box;
+  const scale = Math.min(box.width / width, box.height / height);
+  const [fitWidth, fitHeight] = [width * scale, height * scale];
+  return {
+    left: box.left + (box.width - fitWidth) / 2,
+    top: box.top + (box.height - fitHeight) / 2,
+    width: fitWidth,
+    height: fitHeight,
+  };
+}
+
+/** Nothing beside the picture, which is shown whole in its box. */
+export function framePoint(at: Point, box: Box, size: Size): PicturePoint | undefined {
+  const shown = fitRect(box, size);
+  const { width, height } = size.width > 0 && size.height > 0 ? size : shown;
+  const [across, down] = [(at.x - shown.left) / shown.width, (at.y - shown.top) / shown.height];
+  if (!(across >= 0 && across <= 1 && down >= 0 && down <= 1)) return undefined;
+  return { x: hundredths(across * width), y: hundredths(down * height), width, height };
+}
+
+export function hundredths(value: number): number {
+  return Math.round(value * 100) / 100;
+}
+
+export function modifierBits({ altKey, ctrlKey, metaKey, shiftKey }: HeldKeys): number {
+  return Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
+}
+
+export function buttonName(button: number): MouseButton | undefined {
+  return buttonNames[button];
+}
+
+/** `mode` is the unit of a wheel event: pixels, lines or pages. */
+export function wheelPixels(delta: number, mode = 0): number {
+  return clamp(Math.round(delta * (wheelUnits[mode] ?? 1)), -furthestWheel, furthestWheel) || 0;
+}
+
+export function cleanText(text: string): string {
+  return firstChars(text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ''), longestText);
+}
+
+export function keyInput(event: KeyboardEvent, type: 'down' | 'up'): KeyInput | undefined {
+  const { key, code, keyCode, isComposing, repeat } = event;
+  if (!key || key.length > 32 || isComposing || unsentKeys.includes(key) || isPaste(event)) return undefined;
+  const modifiers = modifierBits(event);
+  return {
+    kind: 'key',
+    type,
+    key,
+    code: /^[a-z\d]{0,32}$/i.test(code) ? code : '',
+    ...(modifiers !== 0 && { modifiers }),
+    ...(Number.isInteger(keyCode) && keyCode >= 1 && keyCode <= 255 && { keyCode }),
+    ...(repeat && { repeat }),
+  };
+}
+
+/** What it pastes comes as text. */
+function isPaste({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
+}

@@ -1,0 +1,79 @@
+import type { HTMLAttributes } from 'preact';
+import { useLayoutEffect, useMemo } from 'preact/hooks';
+import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { MouseHand } from './mouse-hand.ts';
+import { PadHand } from './pad-hand.ts';
+import type { RemoteFrameViewProps } from './remote-frame-view.tsx';
+import { cleanText, keyInput } from './remote-input.ts';
+import type { ShownPicture } from './shown-picture.ts';
+import { TapHand } from './tap-hand.ts';
+
+/** What makes the picture's surface one that the person's mouse, keys and fingers can use. */
+export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProps): HTMLAttributes<HTMLDivElement> {
+  const { takeover, alt, zoom = 1, mode = 'touch', autoFocus = true } = props;
+  const latest = useLatest(props);
+  // What a hand holds when the browser is given back is forgotten: an input would take it over again.
+  const mouse = useMemo(() => new MouseHand(picture), [picture, takeover]);
+  const touch = useMemo(
+    () => (mode === 'pad' ? new PadHand(picture) : new TapHand(picture)),
+    [picture, takeover, mode],
+  );
+  useLayoutEffect(() => {
+    if (takeover && autoFocus) picture.surface.current?.focus({ preventScroll: true });
+  }, [takeover]);
+  if (!takeover) return {};
+
+  function onKey(event: KeyboardEvent & { currentTarget: HTMLElement }, type: 'down' | 'up'): void {
+    if (event.target !== event.currentTarget || event.defaultPrevented) return;
+    const isWayOut = type === 'down' && event.key === 'Escape';
+    const input = keyInput(event, type);
+    if (isWayOut) event.currentTarget.blur();
+    else if (input) picture.send(input);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  const fingers = (event: TouchEvent) => [...event.touches].map((finger) => picture.pointOf(finger));
+
+  function onLifted(event: TouchEvent): void {
+    if (event.type === 'touchcancel') touch.cancel();
+    else touch.end(fingers(event), event.timeStamp);
+    // The browser would make a mouse out of it.
+    if (event.cancelable) event.preventDefault();
+    if (event.touches.length > 0) return;
+    const scale = picture.snap();
+    if (scale !== zoom) latest.current.onZoom?.(scale);
+  }
+
+  return {
+    role: 'application',
+    tabIndex: 0,
+    'aria-label': `${alt}. You are using this browser: clicks and keys go to the page. Esc returns the keyboard to the app.`,
+    onMouseDown(event) {
+      event.currentTarget.focus({ preventScroll: true });
+      mouse.down(event);
+    },
+    onMouseUp: (event) => mouse.up(event),
+    onMouseMove: (event) => mouse.move(event),
+    onMouseLeave: (event) => mouse.leave(event),
+    onWheel: (event) => mouse.wheel(event),
+    onContextMenu: (event) => event.preventDefault(),
+    onDragStart: (event) => event.preventDefault(),
+    onKeyDown: (event) => onKey(event, 'down'),
+    onKeyUp: (event) => onKey(event, 'up'),
+    onPaste(event) {
+      event.preventDefault();
+      event.stopPropagation();
+      const text = cleanText(event.clipboardData?.getData('text/plain') ?? '');
+      if (text) picture.send({ kind: 'text', text });
+    },
+    onTouchStart: (event) => touch.start(fingers(event), event.timeStamp),
+    onTouchMove(event) {
+      event.preventDefault();
+      touch.move(fingers(event));
+    },
+    onTouchEnd: onLifted,
+    onTouchCancel: onLifted,
+  };
+}

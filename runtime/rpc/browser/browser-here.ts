@@ -1,0 +1,58 @@
+import { readLiveInput } from '../../../common/browser/read-live-input.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { BrowserNavigation } from '../../browser/live/browser-live-view.ts';
+import type { Use } from './viewer.ts';
+
+export type SharedBrowserMethod =
+  'browser.pull' | 'browser.pullPart' | 'browser.navigate' | 'browser.input' | 'browser.takeover';
+
+const actions = ['back', 'forward', 'reload'] as const;
+
+/** What is done with the browser of an agent that runs on this PC, whoever asked and from wherever. */
+export const browserHere: { [Name in SharedBrowserMethod]: Use<Name> } = {
+  'browser.pull': ({ agentId, ...request }, { services, caller, atWindow, signal }) =>
+    services.browserPull.pull({ caller, view: agentId, gapMs: atWindow ? 500 : 1000 }, request, signal),
+
+  'browser.pullPart': ({ agentId, at, index }, { services, caller }) =>
+    services.browserPull.part({ caller, view: agentId }, at, index),
+
+  'browser.navigate': ({ agentId, ...to }, { services }) => services.browserView.steer(agentId, readNavigation(to)),
+
+  async 'browser.input'({ agentId, tab, input }, { services }) {
+    if (!isTab(tab)) {
+      throw new OstrelError('bad_request', 'Invalid browser input (tab).', { details: { param: 'tab' } });
+    }
+    await services.browserView.input(agentId, tab, readLiveInput(input));
+    return { ok: true };
+  },
+
+  'browser.takeover'({ agentId, on, url, wake }, { services }) {
+    if (typeof on !== 'boolean') {
+      throwBadRequest('Say on: true to take the browser over or on: false to hand it back.');
+    }
+    if (url !== undefined && !isAddress(url)) throwBadRequest('url must be a web address.');
+    if (wake !== undefined && typeof wake !== 'boolean') throwBadRequest('wake must be true or false.');
+    return services.browserView.takeover(agentId, { on, url, wake });
+  },
+};
+
+function readNavigation(given: Partial<Record<'tab' | 'url' | 'action' | 'window', unknown>>): BrowserNavigation {
+  const { tab, url, action, window } = given;
+  if (Object.values(given).filter((value) => value !== undefined).length !== 1) {
+    throwBadRequest('Give exactly one of tab, url, action or window.');
+  }
+  const known = actions.find((name) => name === action);
+  if (isTab(tab)) return { tab };
+  if (isAddress(url)) return { url };
+  if (known) return { action: known };
+  if (window === 'show' || window === 'hide') return { window };
+  throwBadRequest('tab is a tab id like t2, url a web address, action back, forward or reload, window show or hide.');
+}
+
+function isTab(value: unknown): value is string {
+  return typeof value === 'string' && /^t\d{1,6}$/.test(value);
+}
+
+export function isAddress(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= 2000 && value.trim() !== '' && !/[\r\n]/.test(value);
+}
