@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { BrowserContext } from 'playwright-core';
+import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -77,20 +77,25 @@ function forbidPreloading(profile: string): void {
   writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
 }
 
+/** Pages may open windows of their own. */
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
+  const place = async (page: Page, shown: boolean, placed: Set<number>) => {
+    const devtools = await context.newCDPSession(page);
+    try {
+      const { windowId } = await devtools.send('Browser.getWindowForTarget');
+      if (placed.has(windowId)) return;
+      placed.add(windowId);
+      const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
+      if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
+      if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
+    } finally {
+      await devtools.detach().catch(() => {});
+    }
+  };
   return {
     async show(shown) {
-      const [page] = context.pages();
-      if (!page) return;
-      const devtools = await context.newCDPSession(page);
-      try {
-        const { windowId } = await devtools.send('Browser.getWindowForTarget');
-        const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
-        if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
-        if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
-      } finally {
-        await devtools.detach().catch(() => {});
-      }
+      const placed = new Set<number>();
+      for (const page of context.pages()) await place(page, shown, placed);
     },
   };
 }
