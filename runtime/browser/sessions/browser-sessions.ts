@@ -264,6 +264,8 @@ export class BrowserSessions {
     count(1);
     const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
     count(-1);
+    // The browser shows its window with the news of a download.
+    await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
   }
 }

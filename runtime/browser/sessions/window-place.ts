@@ -24,7 +24,7 @@ interface OpenedWindow {
 
 /**
  * Opens the agent's window out of the person's way. Window managers on Linux bring a window back that stands off the
- * screen, so there it is minimised; it goes on painting. Without a screen there is no window at all.
+ * screen, so there it is minimised. Without a screen there is no window at all.
  */
 export async function openWindow(
   { path }: BrowserProgram,
@@ -77,6 +77,20 @@ function forbidPreloading(profile: string): void {
   writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
 }
 
+/** A minimised page paints once a second, which makes each click take long, unless somebody takes pictures of it. */
+async function keepPainting(page: Page): Promise<void> {
+  try {
+    const devtools = await page.context().newCDPSession(page);
+    devtools.on('Page.screencastFrame', ({ sessionId }) => {
+      devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+    });
+    const smallest = { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16, everyNthFrame: 1000 } as const;
+    await devtools.send('Page.startScreencast', smallest);
+  } catch {
+    // The page is gone.
+  }
+}
+
 /** Pages may open windows of their own. */
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
   const place = async (page: Page, shown: boolean, placed: Set<number>) => {
@@ -92,6 +106,10 @@ function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
       await devtools.detach().catch(() => {});
     }
   };
+  if (minimises) {
+    context.on('page', (page) => void keepPainting(page));
+    for (const page of context.pages()) void keepPainting(page);
+  }
   return {
     async show(shown) {
       const placed = new Set<number>();
