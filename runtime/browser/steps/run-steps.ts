@@ -50,7 +50,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   if (stopped) throw new OstrelError('conflict', stopped);
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
   const agreed = await before?.(index, given, page, timeoutMs);
-  if (agreed) await recheckElement(page, given.target, agreed, timeoutMs);
+  if (agreed) await recheckElement(page, given, agreed, timeoutMs);
   const step = { ...given, ...(await secretValue(page, given, options)) };
   return runStep(page, { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) }, options);
 }
