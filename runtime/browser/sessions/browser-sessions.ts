@@ -96,6 +96,8 @@ export class BrowserSessions {
     session.tabIds.set(page, id);
     session.logs.set(page, new BrowserLogs(page, () => this.services.clock.now()));
     void watchWindowOpen(session, page);
+    // Nothing can be loaded in it any more.
+    page.on('crash', () => void page.close().catch(() => {}));
     page.on('download', (download) => void this.#keepDownload(session, download));
     return id;
   }

@@ -1,9 +1,16 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
+import { attempt } from '../../../common/attempt.ts';
+import { asObject, tryParseJson } from '../../../common/json.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Outside } from '../../outside/outside.ts';
 import type { BrowserProgram } from './browser-program.ts';
 
 const size = { width: 1280, height: 860 };
 const away = -32_000;
+/** Chromium's word for it in a profile. */
+const never = 2;
 
 /** Where an agent's window is while nobody wants to see it. */
 export interface WindowPlace {
@@ -27,12 +34,18 @@ export async function openWindow(
   const isLinux = !['win32', 'darwin'].includes(process.platform);
   const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { chromium } = await import('playwright-core');
+  forbidPreloading(profile);
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: path,
     headless,
     // The page takes the size of its window; without a window it needs one of its own.
     viewport: headless ? size : null,
     acceptDownloads: true,
+    // The runtime closes its browsers itself; the driver would end the whole process.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    ignoreDefaultArgs: ['--disable-popup-blocking'],
     // Chromium refuses to run as root with its sandbox on.
     chromiumSandbox: process.getuid?.() !== 0,
     // Without a language with UTF-8, a download loses its name.
@@ -45,8 +58,23 @@ export async function openWindow(
     ],
   });
   const place = headless ? { show: () => Promise.resolve() } : realWindow(context, isLinux);
-  await place.show(false);
+  try {
+    await place.show(false);
+  } catch (error) {
+    await context.close().catch(() => {});
+    throw error;
+  }
   return { context, place };
+}
+
+/** A page that was loaded ahead is shown without a request that the site guard could hold. */
+function forbidPreloading(profile: string): void {
+  const path = join(profile, 'Default', 'Preferences');
+  const preferences = asObject(tryParseJson(attempt(() => readFileSync(path, 'utf8')) ?? ''));
+  const net = asObject(preferences.net);
+  if (net.network_prediction_options === never) return;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
 }
 
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {

@@ -99,9 +99,12 @@ export class PadHand implements TouchHand {
   #moveOne(one: OneFinger, finger: Point): void {
     const { last } = one;
     one.last = finger;
-    if (!one.moved && distanceOf(finger, one) <= slop) return;
-    if (!one.moved && one.armed) this.#hold();
-    one.moved = true;
+    if (!one.moved) {
+      // Browsers tell of a finger only once it is some way off: the cursor would jump by that.
+      one.moved = distanceOf(finger, one) > slop;
+      if (one.moved && one.armed) this.#hold();
+      return;
+    }
     const { frame, frameScale, cursor } = this.picture;
     const gain = 1 + 1.5 * clamp((distanceOf(finger, last) - 4) / 20, 0, 1);
     const moved = (from: number, by: number, size: number) =>

@@ -28,7 +28,7 @@ export interface RemoteFrameViewProps {
   /** A finger taps where it clicks, or moves a cursor. */
   mode?: 'touch' | 'pad';
   /** Given the field that opens the keyboard of a touch screen. */
-  keys?: RefObject<HTMLInputElement>;
+  keys?: RefObject<HTMLInputElement | null>;
   /** Takes the keyboard as soon as the person may use the browser. */
   autoFocus?: boolean;
   /** The side pane keeps its own shortcuts. */
@@ -48,6 +48,7 @@ export function RemoteFrameView(props: RemoteFrameViewProps) {
         send: (tab, input) => latest.current.send(tab, input),
         onError: (error) => latest.current.onError(error),
         inFlight,
+        agentId: frame.agentId,
       }),
     [frame.agentId, inFlight, takeover],
   );
@@ -64,10 +65,10 @@ export function RemoteFrameView(props: RemoteFrameViewProps) {
   const cursor = takeover && mode === 'pad' ? picture.cursorPlace : undefined;
   return (
     <div
-      class={classes('remote-frame', takeover && 'in-use')}
+      class={classes('remote-frame', takeover && 'in-use', s > 1 && 'zoomed')}
       ref={picture.surface}
       data-takes-keys={takeover && !appKeys ? '' : undefined}
-      style={{ '--ring': ring }}
+      style={{ '--ring': ring, '--proportion': frame.width / frame.height || undefined }}
       {...hands}
     >
       <img
