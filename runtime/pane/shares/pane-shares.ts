@@ -116,6 +116,8 @@ export class PaneShares {
 
   /** Notes where a tab was put by itself, so that ending its share takes it away there too. */
   notePlace(key: string, { pc, space }: Put, person: string): void {
+    // They may have been removed while the tab was on its way.
+    if (!isInCompany(this.services, person)) throwNotFound('Person', { id: person });
     this.#records.add(key, { person, pc: pc.id, space }, person === humanId ? undefined : person);
   }
 
