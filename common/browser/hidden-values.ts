@@ -4,6 +4,9 @@ import { escapeRegExp } from '../text/escape.ts';
 const hidden = '[hidden field value]';
 const longestValue = 2000;
 const longValue = 8;
+const longestBeginning = 64;
+/** A page may claim any number, and the pattern for them is slow to make. */
+const mostGrown = 20;
 const mostValues = 256;
 const mostCharacters = 16_384;
 
@@ -12,25 +15,40 @@ export class HiddenValues {
   readonly #values = new Set<string>();
   readonly #stored = new Set<string>();
   #characters = 0;
-  /** The last value that came from a field while somebody typed in it. */
+  /** What stands in the field in which somebody types. */
   #typed = '';
+  /** It is known only as a step on the way to what they type. */
+  #passing = false;
+  /** Came letter by letter, and a page may have told of each. */
+  readonly #grown = new Set<string>();
   /** There was more than can be told apart, so every text is hidden whole. */
   #full = false;
   #pattern?: RegExp;
+  #beginnings?: RegExp;
 
   /** `typing`: the values replace what was told of their field a moment before. */
   learn(values: readonly unknown[] | null, typing = false): void {
     if (this.#full) return;
     this.#pattern = undefined;
+    this.#beginnings = undefined;
     if (!values) {
       this.#full = true;
       return;
     }
     for (const value of values) {
       if (typeof value !== 'string' || !value) continue;
-      if (typing && continues(this.#typed, value)) this.#drop(this.#typed);
+      if (typing && this.#typed.startsWith(value)) {
+        // Letters were taken back; what stood there may be a value of its own.
+        this.#passing &&= this.#typed === value;
+        this.#typed = value;
+        continue;
+      }
+      if (typing && this.#passing && value.startsWith(this.#typed)) this.#drop(this.#typed);
+      const isNew = !this.#values.has(value);
       if (!this.#add(value)) return;
       this.#typed = typing ? value : '';
+      this.#passing = typing && isNew;
+      if (typing) this.#grown.add(value);
     }
   }
 
@@ -40,6 +58,14 @@ export class HiddenValues {
     if (this.#values.size === 0) return text;
     this.#pattern ??= patternOf(this.#values);
     return text.replace(this.#pattern, hidden);
+  }
+
+  /** For a page's log, which may hold every state of a field while somebody typed in it. */
+  redactLog(text: string): string {
+    const shown = this.redact(text);
+    if (this.#grown.size === 0) return shown;
+    this.#beginnings ??= new RegExp([...this.#grown].slice(-mostGrown).map(beginningsOf).join('|'), 'gu');
+    return shown.replace(this.#beginnings, hidden);
   }
 
   /** A stored secret that was filled in: it stays hidden however short it is, and in whatever field it stands. */
@@ -70,13 +96,16 @@ export class HiddenValues {
   }
 
   #drop(value: string): void {
+    this.#grown.delete(value);
     if (this.#values.delete(value)) this.#characters -= value.length;
   }
 }
 
-/** One more letter, or one less. */
-function continues(before: string, now: string): boolean {
-  return before !== '' && (now.startsWith(before) || before.startsWith(now));
+/** Its first letters, three at least, where they stand by themselves. */
+function beginningsOf(value: string): string {
+  const letters = [...value].slice(0, longestBeginning).map(escapeRegExp);
+  const more = letters.slice(3).reduceRight((rest, letter) => `(?:${letter}${rest})?`, '');
+  return `(?<![\\p{L}\\p{N}])${letters.slice(0, 3).join('')}${more}(?![\\p{L}\\p{N}])`;
 }
 
 function patternOf(values: ReadonlySet<string>): RegExp {

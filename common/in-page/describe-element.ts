@@ -37,6 +37,8 @@ export function describeElement(
   };
 
   const roleOf = (element: Element): string => {
+    // Whatever it says of itself, nothing here knows what a click in it does.
+    if (element.matches('iframe, frame, object, embed')) return 'iframe';
     const said = element.getAttribute('role')?.trim().split(/\s+/)[0];
     if (said) return said;
     if (element instanceof HTMLInputElement) {

@@ -50,10 +50,12 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
     'redirect in a tab': '<a target="_blank" href="/hop">go</a>',
     script: `<button onclick="window.open('CLOSED')">go</button>`,
     form: '<form method="post" action="CLOSED"><button>go</button></form>',
+    'loaded ahead': `<script type="speculationrules">{"prefetch":[{"urls":["CLOSED"],"eagerness":"immediate"}]}</script>
+      <a href="CLOSED">go</a>`,
   };
   const { at, hits } = await webSites((path) => {
     if (path === '/hop') return { to: at('3') };
-    return ways[decodeURIComponent(path.slice(1))]?.replace('CLOSED', at('3'));
+    return ways[decodeURIComponent(path.slice(1))]?.replaceAll('CLOSED', at('3'));
   });
   const { manager } = agentBrowsers({ rules: { active: () => true, open: (_, site) => site !== closed } });
   for (const way of Object.keys(ways)) {
@@ -73,4 +75,28 @@ test('a form that is sent into a new tab arrives whole in Secure mode too', asyn
   const sent = await manager.batch(agent, { steps: [{ action: 'click', target: { text: 'go' } }] });
   expect(sent).toMatchObject({ tab: 't2', newTab: true, snapshot: expect.stringContaining('got a=1') });
   expect(hits.filter((hit) => hit.endsWith('/done'))).toHaveLength(1);
+}, 60_000);
+
+test('a page that hangs, floods or crashes keeps neither its agent nor the runtime', async () => {
+  const pages: Record<string, string> = {
+    '/blanks': `<pre>${' '.repeat(1e6)}x</pre>`,
+    '/windows': '<p>windows<script>for (let i = 0; i < 50; i++) open("/")</script>',
+    '/hangs': '<title>Hangs</title><p>hangs<script>onclick = () => { for (;;); }</script>',
+  };
+  const { at } = await webSites((path) => pages[path]);
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1', '/blanks') });
+  expect((await manager.extract(agent)).text).toBe('x');
+  await manager.open(agent, { url: at('1', '/windows') });
+  expect((await manager.tabs(agent)).tabs).toHaveLength(1);
+
+  await manager.open(agent, { url: at('1', '/hangs') });
+  const { session, page } = await manager.tabOf(agent);
+  page.click('p').catch(() => {});
+  await manager.open(agent, { url: at('1'), newTab: true });
+  expect((await manager.tabs(agent)).tabs).toMatchObject([{ tab: 't1' }, { tab: 't2', active: true }]);
+
+  const devtools = await session.context.newCDPSession((await manager.tabOf(agent)).page);
+  devtools.send('Page.crash').catch(() => {});
+  await expect.poll(async () => (await manager.tabs(agent)).tabs).toMatchObject([{ tab: 't1' }]);
 }, 60_000);

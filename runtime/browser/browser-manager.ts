@@ -11,6 +11,7 @@ import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
 import { hiddenFieldMasks } from './reading/hidden-fields.ts';
 import { isChallengeResponse } from './reading/human-check.ts';
+import { pageLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
 import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';
 import { readFieldValue } from './reading/read-field-value.ts';
@@ -28,6 +29,7 @@ import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts
 const loadMs = 45_000;
 const mostSteps = 20;
 const largestPicture = 8 * mebibyte;
+const mostRead = mebibyte;
 
 export interface TabCall {
   tab?: string;
@@ -151,12 +153,18 @@ export class BrowserManager {
       throw actionError(failure, css === undefined ? undefined : { css: session.hidden.redact(css) });
     });
     const text = session.hidden
-      .redact(read)
-      .replace(/[ \t]+\n/g, '\n')
+      .redact(firstChars(read, mostRead))
+      // Without the look back, a long run of blanks would be tried again from each of them.
+      .replace(/(?<![ \t])[ \t]+\n/g, '\n')
       .replace(/\n{3,}/g, '\n\n')
       .trim();
     const address = await addressOf(session, page);
-    return { text: firstChars(text, limit), truncated: text.length > limit, tab: found.tab, ...address };
+    return {
+      text: firstChars(text, limit),
+      truncated: text.length > limit || read.length > mostRead,
+      tab: found.tab,
+      ...address,
+    };
   }
 
   async tabs(
@@ -173,7 +181,7 @@ export class BrowserManager {
     if (activate !== undefined) {
       const page = this.#sessions.page(session, activate);
       session.active = page;
-      await page.bringToFront().catch(() => {});
+      await this.#sessions.turnTo(session, page);
     }
     if (close !== undefined || activate !== undefined) this.#sessions.changed(agentId);
     const active = activePage(session);
@@ -273,9 +281,8 @@ async function settle({ arriving }: BrowserSession, page: Page, settleMs: number
   await arriving.settled();
 }
 
-async function addressOf({ hidden }: BrowserSession, page: Page): Promise<{ url: string; title: string }> {
-  const title = await page.title().catch(() => '');
-  return { url: hidden.redact(page.url()), title: firstChars(hidden.redact(title), 300) };
+function addressOf({ hidden }: BrowserSession, page: Page): Promise<{ url: string; title: string }> {
+  return pageLook(page, (text) => hidden.redact(text));
 }
 
 function hostOf(page: Page): string {

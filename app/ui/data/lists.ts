@@ -21,5 +21,12 @@ export const calendarSourceList = liveList({ method: 'calendar.sources', reread:
 
 export const spaceList = liveList({ method: 'spaces.list', upsert: ['space.upserted'] });
 
+/** By the agent's id. */
+export const openBrowserList = liveList({
+  method: 'browser.list',
+  read: (browsers) => browsers.map((browser) => ({ id: browser.agentId, ...browser })),
+  reread: ['browser.sessions'],
+});
+
 /** Of all chats. One that ended stays in the list as "stopped". */
 export const bridgeList = liveList({ method: 'bridges.list', upsert: ['bridge.upserted'] });

@@ -8,6 +8,7 @@ import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
 type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
 
 export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
+  agent: lazyView(async () => (await import('./browsers/agent-browser-tab.tsx')).AgentBrowserTab),
   file: lazyView(async () => (await import('./contents/file/file-pane.tsx')).FilePane),
   folder: lazyView(async () => (await import('./contents/folder/folder-pane.tsx')).FolderPane),
   media: lazyView(async () => (await import('./contents/media/media-pane.tsx')).MediaTab),

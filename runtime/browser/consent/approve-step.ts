@@ -25,8 +25,9 @@ const verbs: Record<CommitCapability, string> = {
 export function mayCommit({ action, key = '', value = '' }: CommitStep): boolean {
   if (action === 'click' || action === 'double_click') return true;
   if (action === 'type') return /[\r\n]/.test(value);
-  const enter = /^(?:(?:control|ctrl|meta|cmd|command|alt)\+)*(?:enter|numpadenter|return)$/i;
-  return action === 'press' && enter.test(key.replace(/\s/g, ''));
+  // The driver holds down whatever stands before the last key.
+  const keys = key.toLowerCase().replace(/\s/g, '').split('+');
+  return action === 'press' && /^(enter|numpadenter|return)$/.test(keys.at(-1) ?? '') && !keys.includes('shift');
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
@@ -76,7 +77,7 @@ export async function approveStep(
 export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
   if (!commitChecksOn(context)) return undefined;
   return (index: number, step: BrowserStep, page: Page, timeoutMs: number) =>
-    approveStep(context, { ...step, submit: submits[index] }, () => readElement(page, step.target, timeoutMs));
+    approveStep(context, { ...step, submit: submits[index] }, () => readElement(page, step, timeoutMs));
 }
 
 function summaryOf(

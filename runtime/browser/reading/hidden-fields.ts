@@ -15,7 +15,9 @@ const marker = pageScript(markSecretFields, hiddenMark, {
 /** What stands in the secret fields of all frames, which are marked from then on. */
 export async function findHiddenFieldValues(page: Page): Promise<string[]> {
   const answers = await evaluateInFrames<string[]>(page, marker);
-  const values = answers.flat().filter((value) => value.trim().length >= 3 && value.length <= 500);
+  // The page may have put its own functions in the place of those that answer.
+  const texts = answers.flat().filter((value) => typeof value === 'string');
+  const values = texts.filter((value) => value.trim().length >= 3 && value.length <= 500);
   return [...new Set(values.flatMap((value) => [value, ...bareDigits(value)]))].slice(0, mostValues);
 }
 

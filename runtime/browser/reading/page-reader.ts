@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { OstrelError } from '../../../common/errors.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
 import { findHiddenFieldValues } from './hidden-fields.ts';
 import { isHumanCheckPage } from './human-check.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
+import { pageLook, shownAddress } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
 import { readSnapshot } from './read-snapshot.ts';
 import { reviewChanges } from './review-changes.ts';
@@ -27,7 +27,7 @@ export class PageReader {
     const values = await findHiddenFieldValues(page);
     session.hidden.learn(values);
     const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values));
-    const look = { url: page.url(), title: firstChars(await page.title().catch(() => ''), 300) };
+    const look = await pageLook(page, redactIn(session));
     session.texts.set(page, snapshot);
     session.looks.set(page, look);
     const state = { tab: this.sessions.idOf(session, page), ...look, snapshot, truncated: read.truncated };
@@ -36,7 +36,8 @@ export class PageReader {
 
   mark(session: BrowserSession, page: Page): PageMark {
     const { texts, looks, context } = session;
-    return { url: page.url(), text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
+    const url = shownAddress(page, redactIn(session));
+    return { url, text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
   }
 
   /** The page after the steps, or the tab that they opened. */
@@ -59,9 +60,10 @@ export class PageReader {
     const state = await this.state(session, page).catch(() => undefined);
     if (!state) {
       const text = 'The page is still loading – browser.snapshot reads it once it is there.';
-      const look = { tab, url: page.url(), title: '', snapshot: '', truncated: false };
+      const address = shownAddress(page, redactIn(session));
+      const look = { tab, url: address, title: '', snapshot: '', truncated: false };
       const changes = { text, full: false, added: 0, removed: 0 };
-      return { ...look, changed: true, urlChanged: page.url() !== urlBefore, changes, ...newTab };
+      return { ...look, changed: true, urlChanged: address !== urlBefore, changes, ...newTab };
     }
     const { url, title, snapshot } = state;
     const urlChanged = url !== mark.url;
@@ -76,4 +78,8 @@ export class PageReader {
     });
     return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
   }
+}
+
+function redactIn({ hidden }: BrowserSession) {
+  return (text: string) => hidden.redact(text);
 }

@@ -1,29 +1,50 @@
 import type { Page } from 'playwright-core';
 import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
-import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import { paymentHostPrefixes, paymentHosts } from '../../../common/browser/payment-hosts.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { clickedElement } from '../../../common/in-page/clicked-element.ts';
 import { describeElement } from '../../../common/in-page/describe-element.ts';
 import { elementScript, pageScript } from '../../../common/in-page/page-script.ts';
 import { pageSha256 } from '../../../common/in-page/sha256.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
+import { answerWithin } from '../steps/answer-within.ts';
+import type { BrowserStep } from '../steps/browser-step.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
 
 const rules = { payment: paymentHosts, paymentPrefixes: paymentHostPrefixes };
 const ofFocused = pageScript(describeElement, null, pageSha256, rules);
-const ofElement = elementScript(describeElement, pageSha256, rules);
 
-/** What a step on the target would touch; without a target, on the element that has the keyboard. */
+function describeClicked(
+  element: Element | null,
+  offset: Point | null,
+  find: typeof clickedElement,
+  describe: typeof describeElement,
+  sha256: typeof pageSha256,
+  given: typeof rules,
+): ElementFacts | null {
+  return describe(element && find(element, offset), sha256, given);
+}
+
+/** What the step acts on; without a target, that is the element with the keyboard. */
+export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
+
+/** What the step would touch. */
 export async function readElement(
   page: Page,
-  target: ElementTarget | undefined,
+  { action, target, offset }: TargetedStep,
   timeout: number,
 ): Promise<ElementFacts | null> {
   try {
-    if (!target) return await page.evaluate<ElementFacts | null>(ofFocused);
+    if (!target) return await answerWithin(timeout, page.evaluate<ElementFacts | null>(ofFocused));
     const element = resolveTarget(page, target);
-    if (target.ref && (await element.count().catch(() => 0)) === 0) throw goneError(target);
-    return await element.evaluate(ofElement, undefined, { timeout });
+    if (target.ref && (await answerWithin(timeout, element.count()).catch(() => 0)) === 0) throw goneError(target);
+    const clicks = action === 'click' || action === 'double_click';
+    if (clicks) await element.scrollIntoViewIfNeeded({ timeout });
+    const script = clicks
+      ? elementScript(describeClicked, offset ?? null, clickedElement, describeElement, pageSha256, rules)
+      : elementScript(describeElement, pageSha256, rules);
+    return await answerWithin(timeout, element.evaluate(script, undefined, { timeout }));
   } catch (error) {
     throw actionError(error, target);
   }
@@ -32,11 +53,11 @@ export async function readElement(
 /** Fails unless the element is still the one that the person agreed to. */
 export async function recheckElement(
   page: Page,
-  target: ElementTarget | undefined,
+  step: TargetedStep,
   agreed: AgreedElement,
   timeout: number,
 ): Promise<void> {
-  const found = await readElement(page, target, timeout);
+  const found = await readElement(page, step, timeout);
   if (found && found.role === agreed.role && found.name === agreed.name) return;
   const now = found ? inWords(found) : 'nothing';
   throw new OstrelError(

@@ -55,7 +55,8 @@ export class SiteGuard {
     if (!this.#guards()) return route.fallback();
     const { url, method, headers } = { url: request.url(), method: request.method(), headers: request.headers() };
     this.#parked.set(url, { url, method, headers, body: request.postDataBuffer()?.toString('base64') });
-    return route.fulfill({ contentType: 'text/html', body: '' });
+    // Without an icon of its own, the browser would ask the site for one.
+    return route.fulfill({ contentType: 'text/html', body: '<link rel="icon" href="data:,">' });
   }
 
   async #watch(context: BrowserContext, page: Page): Promise<void> {

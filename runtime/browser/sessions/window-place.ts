@@ -1,9 +1,16 @@
-import type { BrowserContext } from 'playwright-core';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { BrowserContext, Page } from 'playwright-core';
+import { attempt } from '../../../common/attempt.ts';
+import { asObject, tryParseJson } from '../../../common/json.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Outside } from '../../outside/outside.ts';
 import type { BrowserProgram } from './browser-program.ts';
 
 const size = { width: 1280, height: 860 };
 const away = -32_000;
+/** Chromium's word for it in a profile. */
+const never = 2;
 
 /** Where an agent's window is while nobody wants to see it. */
 export interface WindowPlace {
@@ -17,7 +24,7 @@ interface OpenedWindow {
 
 /**
  * Opens the agent's window out of the person's way. Window managers on Linux bring a window back that stands off the
- * screen, so there it is minimised; it goes on painting. Without a screen there is no window at all.
+ * screen, so there it is minimised. Without a screen there is no window at all.
  */
 export async function openWindow(
   { path }: BrowserProgram,
@@ -27,12 +34,18 @@ export async function openWindow(
   const isLinux = !['win32', 'darwin'].includes(process.platform);
   const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { chromium } = await import('playwright-core');
+  forbidPreloading(profile);
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: path,
     headless,
     // The page takes the size of its window; without a window it needs one of its own.
     viewport: headless ? size : null,
     acceptDownloads: true,
+    // The runtime closes its browsers itself; the driver would end the whole process.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    ignoreDefaultArgs: ['--disable-popup-blocking'],
     // Chromium refuses to run as root with its sandbox on.
     chromiumSandbox: process.getuid?.() !== 0,
     // Without a language with UTF-8, a download loses its name.
@@ -45,24 +58,62 @@ export async function openWindow(
     ],
   });
   const place = headless ? { show: () => Promise.resolve() } : realWindow(context, isLinux);
-  await place.show(false);
+  try {
+    await place.show(false);
+  } catch (error) {
+    await context.close().catch(() => {});
+    throw error;
+  }
   return { context, place };
 }
 
+/** A page that was loaded ahead is shown without a request that the site guard could hold. */
+function forbidPreloading(profile: string): void {
+  const path = join(profile, 'Default', 'Preferences');
+  const preferences = asObject(tryParseJson(attempt(() => readFileSync(path, 'utf8')) ?? ''));
+  const net = asObject(preferences.net);
+  if (net.network_prediction_options === never) return;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
+}
+
+/** A minimised page paints once a second, which makes each click take long, unless somebody takes pictures of it. */
+async function keepPainting(page: Page): Promise<void> {
+  try {
+    const devtools = await page.context().newCDPSession(page);
+    devtools.on('Page.screencastFrame', ({ sessionId }) => {
+      devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+    });
+    const smallest = { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16, everyNthFrame: 1000 } as const;
+    await devtools.send('Page.startScreencast', smallest);
+  } catch {
+    // The page is gone.
+  }
+}
+
+/** Pages may open windows of their own. */
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
+  const place = async (page: Page, shown: boolean, placed: Set<number>) => {
+    const devtools = await context.newCDPSession(page);
+    try {
+      const { windowId } = await devtools.send('Browser.getWindowForTarget');
+      if (placed.has(windowId)) return;
+      placed.add(windowId);
+      const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
+      if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
+      if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
+    } finally {
+      await devtools.detach().catch(() => {});
+    }
+  };
+  if (minimises) {
+    context.on('page', (page) => void keepPainting(page));
+    for (const page of context.pages()) void keepPainting(page);
+  }
   return {
     async show(shown) {
-      const [page] = context.pages();
-      if (!page) return;
-      const devtools = await context.newCDPSession(page);
-      try {
-        const { windowId } = await devtools.send('Browser.getWindowForTarget');
-        const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
-        if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
-        if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
-      } finally {
-        await devtools.detach().catch(() => {});
-      }
+      const placed = new Set<number>();
+      for (const page of context.pages()) await place(page, shown, placed);
     },
   };
 }

@@ -2,9 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../../../common/pointer/plan-motion.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import { answerWithin } from './answer-within.ts';
 import type { StepPoint } from './browser-step.ts';
 
 const places = new WeakMap<Page, Point>();
+const moveMs = 3000;
 const middleOfWindow = { x: 640, y: 400 };
 
 export interface Motion {
@@ -50,7 +52,7 @@ async function play(page: Page, path: readonly TimedPoint[]): Promise<TimedPoint
     if (early > 1) await sleep(early);
     const next = path[index + 1];
     if (next && next.t <= performance.now() - start) continue;
-    await page.mouse.move(point.x, point.y);
+    await answerWithin(moveMs, page.mouse.move(point.x, point.y));
     played.push(point);
   }
   return played;

@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { throwBadRequest } from '../../../common/errors.ts';
+import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 
 const furthestScroll = 20_000;
@@ -93,9 +94,9 @@ export async function actOnPage(
   const moving = { waitUntil: 'domcontentloaded', timeout: Math.max(timeoutMs, 15_000) } as const;
   switch (action) {
     case 'press':
-      return page.keyboard.press(key.trim());
+      return answerWithin(timeoutMs, page.keyboard.press(key.trim()));
     case 'scroll':
-      return page.mouse.wheel(0, amount);
+      return answerWithin(timeoutMs, page.mouse.wheel(0, amount));
     case 'back':
       await page.goBack(moving);
       return;

@@ -6,6 +6,7 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { recheckElement } from '../reading/read-element.ts';
 import { actionError, goneError } from './action-error.ts';
+import { answerWithin } from './answer-within.ts';
 import type { BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { moveToElement } from './move-pointer.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
@@ -49,7 +50,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   if (stopped) throw new OstrelError('conflict', stopped);
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
   const agreed = await before?.(index, given, page, timeoutMs);
-  if (agreed) await recheckElement(page, given.target, agreed, timeoutMs);
+  if (agreed) await recheckElement(page, given, agreed, timeoutMs);
   const step = { ...given, ...(await secretValue(page, given, options)) };
   return runStep(page, { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) }, options);
 }
@@ -67,7 +68,7 @@ async function runStep(page: Page, step: BrowserStep, { motion: style, pace, tim
   }
   const element = resolveTarget(page, target);
   // The driver would wait out the whole time limit for a ref that is gone.
-  if (target.ref && (await element.count().catch(() => 0)) === 0) throw goneError(target);
+  if (target.ref && (await answerWithin(timeoutMs, element.count()).catch(() => 0)) === 0) throw goneError(target);
   if (offset && atPoint.includes(action)) {
     await clickAtPoint(element, step, offset, timeoutMs);
     return undefined;

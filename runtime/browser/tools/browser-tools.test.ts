@@ -12,7 +12,7 @@ async function browsingAgent() {
 const shop = `<title>Shop</title><h1>Basket</h1>
   <form action="/done" method="post">
     <label>Note <textarea name="note"></textarea></label> <label>Coupon <input name="coupon"></label>
-    <button>Place order</button>
+    <span id="box"><button>Place order</button></span>
   </form>
   <p>Your API key: <input id="key" value="key-of-the-shop"></p>
   <p>Authenticator setup. Enter the key manually: JBSW Y3DP EHPK 3PXP JBSW Y3DP</p>
@@ -61,6 +61,12 @@ test('an order waits for the person, who agrees to the button as it is then', as
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });
   await call('browser.open', { url: at('1') });
   const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Place order' });
+  const { page } = await services.browsers.tabOf(mara);
+  const middleOf = async (css: string) => {
+    const [inner, outer] = [await page.locator(css).boundingBox(), await page.locator('form').boundingBox()];
+    if (!inner || !outer) throw new Error('Not shown.');
+    return { x: inner.x - outer.x + inner.width / 2, y: inner.y - outer.y + inner.height / 2 };
+  };
   const asked = async () => {
     await expect
       .poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 })
@@ -68,13 +74,20 @@ test('an order waits for the person, who agrees to the button as it is then', as
     return services.security.requests()[0]?.id ?? '';
   };
 
-  const refused = order();
-  services.security.answer(await asked(), 'decline');
-  expect((await refused).isError).toBe(true);
+  const ways = [
+    { action: 'click', role: 'button', name: 'Place order' },
+    { action: 'click', css: '#box' },
+    { action: 'click', css: 'form', ...(await middleOf('#box')) },
+    { action: 'press', label: 'Coupon', key: 'ControlOrMeta+Enter' },
+  ];
+  for (const way of ways) {
+    const refused = call('browser.act', way);
+    services.security.answer(await asked(), 'decline');
+    expect((await refused).isError).toBe(true);
+  }
 
   const swapped = order();
   const request = await asked();
-  const { page } = await services.browsers.tabOf(mara);
   await page.evaluate(`document.querySelector('form button').textContent = 'Place order again'`);
   services.security.answer(request, 'once');
   expect((await swapped).text).toContain('The element is not what the person agreed to any more');

@@ -66,7 +66,7 @@ export function Avatar(props: AvatarProps) {
   );
 }
 
-function avatarColor(seed: string): number {
+export function avatarColor(seed: string): number {
   let hash = 0;
   for (let index = 0; index < seed.length; index++) hash = (hash * 31 + seed.charCodeAt(index)) | 0;
   return Math.abs(hash) % avatarColorCount;

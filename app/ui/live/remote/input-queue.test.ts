@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Deferred, deferred } from '../../../../common/deferred.ts';
+import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { linkLost } from '../../foundation/link/rpc-error.ts';
-import { InputQueue } from './input-queue.ts';
+import { finishInputs, InputQueue } from './input-queue.ts';
 import { keysFieldModel } from './keys-field.tsx';
 import { framePoint, keyInput, type RemoteInput } from './remote-input.ts';
 
@@ -10,7 +11,7 @@ const move = (x: number): RemoteInput => ({ kind: 'mouse', type: 'move', ...at(x
 const wheel = (deltaY: number): RemoteInput => ({ kind: 'wheel', ...at(0), deltaX: 0, deltaY });
 const text = (typed: string): RemoteInput => ({ kind: 'text', text: typed });
 
-function startQueue(inFlight?: number) {
+function startQueue(inFlight?: number, agentId?: string) {
   const sent: { input: RemoteInput; answer: Deferred<void> }[] = [];
   const errors: unknown[] = [];
   const queue = new InputQueue({
@@ -21,6 +22,7 @@ function startQueue(inFlight?: number) {
     },
     onError: (error) => errors.push(error),
     inFlight,
+    agentId,
   });
   const push = (...inputs: RemoteInput[]) => {
     for (const input of inputs) queue.push('t1', input);
@@ -64,6 +66,27 @@ test('what follows a refused input is not sent, and what follows a lost one is',
 
   push(...Array.from({ length: 302 }, () => text('x')));
   expect(errors.slice(1)).toMatchObject([{ message: 'Too much input at once. Wait a moment.' }]);
+});
+
+test('a browser is handed back after what was typed, and without what takes too long', async () => {
+  useFakeTimers();
+  const { push, sent, queue } = startQueue(1, 'a');
+  const handedBack = vi.fn();
+  const handBack = () => void finishInputs('a').then(handedBack);
+  push(text('a'), text('b'), move(1));
+  handBack();
+  sent[0]!.answer.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(handedBack).not.toHaveBeenCalled();
+  sent[1]!.answer.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(handedBack).toHaveBeenCalledTimes(1);
+
+  sent[2]!.answer.resolve();
+  push(text('c'), text('d'));
+  handBack();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([handedBack.mock.calls.length, queue.pending]).toEqual([2, 0]);
 });
 
 test('a point beside the picture is none', () => {

@@ -1,8 +1,23 @@
+import { type Deferred, deferred } from '../../../../common/deferred.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { lostText, RpcError } from '../../foundation/link/rpc-error.ts';
 import { type RemoteInput, wheelPixels } from './remote-input.ts';
 
 const mostWaiting = 300;
+const finishMs = 5000;
+/** Queues whose browser has yet to answer a click, a key or a text. */
+const unfinished = new Map<InputQueue, Deferred<void>>();
+
+/**
+ * For before an agent's browser is handed back: an input that came later would take it over again. What takes too long to
+ * send is thrown away.
+ */
+export async function finishInputs(agentId: string): Promise<void> {
+  const queues = [...unfinished].filter(([queue]) => queue.options.agentId === agentId);
+  const sent = Promise.all(queues.map(([, { promise }]) => promise));
+  await Promise.race([sent, new Promise((resolve) => setTimeout(resolve, finishMs))]);
+  for (const [queue] of queues) queue.clear();
+}
 
 interface Sent {
   tab: string;
@@ -14,6 +29,8 @@ export interface InputQueueOptions {
   onError(error: unknown): void;
   /** How many may be on their way at once. */
   inFlight?: number;
+  /** Whose browser it is. */
+  agentId?: string;
 }
 
 /** Sends in order what a person does. After a refusal, what they did since is thrown away. */
@@ -23,7 +40,7 @@ export class InputQueue {
   #movesInFlight = 0;
   #generation = 0;
 
-  constructor(private readonly options: InputQueueOptions) {}
+  constructor(readonly options: InputQueueOptions) {}
 
   get pending(): number {
     return this.#waiting.length;
@@ -38,10 +55,12 @@ export class InputQueue {
       this.options.onError(new OstrelError('rate_limited', 'Too much input at once. Wait a moment.'));
     }
     this.#pump();
+    this.#noteFinished();
   }
 
   clear(): void {
     this.#waiting = [];
+    this.#noteFinished();
   }
 
   #pump(): void {
@@ -51,6 +70,14 @@ export class InputQueue {
       this.#waiting.shift();
       void this.#send(next);
     }
+  }
+
+  #noteFinished(): void {
+    const isBusy = this.#inFlight > this.#movesInFlight || this.#waiting.some(({ input }) => !isMove(input));
+    if (isBusy && !unfinished.has(this)) unfinished.set(this, deferred());
+    if (isBusy) return;
+    unfinished.get(this)?.resolve();
+    unfinished.delete(this);
   }
 
   async #send({ tab, input }: Sent): Promise<void> {
@@ -70,6 +97,7 @@ export class InputQueue {
     this.#inFlight--;
     this.#movesInFlight -= moves;
     this.#pump();
+    this.#noteFinished();
   }
 }
 

@@ -48,6 +48,7 @@ export function RemoteFrameView(props: RemoteFrameViewProps) {
         send: (tab, input) => latest.current.send(tab, input),
         onError: (error) => latest.current.onError(error),
         inFlight,
+        agentId: frame.agentId,
       }),
     [frame.agentId, inFlight, takeover],
   );

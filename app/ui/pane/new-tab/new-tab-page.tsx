@@ -1,9 +1,12 @@
+import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { ListRow } from '../../controls/layout/list-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { openBrowserList } from '../../data/lists.ts';
+import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -21,7 +24,7 @@ const maxChats = 40;
 export function NewTabPage({ id }: { id: string }) {
   const space = usePaneSpace();
   const list = useRef<HTMLElement>(null);
-  const [choosingChat, setChoosingChat] = useState(false);
+  const [choosing, setChoosing] = useState<'Notes' | 'Agents'>();
   useKeptFocus(list, 'button');
 
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
@@ -29,11 +32,15 @@ export function NewTabPage({ id }: { id: string }) {
   const openFiles = async () => become({ kind: 'folder', path: (await rpc.call('system.root')).path });
   const chatId = currentChatId.value;
 
-  if (choosingChat)
+  if (choosing)
     return (
-      <nav key="chats" class="new-tab-page" aria-label="Notes" ref={list}>
-        <ListRow icon="caret-left" label={<b>Notes</b>} onClick={() => setChoosingChat(false)} />
-        <NewTabNotesChats onChoose={openChatNotes} />
+      <nav key={choosing} class="new-tab-page" aria-label={choosing} ref={list}>
+        <ListRow icon="caret-left" label={<b>{choosing}</b>} onClick={() => setChoosing(undefined)} />
+        {choosing === 'Notes' ? (
+          <NewTabNotesChats onChoose={openChatNotes} />
+        ) : (
+          <NewTabAgents onChoose={(agentId) => become({ kind: 'agent', agentId })} />
+        )}
       </nav>
     );
   return (
@@ -41,15 +48,12 @@ export function NewTabPage({ id }: { id: string }) {
       {paneViews.tasks && !compactLayout.value && canCall('tasks.list') && (
         <ListRow icon="list-checks" label="Tasks" onClick={() => become({ kind: 'tasks' })} />
       )}
-      <ListRow
-        icon="file-text"
-        label="Notes"
-        onClick={() => (chatId ? openChatNotes(chatId) : setChoosingChat(true))}
-      />
+      <ListRow icon="file-text" label="Notes" onClick={() => (chatId ? openChatNotes(chatId) : setChoosing('Notes'))} />
       {canCall('media.list') && <ListRow icon="image" label="Media" onClick={() => become({ kind: 'media' })} />}
       {canCall('files.listPath') && (
         <ListRow icon="folder" label="Files" onClick={() => runOrNotify(openFiles, 'Could not open the folder')} />
       )}
+      {canCall('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
     </nav>
   );
 }
@@ -61,6 +65,26 @@ function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
     <>
       {chats.map((chat) => (
         <ListRow key={chat.id} icon="file-text" label={chatTitle(chat)} onClick={() => onChoose(chat.id)} />
+      ))}
+    </>
+  );
+}
+
+/** Each leads to the agent's own browser. */
+function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
+  const browsing = new Set(openBrowserList.use().map(({ agentId }) => agentId));
+  const agents = activeAgentList.value;
+  if (agents.length === 0) return <EmptyState>No agents yet.</EmptyState>;
+  return (
+    <>
+      {agents.map(({ id, name, role }) => (
+        <ListRow
+          key={id}
+          lead={<AgentAvatar agentId={id} size={20} />}
+          label={name}
+          hint={browsing.has(id) ? 'Browsing now' : role}
+          onClick={() => onChoose(id)}
+        />
       ))}
     </>
   );

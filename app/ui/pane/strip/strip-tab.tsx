@@ -46,7 +46,6 @@ export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
         id={elementId}
         aria-selected={selected}
         aria-controls={bodyId}
-        aria-label={title}
         tabIndex={selected ? 0 : -1}
         title={[title, tabAddress(tab)].filter(Boolean).join('\n')}
         draggable={!coarsePointer.value}

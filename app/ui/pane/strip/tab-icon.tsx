@@ -5,7 +5,9 @@ import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 
 export function TabIcon({ tab }: { tab: WorkspaceTab }) {
   return tab.kind === 'agent' ? (
-    <AgentAvatar agentId={tab.agentId} size={16} />
+    <span aria-hidden="true">
+      <AgentAvatar agentId={tab.agentId} size={16} />
+    </span>
   ) : (
     <Icon name={tabKindIcon(tab)} size={16} />
   );

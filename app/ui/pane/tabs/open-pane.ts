@@ -33,6 +33,11 @@ export function openNotes(conversationId: string, space = chatSpace(conversation
   openPane({ kind: 'notes', conversationId }, { space });
 }
 
+/** The agent's own browser, live; in the pane in front unless a space is given. */
+export function openAgentBrowser(agentId: string, space?: string): void {
+  openPane({ kind: 'agent', agentId }, { space });
+}
+
 /** A media tab learns its name and its kind once the file is read. */
 export function renameMedia(id: string, name: string, space: string, video: boolean): void {
   const tab = tabsOf(space).find((one) => one.id === id);

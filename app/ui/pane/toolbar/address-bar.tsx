@@ -1,9 +1,8 @@
 import { useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import { addressToUrl } from '../../../../common/web-address.ts';
-import { IconButton } from '../../controls/button.tsx';
-import { TextInput } from '../../controls/fields/text-field.tsx';
 import { openOutside } from '../../foundation/platform.ts';
+import { AddressForm } from './address-form.tsx';
 import { useAddressAsk } from './use-address-ask.ts';
 
 /** Websites live in the desktop's own browser. Without it, what is typed here opens outside the app. */
@@ -13,9 +12,7 @@ export function AddressBar() {
   const [problem, setProblem] = useState('');
   useAddressAsk(() => form.current?.querySelector('input')?.focus());
 
-  function onSubmit(event: Event): void {
-    event.preventDefault();
-    if (!text.trim()) return;
+  function go(): void {
     try {
       openOutside(addressToUrl(text));
       change('');
@@ -29,19 +26,5 @@ export function AddressBar() {
     setProblem('');
   }
 
-  return (
-    <form ref={form} onSubmit={onSubmit}>
-      <TextInput
-        aria-label="Address"
-        placeholder="Enter URL"
-        spellcheck={false}
-        autocapitalize="off"
-        aria-invalid={problem !== ''}
-        value={text}
-        onChange={change}
-      />
-      <IconButton type="submit" icon="arrow-right" size="small" label="Go to website" />
-      {problem && <small role="alert">{problem}</small>}
-    </form>
-  );
+  return <AddressForm form={form} problem={problem} value={text} onChange={change} onSubmit={go} />;
 }

@@ -9,6 +9,7 @@ import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { isAskedIn } from '../task-rules.ts';
 import { taskTimeText } from '../task-texts.ts';
+import { TodoBrowser } from './todo-browser.tsx';
 import { TodoTools } from './todo-tools.tsx';
 
 /** One of the person's to-dos at the start of its room, with what answers it. */
@@ -24,7 +25,7 @@ export function TodoCard({ task }: { task: TaskRecord }) {
         {time && <small class={classes(time.late && 'toned tone-error')}>{time.text}</small>}
         <MoreButton task={task} />
       </div>
-      {answerable && <TodoTools task={task} />}
+      {answerable ? <TodoTools task={task} /> : <TodoBrowser task={task} />}
     </Card>
   );
 }

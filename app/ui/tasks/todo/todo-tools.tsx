@@ -9,6 +9,7 @@ import { pageNow } from '../board/page-clock.ts';
 import { doneText } from '../task-texts.ts';
 import { DeclineForm } from './decline-form.tsx';
 import { TodoAppFrame } from './todo-app-frame.tsx';
+import { TodoBrowser } from './todo-browser.tsx';
 import { TodoWidget } from './todo-widget.tsx';
 
 /** What the person can do with a to-do, under it. */
@@ -21,5 +22,10 @@ export function TodoTools({ task }: { task: Task }) {
   if (decliningId.value === task.id) return <DeclineForm task={task} />;
   const app = appAnchor(task.widget);
   if (app) return <TodoAppFrame chatId={task.conversationId ?? ''} messageId={app.messageId} index={app.index} />;
-  return <TodoWidget task={task} said={[task.title, task.notes]} />;
+  return (
+    <>
+      <TodoBrowser task={task} />
+      <TodoWidget task={task} said={[task.title, task.notes]} />
+    </>
+  );
 }

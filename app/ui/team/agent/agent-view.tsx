@@ -1,7 +1,9 @@
+import { useEffect } from 'preact/hooks';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { lazyView } from '../../controls/lazy.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
@@ -13,7 +15,10 @@ import { AgentCoreSections } from './details/agent-core-sections.tsx';
 import { AgentModelRow } from './details/agent-model-row.tsx';
 import { AgentPromptPreview } from './details/agent-prompt-preview.tsx';
 import { AgentSchedules } from './details/agent-schedules.tsx';
+import { agentBrowserShown, hideAgentBrowser } from './shown-browser.ts';
 import './agent-view.css';
+
+const LazyBrowser = lazyView(async () => (await import('../../pane/browsers/agent-browser-view.tsx')).AgentBrowserView);
 
 export function AgentView({ agentId }: { agentId: string }) {
   return (
@@ -26,6 +31,8 @@ export function AgentView({ agentId }: { agentId: string }) {
 function AgentPage({ agent }: { agent: Agent }) {
   const { id } = agent;
   const archived = agent.archivedAt !== undefined;
+  useEffect(() => () => hideAgentBrowser(id), [id]);
+  if (agentBrowserShown.value === id) return <LazyBrowser key={id} agentId={id} />;
   return (
     <AgentColumn agent={agent} class="agent-view">
       {archived && <Callout>Archived</Callout>}

@@ -2,9 +2,12 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { openAgentBrowser } from '../../pane/tabs/open-pane.ts';
 import { askManager, changeManagerPrompt, duplicatePrompt } from '../../tasks/ask-manager.ts';
+import { agentBrowserShown, hideAgentBrowser, showAgentBrowser } from '../agent/shown-browser.ts';
 import { archiveAgent, exportAgent, restoreAgent, setAgentPaused } from './change-agent.ts';
 import { chooseManager } from './move-agent.ts';
 
@@ -13,9 +16,16 @@ export function agentMenu(agent: Agent): MenuSection[] {
     return [sectionOf([canCall('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
   const changes = canCall('agents.update');
   const paused = agent.status === 'paused';
+  const watched = agentBrowserShown.value === agent.id;
   return [
     sectionOf([
       (canCall('chats.direct') || canStartChats()) && { label: 'Message', onSelect: () => messageAgent(agent.id) },
+      canCall('browser.list') && {
+        label: watched ? 'Profile' : 'Browser',
+        onSelect: () => (watched ? hideAgentBrowser(agent.id) : showAgentBrowser(agent.id)),
+      },
+      canCall('browser.list') &&
+        !compactLayout.value && { label: 'Open in side panel', onSelect: () => openAgentBrowser(agent.id) },
       canCall('bridges.connectTelegram') && { label: 'Connect Telegram…', onSelect: () => connectTelegram(agent.id) },
     ]),
     sectionOf([

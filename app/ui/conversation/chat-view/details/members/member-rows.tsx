@@ -1,5 +1,6 @@
 import { externalName } from '../../../../../../common/chats/external-ids.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
+import { chatSpace } from '../../../../../../common/records/side-tabs.ts';
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
 import { Icon } from '../../../../controls/icon.tsx';
 import { sectionOf } from '../../../../controls/menus/menu-sections.ts';
@@ -7,6 +8,8 @@ import { Tag } from '../../../../controls/tag.tsx';
 import { agentMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { allAgentsById, authorName, chatRunAgents, peopleById } from '../../../../data/organisation.ts';
+import { canCall } from '../../../../foundation/link/session.ts';
+import { openAgentBrowser } from '../../../../pane/tabs/open-pane.ts';
 import { MemberName } from '../../../member-name.tsx';
 import { profileTarget } from '../../../profile-target.ts';
 import { DetailsRow } from '../details-row.tsx';
@@ -27,6 +30,7 @@ export function AgentMemberRow({ chat, member: { memberId, role }, canEdit }: Me
   const makeLead = () => updateChatMembers(chat, { lead: memberId }, 'Could not change the lead');
   const menu = sectionOf([
     profile !== undefined && { label: profile.title, onSelect: profile.open },
+    canCall('browser.list') && { label: 'Browser', onSelect: () => openAgentBrowser(memberId, chatSpace(chat.id)) },
     canEdit && role !== 'lead' && { label: 'Make lead', description: leadMeaning, onSelect: makeLead },
     canEdit &&
       agentMembers(chat).length > 1 &&

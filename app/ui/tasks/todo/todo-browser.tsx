@@ -1,0 +1,47 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { Button } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { lazyView } from '../../controls/lazy.tsx';
+import { openBrowserList } from '../../data/lists.ts';
+import { activeAgentsById } from '../../data/organisation.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { heldBrowsers, holdBrowser } from './held-browsers.ts';
+import './todo-browser.css';
+
+const LazyBrowser = lazyView(async () => (await import('../../pane/browsers/agent-browser-view.tsx')).AgentBrowserView);
+
+const browsingModes = ['browser', 'social'];
+
+/** For what the person is to do in the agent's own browser, such as a sign-in. */
+export function TodoBrowser({ task }: { task: Task }) {
+  const asks = task.widget?.type === 'confirm' && isOpenTask(task) && canCall('browser.list');
+  const isBrowsing = openBrowserList.use(asks).some(({ agentId }) => agentId === task.createdBy);
+  const agent = activeAgentsById.value.get(task.createdBy);
+  const [busy, run] = useBusyAction();
+  if (!asks || !agent || !(isBrowsing || browsingModes.includes(agent.mode))) return null;
+  const url = pageOf(task);
+  if (heldBrowsers.value.has(task.id))
+    return (
+      <div class="todo-browser">
+        <LazyBrowser agentId={agent.id} openAt={url} />
+      </div>
+    );
+  return (
+    <div>
+      <Button
+        icon="app-window"
+        busy={busy}
+        title="Use the agent's own browser here – it waits until you hand it back"
+        onClick={() => run(() => holdBrowser(task, url), 'Could not open the browser')}
+      >
+        Open browser
+      </Button>
+    </div>
+  );
+}
+
+function pageOf({ widget }: Task): string {
+  const url = widget?.url;
+  return typeof url === 'string' && /^https?:\/\/\S+$/i.test(url) ? url : 'about:blank';
+}

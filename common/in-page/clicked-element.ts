@@ -1,0 +1,39 @@
+/**
+ * What a click on an element would press: the control that lies at its middle, or at `offset` from its corner, since a
+ * box may hold any button. The element itself where there is none.
+ */
+export function clickedElement(element: Element, offset: { x: number; y: number } | null): Element {
+  const control =
+    'button, a[href], input, select, textarea, summary, iframe, frame, object, embed, [role=button], [role=link], ' +
+    '[role=menuitem], [role=tab]';
+  const pointNow = () => {
+    const boxes = [...element.getClientRects()];
+    const { left, top, right, bottom } =
+      boxes.find((box) => box.width * box.height > 0.99) ?? element.getBoundingClientRect();
+    if (offset) return { x: left + offset.x, y: top + offset.y };
+    const middle = (from: number, to: number, most: number) => (Math.max(from, 0) + Math.min(to, most)) / 2;
+    return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
+  };
+  const away = pointNow();
+  if (away.x < 0 || away.y < 0 || away.x >= innerWidth || away.y >= innerHeight) {
+    scrollBy({ left: away.x - innerWidth / 2, top: away.y - innerHeight / 2, behavior: 'instant' });
+  }
+  const { x, y } = pointNow();
+  let hit = document.elementFromPoint(x, y);
+  for (let inner = hit; inner; ) {
+    hit = inner;
+    const deeper: Element | null = inner.shadowRoot?.elementFromPoint(x, y) ?? null;
+    inner = deeper === inner ? null : deeper;
+  }
+
+  const parentOf = (node: Element) => {
+    const root = node.getRootNode();
+    return node.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
+  };
+  let pressed: Element | undefined;
+  for (let at = hit; at; at = parentOf(at)) {
+    if (!pressed && at.matches(control)) pressed = at;
+    if (at === element) return pressed ?? element;
+  }
+  return element;
+}

@@ -1,0 +1,84 @@
+import type { BrowserContextOptions } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { webSites } from '../../runtime/browser/browser.test-support.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { screens } from './browser.ts';
+import { openFirstChat } from './chat-page.ts';
+
+const form = `<title>Old Foundry</title><body style="margin:0"><form action="/signed-in">
+<input name="user" style="position:fixed;inset:0;width:100%;height:50%;font-size:60px"></form>`;
+
+/** The runtime ends by itself, and so closes the agents' browsers. */
+async function openChatWithBrowser(screen?: BrowserContextOptions) {
+  const opened = await openFirstChat({ paused: true, screen });
+  onTestFinished(async () => void (await opened.runtime.stop()));
+  return opened;
+}
+
+test.each(screens)('$name: the person finds an agent in its browser, uses it and hands it back', async ({ screen }) => {
+  const sites = await webSites((path) => (path.startsWith('/signed-in') ? '<title>Welcome</title>Welcome' : form));
+  const { runtime, agentId, page } = await openChatWithBrowser(screen);
+  const { name } = (await runtime.call('agents.list')).find(({ id }) => id === agentId)!;
+  const button = (label: string | RegExp) => page.getByRole('button', { name: label, exact: true });
+  const status = page.locator('.steer [role=status]');
+
+  await button('Chat tabs').click();
+  await button('Agents').click();
+  await button(new RegExp(`^${name}`))
+    .last()
+    .click();
+  await page.getByText(`${name}'s browser is not open. It opens when ${name} starts browsing.`).waitFor();
+  await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/sign-in') });
+  const picture = page.getByRole('application', { name: `Browser of ${name}: Old Foundry` });
+  await picture.waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  if (screen.hasTouch) expect(await smallTouchTargets(page, '.agent-browser > :not(.stage)')).toEqual([]);
+  const box = (await picture.locator('img').boundingBox())!;
+  const at = { x: box.x + box.width / 2, y: box.y + box.height / 4 };
+  await (screen.hasTouch ? page.touchscreen.tap(at.x, at.y) : page.mouse.click(at.x, at.y));
+  if (screen.hasTouch) await button('Type').tap();
+  await page.keyboard.type('anna');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => sites.hits).toContain('127.0.0.1/signed-in?user=anna');
+  await button('Hand back').click();
+  await expect.poll(() => status.textContent()).toMatch(/^Live · /);
+  await page.getByRole('img', { name: `Browser of ${name}: Welcome` }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+});
+
+test("a to-do leads into the agent's browser, and its answer hands it back", async () => {
+  const sites = await webSites(() => form);
+  const { runtime, agentId, page, link } = await openChatWithBrowser();
+  const widget = { type: 'confirm', instructions: 'Sign in to the shop', url: sites.at('1', '/sign-in') };
+  const task = await runtime.call('tasks.create', { title: 'Sign in to the shop', to: 'me', widget });
+  const state = () => runtime.call('browser.pull', { agentId }).then((pulled) => pulled.state);
+  await runtime.call('browser.takeover', { agentId, on: true, url: 'about:blank' });
+  await runtime.call('browser.takeover', { agentId, on: false });
+  await page.goto(`${runtime.url}/#/tasks/${task.id}`);
+  await page.getByText('Sign in to the shop').first().waitFor();
+  link.push('task.upserted', { ...task, createdBy: agentId });
+  await page.getByRole('button', { name: 'Open browser' }).click();
+  await page.getByRole('application', { name: /^Browser of / }).waitFor();
+  expect(await state()).toMatchObject({ takeover: {} });
+  await page.getByRole('button', { name: 'Done' }).click();
+  await expect.poll(async () => (await state()).takeover).toBeUndefined();
+});
+
+test("an agent's page and the members of a chat lead to its browser", async () => {
+  const { runtime, agentId, page } = await openChatWithBrowser();
+  const [name, closed] = ['Manager', page.getByText("Manager's browser is not open.")];
+  await page.locator('.chat-title').click();
+  await page.getByRole('button', { name: `${name} options` }).click();
+  await page.getByRole('menuitem', { name: 'Browser' }).click();
+  await closed.waitFor();
+  await page.goto(`${runtime.url}/#/team/${agentId}`);
+  const menu = page.getByRole('heading', { name }).getByRole('button');
+  await menu.click();
+  await page.getByRole('menuitem', { name: 'Browser' }).click();
+  await closed.waitFor();
+  await runtime.call('browser.takeover', { agentId, on: true, url: 'about:blank' });
+  await page.getByRole('application').waitFor();
+  await menu.click();
+  await page.getByRole('menuitem', { name: 'Profile' }).click();
+  await page.getByRole('button', { name: 'Show work' }).waitFor();
+});
