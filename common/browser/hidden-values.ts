@@ -4,7 +4,9 @@ import { escapeRegExp } from '../text/escape.ts';
 const hidden = '[hidden field value]';
 const longestValue = 2000;
 const longValue = 8;
-const longestBeginning = 100;
+const longestBeginning = 64;
+/** A page may claim any number, and the pattern for them is slow to make. */
+const mostGrown = 20;
 const mostValues = 256;
 const mostCharacters = 16_384;
 
@@ -62,7 +64,7 @@ export class HiddenValues {
   redactLog(text: string): string {
     const shown = this.redact(text);
     if (this.#grown.size === 0) return shown;
-    this.#beginnings ??= new RegExp([...this.#grown].map(beginningsOf).join('|'), 'gu');
+    this.#beginnings ??= new RegExp([...this.#grown].slice(-mostGrown).map(beginningsOf).join('|'), 'gu');
     return shown.replace(this.#beginnings, hidden);
   }
 

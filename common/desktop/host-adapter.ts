@@ -1,3 +1,4 @@
+import type { InputCommand } from '../browser/input-commands.ts';
 import type { JsonObject } from '../json.ts';
 import type { Ok } from '../methods/method.ts';
 import type { CompanyStart, OpenedCompany } from '../records/company.ts';
@@ -37,6 +38,16 @@ export interface HostMemory {
   relieve(): Promise<{ tabs: number }>;
 }
 
+/** The websites in the side pane of the window, as pictures that move. */
+export interface HostSideView {
+  /** Starts a tab's picture, or keeps it going; answers its page. */
+  cast(request: { tab: string; on: boolean; view?: { width: number; height: number } }): Promise<unknown>;
+  input(request: { tab: string; commands: InputCommand[] }): Promise<unknown>;
+  nav(request: { tab: string; url?: string; action?: string; dialog?: string }): Promise<unknown>;
+  /** Hears of each change of a page, and each new picture, while a picture runs. */
+  onUpdate(listener: (update: JsonObject) => void): () => void;
+}
+
 /** What the runtime asks of the process it runs in. Only the desktop app has the optional members. */
 export interface HostAdapter {
   readonly kind: HostKind;
@@ -70,6 +81,7 @@ export interface HostAdapter {
   restart?(): Promise<void>;
   /** Opens, reads or steers a website in the side pane of the window. */
   sideBrowser?(request: JsonObject): Promise<unknown>;
+  sideView?: HostSideView;
   /** Ends the runtime and runs the installer. */
   install?(installerPath: string): Promise<void>;
   /** Shows the company's window, or starts its desktop process. With `create`, its folder is made first. */

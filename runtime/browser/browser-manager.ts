@@ -181,7 +181,7 @@ export class BrowserManager {
     if (activate !== undefined) {
       const page = this.#sessions.page(session, activate);
       session.active = page;
-      await page.bringToFront().catch(() => {});
+      await this.#sessions.turnTo(session, page);
     }
     if (close !== undefined || activate !== undefined) this.#sessions.changed(agentId);
     const active = activePage(session);

@@ -5,7 +5,7 @@ import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { DeviceNetwork } from '../devices/device-network.ts';
 import { bindAddressFor } from '../net/incoming/addresses.ts';
-import { registerBrowserPeers } from '../rpc/browser/browser-peers.ts';
+import { registerViewPeers } from '../rpc/browser/view-peers.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
 import { defaultPort } from '../server/http/listener.ts';
@@ -51,7 +51,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
-  registerBrowserPeers(services);
+  registerViewPeers(services);
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));

@@ -45,6 +45,7 @@ import { ChatService } from '../org/chats/chat-service.ts';
 import { MessageFlow } from '../org/delivery/message-flow.ts';
 import { ModesStore } from '../org/modes/modes-store.ts';
 import { setupPeople } from '../org/people/setup-people.ts';
+import { SideView } from '../pane/live/side-view.ts';
 import { PaneShares } from '../pane/shares/pane-shares.ts';
 import { SideTabsFile } from '../pane/side-tabs-file.ts';
 import { TabPositions } from '../pane/tab-positions.ts';
@@ -267,7 +268,7 @@ export const serviceBuilders: ServiceBuilders = {
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
   browserPull,
-  sideView: () => notBuilt('sideView'),
+  sideView: (services) => new SideView(services),
   paneShares: (services) => new PaneShares(services),
   phones: () => notBuilt('phones'),
 

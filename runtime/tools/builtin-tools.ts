@@ -1,4 +1,4 @@
-import { browserTools } from '../browser/tools/browser-tools.ts';
+import { browserTools, showBrowserTool } from '../browser/tools/browser-tools.ts';
 import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
@@ -143,6 +143,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     // people
     listPeopleTool,
     // browser show
+    showBrowserTool,
     // accounts
     signInTool,
     updateAccountTool,

@@ -12,7 +12,7 @@ const mostCut = 16;
 
 /** Where the pictures and states of one kind of view come from. Both carry stamps that rise. */
 export interface ViewSource<State extends { at: number }, Frame extends LiveFrame> {
-  watch(view: string): () => void;
+  watch(view: string, viewer: Viewer): () => void;
   current(view: string): Promise<{ state: State; frame?: Frame }>;
   /** Calls whenever the view may have something new. */
   onChange(view: string, changed: () => void): () => void;
@@ -24,6 +24,8 @@ export interface Viewer {
   view: string;
   /** The least time between two pictures. */
   gapMs: number;
+  /** The size of picture they want, where that can be chosen. */
+  size?: { width: number; height: number };
 }
 
 export interface PullRequest {
@@ -51,7 +53,7 @@ export class FramePuller<State extends { at: number }, Frame extends LiveFrame> 
   ) {}
 
   async pull(viewer: Viewer, request: PullRequest, signal: AbortSignal): Promise<PulledView<State, Frame>> {
-    const release = this.source.watch(viewer.view);
+    const release = this.source.watch(viewer.view, viewer);
     const news = new News(signal);
     const stop = this.source.onChange(viewer.view, () => news.arrive());
     signal.addEventListener('abort', news.arrive);

@@ -43,6 +43,8 @@ export interface BrowserView {
   shown: boolean;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
+  /** Makes the tab the one that the window shows. */
+  turnTo(page: Page): Promise<void>;
   /** Brings the window to the screen, or takes it away. */
   onScreen(shown: boolean): Promise<void>;
   /** The person opens a page; no site is closed to them. */

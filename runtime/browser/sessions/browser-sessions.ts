@@ -117,6 +117,21 @@ export class BrowserSessions {
     return page;
   }
 
+  /** A new tab, or one that comes to the front, brings its window to the screen. */
+  async putAway(session: BrowserSession): Promise<void> {
+    if (!session.shown)
+      await this.#windows
+        .get(session)
+        ?.show(false)
+        .catch(() => {});
+  }
+
+  /** Makes the tab the one that its window shows. */
+  async turnTo(session: BrowserSession, page: Page): Promise<void> {
+    await page.bringToFront().catch(() => {});
+    await this.putAway(session);
+  }
+
   viewOf(agentId: string): BrowserView | undefined {
     const session = this.#open.get(agentId);
     if (!session) return undefined;
@@ -131,6 +146,7 @@ export class BrowserSessions {
         session.active = page;
         this.touch(session);
       },
+      turnTo: (page) => this.turnTo(session, page),
       onScreen: async (shown) => {
         await this.#windows.get(session)?.show(shown);
         session.shown = shown;
@@ -215,6 +231,7 @@ export class BrowserSessions {
     context.on('page', (page) => {
       session.arriving.arrived();
       this.idOf(session, page);
+      void this.putAway(session);
       this.changed(agentId);
     });
     await observeSecretFields(context, session.hidden).catch(() => {});
@@ -247,6 +264,8 @@ export class BrowserSessions {
     count(1);
     const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
     count(-1);
+    // The browser shows its window with the news of a download.
+    await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
   }
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { BrowserContext } from 'playwright-core';
+import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -24,7 +24,7 @@ interface OpenedWindow {
 
 /**
  * Opens the agent's window out of the person's way. Window managers on Linux bring a window back that stands off the
- * screen, so there it is minimised; it goes on painting. Without a screen there is no window at all.
+ * screen, so there it is minimised. Without a screen there is no window at all.
  */
 export async function openWindow(
   { path }: BrowserProgram,
@@ -77,20 +77,43 @@ function forbidPreloading(profile: string): void {
   writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
 }
 
+/** A minimised page paints once a second, which makes each click take long, unless somebody takes pictures of it. */
+async function keepPainting(page: Page): Promise<void> {
+  try {
+    const devtools = await page.context().newCDPSession(page);
+    devtools.on('Page.screencastFrame', ({ sessionId }) => {
+      devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+    });
+    const smallest = { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16, everyNthFrame: 1000 } as const;
+    await devtools.send('Page.startScreencast', smallest);
+  } catch {
+    // The page is gone.
+  }
+}
+
+/** Pages may open windows of their own. */
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
+  const place = async (page: Page, shown: boolean, placed: Set<number>) => {
+    const devtools = await context.newCDPSession(page);
+    try {
+      const { windowId } = await devtools.send('Browser.getWindowForTarget');
+      if (placed.has(windowId)) return;
+      placed.add(windowId);
+      const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
+      if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
+      if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
+    } finally {
+      await devtools.detach().catch(() => {});
+    }
+  };
+  if (minimises) {
+    context.on('page', (page) => void keepPainting(page));
+    for (const page of context.pages()) void keepPainting(page);
+  }
   return {
     async show(shown) {
-      const [page] = context.pages();
-      if (!page) return;
-      const devtools = await context.newCDPSession(page);
-      try {
-        const { windowId } = await devtools.send('Browser.getWindowForTarget');
-        const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
-        if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
-        if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
-      } finally {
-        await devtools.detach().catch(() => {});
-      }
+      const placed = new Set<number>();
+      for (const page of context.pages()) await place(page, shown, placed);
     },
   };
 }

@@ -8,6 +8,7 @@ import { openTool } from './open-tool.ts';
 import { extractTool, findOnPageTool, screenshotTool, snapshotTool } from './read-tools.ts';
 import { saveTotpTool } from './save-totp-tool.ts';
 import { saveShownSecretTool } from './secret-tools.ts';
+import { showTool } from './show-tool.ts';
 import { tabsTool } from './tabs-tool.ts';
 
 const tools: ToolDefinition[] = [
@@ -28,10 +29,15 @@ const tools: ToolDefinition[] = [
 ];
 
 /** For an agent's own browser, where the PC has a program for it. */
-export const browserTools = tools.map((tool) => ({
-  ...tool,
-  worksWhen: {
-    here: ({ outside }: Parameters<typeof hasBrowser>[0]) => hasBrowser({ outside }),
-    why: () => 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
-  },
-}));
+export const browserTools = tools.map(withBrowser);
+export const showBrowserTool = withBrowser(showTool);
+
+function withBrowser(tool: ToolDefinition): ToolDefinition {
+  return {
+    ...tool,
+    worksWhen: {
+      here: hasBrowser,
+      why: () => 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
+    },
+  };
+}

@@ -3,10 +3,12 @@ import { is } from '../../../common/fields/is.ts';
 import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { answerWithin } from '../steps/answer-within.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
 const longest = 4000;
+const longestRunMs = 30_000;
 
 export const evalTool = defineTool({
   name: 'browser.eval',
@@ -26,9 +28,12 @@ export const evalTool = defineTool({
   async run({ expression, tab: wanted }, context) {
     const { browsers } = context.services;
     const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
-    const value = await page.evaluate<unknown>(expression).then(asText, (error: unknown) => {
-      return `Error: ${firstChars(firstLine(errorText(error)), 300)}`;
-    });
+    const value = await answerWithin(longestRunMs, page.evaluate<unknown>(expression)).then(
+      asText,
+      (error: unknown) => {
+        return `Error: ${firstChars(firstLine(errorText(error)), 300)}`;
+      },
+    );
     // The script may have read what the person typed.
     await browsers.refreshHidden(session, page);
     const text = maskSetupKeys(session.hidden.redact(value));

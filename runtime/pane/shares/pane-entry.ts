@@ -1,7 +1,7 @@
 // A tab on its way from one PC's pane into another's.
 import { asText } from '../../../common/json.ts';
 import { isWebTabId, type StoredTab } from '../../../common/records/side-tabs.ts';
-import type { CompanyPcs } from '../../devices/company-pcs.ts';
+import type { Services } from '../../services.ts';
 import { asRemoteTab, entryHere, isWebTab, pathPanels, tabForPcs } from '../shared-form.ts';
 
 /** What a share is kept under; nothing for a tab that shows the same for everyone. */
@@ -12,12 +12,22 @@ export function shareKeyOf({ id, panel, tab, agentId, path }: StoredTab): string
   return pathPanels.includes(panel) && typeof path === 'string' ? `path:${path}` : undefined;
 }
 
+/** The other PC on which an agent runs; nothing when it runs on this one. */
+export function otherPcOfAgent({ pcs, org, sideTabs }: Services, agentId: string): string | undefined {
+  const known = pcs.agentElsewhere(agentId);
+  if (known !== undefined || org.get(agentId)) return known;
+  // A colleague's PC has no record of the company's agents. The tab that was put here says where its agent is.
+  const tabs = Object.values(sideTabs.sharedSideTabs().spaces).flatMap((space) => space.tabs);
+  const pc = asText(tabs.find((tab) => tab.panel === 'agent' && tab.agentId === agentId)?.device);
+  return pc && !pcs.isThisPc(pc) ? pc : undefined;
+}
+
 /** The PC on which the tab's page, agent or file is; nothing for a tab that is everywhere the same. */
-export function holderOf(pcs: CompanyPcs, entry: StoredTab): string | undefined {
+export function holderOf(services: Services, entry: StoredTab): string | undefined {
   const { panel, device, agentId } = entry;
-  const here = pcs.self()?.id ?? '';
+  const here = services.sideTabs.deviceId;
   if (shareKeyOf(entry) === undefined) return undefined;
-  if (panel === 'agent') return pcs.agentElsewhere(asText(agentId)) ?? here;
+  if (panel === 'agent') return otherPcOfAgent(services, asText(agentId)) ?? here;
   return asText(device) || here;
 }
 

@@ -59,9 +59,10 @@ export class PaneShares {
     const { services } = this;
     if (!isInCompany(services, person)) throwNotFound('Person', { id: person });
     const here = this.#here;
-    const preferred = holderOf(services.pcs, entry) ?? here;
+    const preferred = holderOf(services, entry) ?? here;
     const { pc, space } = choosePanePlace(services, person, { pc: wanted, preferred });
-    const given = entryFor(entry, pc.id, here, mode);
+    const isAgentElsewhere = entry.panel === 'agent' && pc.id !== preferred;
+    const given = isAgentElsewhere ? { ...entry, device: preferred } : entryFor(entry, pc.id, here, mode);
     if (pc.id === here) return { pc, space, id: await this.putHere(given, space, by) };
     const params = { entry: given, by, ...(space !== GLOBAL_SPACE && { space }) };
     const answer = asObject(await callPc(services, pc.id, 'pane.put', params, { signal }));
@@ -85,7 +86,7 @@ export class PaneShares {
   /** Gives those who see the tab from now on. */
   async share(entry: StoredTab, change: ShareChange, signal?: AbortSignal): Promise<string[]> {
     const { services } = this;
-    const holder = holderOf(services.pcs, entry);
+    const holder = holderOf(services, entry);
     if (holder === undefined)
       throwBadRequest('This tab shows the same for everyone; I open it on their PC instead (Open on).');
     const held = asHeldBy(entry, holder);
@@ -116,6 +117,8 @@ export class PaneShares {
 
   /** Notes where a tab was put by itself, so that ending its share takes it away there too. */
   notePlace(key: string, { pc, space }: Put, person: string): void {
+    // They may have been removed while the tab was on its way.
+    if (!isInCompany(this.services, person)) throwNotFound('Person', { id: person });
     this.#records.add(key, { person, pc: pc.id, space }, person === humanId ? undefined : person);
   }
 

@@ -4,7 +4,6 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
@@ -73,7 +72,7 @@ export class DataFolderReadme {
 function rootMap(services: Services): string {
   const { paths, host } = services;
   const parts = {
-    has_tabs: ifBuilt(services.sideView),
+    has_tabs: host.sideView,
     has_companies: host.app.companies,
   };
   const switches = [

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personSideTabs } from '../../visibility/person-side-tabs.ts';
 import { requirePerson } from '../callers/person-caller.ts';
@@ -41,7 +42,7 @@ export const unsubscribeBrowser: Handler<'browser.unsubscribe'> = ({ agentId }, 
 /** On the PC that the agent runs on. */
 export function useBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
   return (params, context) => {
-    const pc = context.services.pcs.agentElsewhere(agentOf(params));
+    const pc = otherPcOfAgent(context.services, agentOf(params));
     if ('window' in params && params.window !== undefined) {
       if (context.scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
       if (pc !== undefined) throwBadRequest('The window shows on the PC the agent runs on.');

@@ -1,14 +1,19 @@
 import { sideMethods } from '../../../common/methods/side.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
+import { openSideTab, useSharedSideTab, useSideTab } from './side.ts';
+import type { SharedSideMethod } from './side-here.ts';
 
-const look = (name: string) => ({ agent: 'open' as const, secure: true, run: () => refuseNotBuilt(name) });
-const use = (name: string) => ({ agent: 'web' as const, secure: true, run: () => refuseNotBuilt(name) });
+const look = { agent: 'open', secure: true } as const;
+const use = { agent: 'web', secure: true } as const;
+
+function shared<Name extends SharedSideMethod>(name: Name) {
+  return { run: useSideTab(name), forPerson: useSharedSideTab(name) };
+}
 
 export const registerSideRpc = registrar(sideMethods, {
-  'side.pull': look('side.pull'),
-  'side.pullPart': look('side.pullPart'),
-  'side.input': use('side.input'),
-  'side.nav': use('side.nav'),
-  'side.open': use('side.open'),
+  'side.pull': { ...look, ...shared('side.pull') },
+  'side.pullPart': { ...look, ...shared('side.pullPart') },
+  'side.input': { ...use, ...shared('side.input') },
+  'side.nav': { ...use, ...shared('side.nav') },
+  'side.open': { ...use, run: openSideTab },
 });

@@ -3,7 +3,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { know, pc } from '../../devices/mesh/mesh.test-support.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
-import { registerBrowserPeers } from './browser-peers.ts';
+import { registerViewPeers } from './view-peers.ts';
 
 const frame = { agentId: '', tab: 't1', data: 'jpeg', width: 8, height: 6, at: 2 };
 
@@ -52,7 +52,7 @@ test('another PC watches for whoever sits at it, and no longer than they may', a
   know(home, anns, { personId: ann });
   const homeId = know(laptop, home);
   know(anns, home, { joinedAs: 'employee' });
-  registerBrowserPeers(services);
+  registerViewPeers(services);
   const ask = ({ services: { devices } }: typeof home, more = {}) =>
     devices.call(homeId, 'browser.pull', { agentId: mara, maxBytes: 4_194_304, ...more });
 

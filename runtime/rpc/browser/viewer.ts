@@ -30,7 +30,7 @@ export function viewerOf({ services, scope, signal }: Asking): Viewer {
 export function viewerAt(
   services: Services,
   pc: string,
-  { person, via = 'owner' }: { person: string; via?: unknown },
+  { person = humanId, via = 'owner' }: { person?: string; via?: unknown },
   signal: AbortSignal,
 ): Viewer {
   if (typeof via !== 'string' || !/^[\w.:@-]{1,128}$/.test(via)) {

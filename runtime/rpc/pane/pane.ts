@@ -22,7 +22,7 @@ export const openInPane: Handler<'pane.open'> = async (
   const isLive = tab.panel !== undefined && tab.panel !== 'remote' && shareKeyOf(tab) !== undefined;
   if (person !== humanId && isLive) {
     await paneShares.share(tab, { add: [person], pcs: pc === undefined ? {} : { [person]: pc }, by }, signal);
-    const place = choosePanePlace(services, person, { pc, preferred: holderOf(services.pcs, tab) });
+    const place = choosePanePlace(services, person, { pc, preferred: holderOf(services, tab) });
     return { ok: true, pc: place.pc.id };
   }
   const marked = callingAgentId(scope) && tab.panel !== undefined ? { ...tab, by } : tab;

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+
+test('an agent puts its browser in front of people, and takes it away from all of them', async () => {
+  const { services, mara, ann, chat } = await testCompany();
+  const room = chat([mara]);
+  const call = toolsOf(services, mara, { conversationId: room });
+  const show = async (args = {}) => (await call('browser.show', args)).text;
+  const panes = () => Object.keys(services.sideTabs.sharedSideTabs().spaces);
+
+  expect(await show({ share: ['all'] })).toMatch(/^My browser is now in the CEO's pane on .*Also shared with Ann\.$/);
+  expect(await show({ where: 'chat' })).toContain("this chat's area");
+  expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
+  expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);
+  expect(await show({ person: 'per_nobody' })).toContain('Person not found');
+
+  expect(await show({ back: true })).toBe('Took my browser back (3 places).');
+  expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(false);
+  expect([panes(), await show({ back: true })]).toEqual([[], 'My browser was in no side pane.']);
+});

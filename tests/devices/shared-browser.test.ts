@@ -1,0 +1,46 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { twoPcs } from './two-pcs.ts';
+
+test("an agent's browser is watched and used on a colleague's PC until it is taken back", async () => {
+  const site = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html').end('<title>Shop</title><h1>Basket</h1>');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void site.close());
+  const [home, anns] = await twoPcs();
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  await anns.call('remote.connect', { code: companyId, name: 'Ann' });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true });
+  const annsPc = async () => (await home.call('devices.list')).find(({ self }) => !self);
+  await expect.poll(async () => (await annsPc())?.status, { timeout: 15_000 }).toBe('online');
+  const ann = (await annsPc())?.personId ?? '';
+
+  const { id: agentId } = await home.call('agents.create', { name: 'Mara' });
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await home.call('browser.takeover', { agentId, on: true, url });
+  const entry = { id: `agent:${agentId}`, panel: 'agent', agentId };
+  expect(await home.call('pane.share', { entry, people: [ann] })).toEqual({ ok: true, people: [ann] });
+  const pane = async () => (await anns.call('tabs.get')).spaces.global?.tabs ?? [];
+  const shown = await pane();
+  expect(shown).toMatchObject([entry]);
+
+  const pull = (after = {}) => anns.call('browser.pull', { agentId, after });
+  const picture = async () => {
+    const { state, frame } = await pull();
+    return { title: state.tabs[0]?.title, tab: state.tab, isPicture: frame?.data.startsWith('/9j/') };
+  };
+  await expect.poll(picture, { timeout: 15_000 }).toEqual({ title: 'Shop', tab: 't1', isPicture: true });
+  await anns.call('browser.input', { agentId, tab: 't1', input: { kind: 'text', text: 'a' } });
+  expect(await anns.call('browser.navigate', { agentId, url: `${url}?page=2` })).toMatchObject({
+    tabs: [{ url: `${url}?page=2` }],
+  });
+
+  await home.call('pane.share', { entry, people: [] });
+  await expect.poll(pane).toEqual([]);
+  expect((await pull()).state.open).toBe(false);
+  // Whoever puts the tab back on their own PC sees no more by it.
+  await anns.call('tabs.set', { spaces: { global: { tabs: shown } } });
+  await expect(pull()).rejects.toThrow('That is not shared with you.');
+});
