@@ -46,6 +46,8 @@ export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
         id={elementId}
         aria-selected={selected}
         aria-controls={bodyId}
+        // An agent's tab is named by its text, behind the letters of an avatar.
+        aria-label={tab.kind === 'agent' ? undefined : title}
         tabIndex={selected ? 0 : -1}
         title={[title, tabAddress(tab)].filter(Boolean).join('\n')}
         draggable={!coarsePointer.value}
