@@ -33,7 +33,7 @@ dpkg --install /shared/tamsel.deb
 version=$(dpkg-query -W -f '${Version}' tamsel)
 sed -i "/^Package: tamsel\$/,/^\$/s/^Version: .*/Version: 0.0.1/" /var/lib/dpkg/status
 cd /opt/tamsel/dist
-sed -i "s/'$version'/'0.0.1'/; s/\"$version\"/\"0.0.1\"/" desktop/desktop.js runtime/runtime.cjs
+find desktop runtime -name '*.*js' -exec sed -i "s/'$version'/'0.0.1'/; s/\"$version\"/\"0.0.1\"/" {} +
 # A person who presses "Update" whenever it is there.
 echo 'setInterval(() => ostrel.updates.apply().catch(() => {}), 1000);' >> desktop/page/bridge.js
 
