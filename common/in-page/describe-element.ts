@@ -1,9 +1,5 @@
 import type { ElementFacts } from '../browser/element-facts.ts';
-
-export interface DescribeRules {
-  payment: string[];
-  paymentPrefixes: string[];
-}
+import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
 
 /**
  * What a step on an element would touch: its control, the form, dialog or composer around it, and what is written there.
@@ -12,7 +8,7 @@ export interface DescribeRules {
 export function describeElement(
   given: Element | null,
   sha256: (text: string) => string,
-  rules: DescribeRules,
+  rules: Pick<SecretFieldRules, 'paymentHosts'>,
 ): ElementFacts | null {
   const cardField =
     '[autocomplete*="cc-" i], ' +
@@ -114,11 +110,8 @@ export function describeElement(
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
     return [...scope.querySelectorAll('iframe[src]')].some((frame) => {
-      const host = new URL(frame.getAttribute('src') ?? '', document.baseURI).hostname;
-      return (
-        rules.payment.some((domain) => host === domain || host.endsWith(`.${domain}`)) ||
-        rules.paymentPrefixes.some((prefix) => host.startsWith(prefix))
-      );
+      const { hostname } = new URL(frame.getAttribute('src') ?? '', document.baseURI);
+      return new RegExp(rules.paymentHosts).test(hostname);
     });
   };
 

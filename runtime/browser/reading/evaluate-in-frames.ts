@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { answerWithin } from '../steps/answer-within.ts';
 
 const answerMs = 1500;
 
@@ -11,11 +12,6 @@ export async function evaluateInFrames<Answer>(page: Page, script: string): Prom
       () => {},
     ),
   );
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, answerMs);
-  });
-  await Promise.race([Promise.all(asked), late]);
-  clearTimeout(timer);
+  await answerWithin(answerMs, Promise.all(asked)).catch(() => {});
   return [...answers];
 }

@@ -1,16 +1,11 @@
 import type { Locator, Page } from 'playwright-core';
-import { paymentHostPrefixes, paymentHosts } from '../../../common/browser/payment-hosts.ts';
+import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { hiddenMark, markSecretFields } from '../../../common/in-page/mark-secret-fields.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
-import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { evaluateInFrames } from './evaluate-in-frames.ts';
 
 const mostValues = 40;
-const marker = pageScript(markSecretFields, hiddenMark, {
-  labels: secretFieldLabelPattern.source,
-  payment: paymentHosts,
-  paymentPrefixes: paymentHostPrefixes,
-});
+const marker = pageScript(markSecretFields, hiddenMark, secretFieldRules);
 
 /** What stands in the secret fields of all frames, which are marked from then on. */
 export async function findHiddenFieldValues(page: Page): Promise<string[]> {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
-import { paymentHostPrefixes, paymentHosts } from '../../../common/browser/payment-hosts.ts';
+import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { clickedElement } from '../../../common/in-page/clicked-element.ts';
 import { describeElement } from '../../../common/in-page/describe-element.ts';
@@ -12,8 +12,7 @@ import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
 
-const rules = { payment: paymentHosts, paymentPrefixes: paymentHostPrefixes };
-const ofFocused = pageScript(describeElement, null, pageSha256, rules);
+const ofFocused = pageScript(describeElement, null, pageSha256, secretFieldRules);
 
 function describeClicked(
   element: Element | null,
@@ -21,9 +20,9 @@ function describeClicked(
   find: typeof clickedElement,
   describe: typeof describeElement,
   sha256: typeof pageSha256,
-  given: typeof rules,
+  rules: typeof secretFieldRules,
 ): ElementFacts | null {
-  return describe(element && find(element, offset), sha256, given);
+  return describe(element && find(element, offset), sha256, rules);
 }
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
@@ -42,8 +41,8 @@ export async function readElement(
     const clicks = action === 'click' || action === 'double_click';
     if (clicks) await element.scrollIntoViewIfNeeded({ timeout });
     const script = clicks
-      ? elementScript(describeClicked, offset ?? null, clickedElement, describeElement, pageSha256, rules)
-      : elementScript(describeElement, pageSha256, rules);
+      ? elementScript(describeClicked, offset ?? null, clickedElement, describeElement, pageSha256, secretFieldRules)
+      : elementScript(describeElement, pageSha256, secretFieldRules);
     return await answerWithin(timeout, element.evaluate(script, undefined, { timeout }));
   } catch (error) {
     throw actionError(error, target);

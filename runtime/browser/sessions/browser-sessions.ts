@@ -6,6 +6,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { isStamp } from '../../../common/stamps.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { answerWithin } from '../steps/answer-within.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
 import { type BrowserProgram, requireBrowser } from './browser-program.ts';
@@ -168,15 +169,9 @@ export class BrowserSessions {
 
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise((_, reject) => {
-      timer = setTimeout(() => reject(new Error('The browser did not close in time.')), closeMs);
+    await answerWithin(closeMs, session.context.close()).catch((error: unknown) => {
+      this.services.log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
     });
-    await Promise.race([session.context.close(), late])
-      .catch((error: unknown) => {
-        this.services.log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
-      })
-      .finally(() => clearTimeout(timer));
   }
 
   #drop(session: BrowserSession, reason: 'closed' | 'shutdown'): void {

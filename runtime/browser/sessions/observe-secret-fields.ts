@@ -1,27 +1,26 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import type { HiddenValues } from '../../../common/browser/hidden-values.ts';
-import { paymentHostPrefixes, paymentHosts } from '../../../common/browser/payment-hosts.ts';
+import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import {
   isPageField,
   isSecretField,
   readSecretFields,
-  type SecretFieldRules,
   watchSecretFields,
 } from '../../../common/in-page/secret-fields.ts';
-import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { evaluateInFrames } from '../reading/evaluate-in-frames.ts';
 
 const reportName = '__otObserveHiddenFields';
 
-const rules: SecretFieldRules = {
-  labels: secretFieldLabelPattern.source,
-  payment: paymentHosts,
-  paymentPrefixes: paymentHostPrefixes,
-};
-
-const watcher = pageScript(watchSecretFields, reportName, isPageField, isSecretField, readSecretFields, rules);
-const reader = pageScript(readSecretFields, isSecretField, rules);
+const watcher = pageScript(
+  watchSecretFields,
+  reportName,
+  isPageField,
+  isSecretField,
+  readSecretFields,
+  secretFieldRules,
+);
+const reader = pageScript(readSecretFields, isSecretField, secretFieldRules);
 
 /** Learns what is typed into secret fields of all pages, those already open among them. */
 export async function observeSecretFields(context: BrowserContext, hidden: HiddenValues): Promise<void> {

@@ -1,5 +1,5 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import { globMatch } from '../../../common/text/glob-match.ts';
+import { globMatcher } from '../../../common/text/glob-matcher.ts';
 
 const longestPattern = 2048;
 const longestAddress = 8192;
@@ -11,5 +11,6 @@ export function addressMatcher(given: string): (address: string) => boolean {
   }
   const pattern = given.toLowerCase();
   if (!pattern.includes('*')) return (address) => address.toLowerCase().includes(pattern);
-  return (address) => address.length <= longestAddress && globMatch(pattern, address.toLowerCase());
+  const matches = globMatcher(pattern);
+  return (address) => address.length <= longestAddress && matches(address.toLowerCase());
 }

@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { compareModelVersions, modelKey } from '../../../../common/models/model-family.ts';
+import { globMatcher } from '../../../../common/text/glob-matcher.ts';
 import { guarded, type Log } from '../../../../machine/log/log.ts';
-import { familyKey, globMatcher, priorsNameKey } from './name-keys.ts';
+import { familyKey, priorsNameKey } from './name-keys.ts';
 import { type ModelPrior, type PriorsData, readPriors } from './read-priors.ts';
 
 /** Providers list names, not what models are good at. This is our own knowledge of them. */

@@ -3,23 +3,6 @@ import { type ModelFamily, modelFamily, modelKey } from '../../../../common/mode
 const trailingWord =
   /^(?:max|maximum|xhigh|high|medium|low|minimal|none|fallback|reasoning|non|thinking|adaptive|with|default|\d{4,})$/;
 
-/** Tests whole lower-case names. No regular expression: one with many stars out of a feed could run for ever. */
-export function globMatcher(match: string): (name: string) => boolean {
-  const [head = '', ...middle] = match.toLowerCase().split('*');
-  const tail = middle.pop();
-  if (tail === undefined) return (name) => name === head;
-  return (name) => {
-    if (!name.startsWith(head)) return false;
-    let from = head.length;
-    for (const piece of middle) {
-      const at = name.indexOf(piece, from);
-      if (at < 0) return false;
-      from = at + piece.length;
-    }
-    return name.length - tail.length >= from && name.endsWith(tail);
-  };
-}
-
 /** A family without its context sizes: the "1m" edition of a model is the same model. */
 export function familyKey(name: string): ModelFamily {
   const { family, version } = modelFamily(name);
