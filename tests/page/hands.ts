@@ -15,7 +15,7 @@ export interface Hand {
 export const mouse: Hand = {
   by: 'mouse',
   screen: desktopWindow,
-  press: (target) => target.click(),
+  press: (target) => pressUntilTaken(target, () => target.click()),
   hold: (target) => target.click({ button: 'right' }),
   enter: (field) => field.click(),
 };
@@ -23,10 +23,7 @@ export const mouse: Hand = {
 export const finger: Hand = {
   by: 'touch',
   screen: phoneScreen,
-  async press(target) {
-    await target.evaluate(rowRests);
-    await target.tap();
-  },
+  press: (target) => pressUntilTaken(target, () => target.tap()),
   async hold(target) {
     const page = target.page();
     await target.tap({ trial: true });
@@ -48,15 +45,25 @@ export const keys: Hand = {
   enter: async (field) => void (await reach(field)),
 };
 
-/** The page takes no press on a row that came or moved there in less time than a person needs to read it. */
-async function rowRests(element: Element): Promise<void> {
-  const row = element.closest('[data-answers]');
-  let [top, since] = [Number.NaN, performance.now()];
-  while (row?.isConnected && !(performance.now() - since > 400)) {
-    await new Promise(requestAnimationFrame);
-    const now = row.getBoundingClientRect().top;
-    if (now !== top) [top, since] = [now, performance.now()];
+/**
+ * The page takes no press on what came or moved there in less time than a person needs to read it. Who sees that nothing
+ * happened presses again.
+ */
+async function pressUntilTaken(target: Locator, press: () => Promise<void>): Promise<void> {
+  const page = target.page();
+  for (let presses = 0; presses < 5; presses++) {
+    const clicks = await page.evaluateHandle(() => {
+      const seen = { taken: false };
+      document.addEventListener('click', () => (seen.taken = true), { capture: true, once: true });
+      return seen;
+    });
+    await press();
+    // A press may lead to another page, and then it was taken.
+    const taken = await clicks.evaluate((seen) => seen.taken).catch(() => true);
+    if (taken || !(await target.isVisible())) return;
+    await page.waitForTimeout(400);
   }
+  throw new Error(`The page takes no press on ${target}.`);
 }
 
 /** By Tab, and by the arrow keys within a menu or a group of choices. Never by `focus()`. */
