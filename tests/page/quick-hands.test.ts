@@ -131,3 +131,20 @@ test('what is being written in a line or the task field stays when the person lo
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => chat.settled()).toEqual(['See you at seven']);
 });
+
+test('the button that lay grey under the mouse takes a press as soon as the text is written', async () => {
+  const { page, chat } = await openFirstChat({ paused: true });
+  await chat.send('See you at six');
+  const send = page.getByRole('button', { name: 'Send', exact: true });
+  await send.hover({ force: true });
+  await page.waitForTimeout(500);
+  // On a busy machine, the browser says late what lies under the mouse.
+  await page.evaluate(() =>
+    addEventListener('input', ({ timeStamp }) => {
+      while (performance.now() - timeStamp < 500);
+    }),
+  );
+  await page.getByRole('textbox', { name: /^Message / }).fill('At seven');
+  await send.click();
+  await expect.poll(() => chat.settled()).toEqual(['See you at six', 'At seven']);
+});

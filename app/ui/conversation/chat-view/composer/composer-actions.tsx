@@ -49,7 +49,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
           icon={submit.scheduling ? 'clock' : 'arrow-up'}
           iconSize={17}
           label={submit.scheduling ? 'Schedule' : 'Send'}
-          disabled={!submit.possible}
+          aria-disabled={!submit.possible}
           onMouseDown={keepFocus}
           onClick={send}
         />
