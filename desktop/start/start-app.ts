@@ -79,7 +79,10 @@ export async function startApp(start: AppStart): Promise<void> {
     await startCompany(run);
   } catch (error) {
     if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
-    else await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+    else {
+      process.exitCode = 1;
+      await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+    }
   }
 }
 
