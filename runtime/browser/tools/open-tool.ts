@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
@@ -24,7 +25,12 @@ export const openTool = defineTool({
     const { services, agent } = context;
     context.status(`opening ${urlHost(given) || 'a page'}`);
     const secrets = await useSecrets(context, [given]);
-    const page = await services.browsers.open(agent.id, { url: secrets.fill(given), newTab, tab, use: useOf(context) });
+    const url = secrets.fill(given);
+    const opening = services.browsers.open(agent.id, { url, newTab, tab, use: useOf(context) });
+    const page = await opening.catch((error: unknown) => {
+      if (!(error instanceof OstrelError)) throw error;
+      throw new OstrelError(error.code, secrets.mask(error.message), { details: error.details });
+    });
     return {
       ...textResult(secrets.mask(tabReport(context, page, page.snapshot))),
       structured: { url: secrets.mask(page.url), tab: page.tab },
