@@ -145,3 +145,19 @@ test('a stopped turn takes no further step on the page', async () => {
   expect((await call('browser.batch', { steps })).text).toContain('Batch: 1 of 3 steps done');
   expect(await page.inputValue('input')).toBe('one');
 }, 90_000);
+
+test('a stored link opens no site that the person did not choose', async () => {
+  const { at, hits } = await webSites(() => 'Hello');
+  const { services, mara, call } = await browsingAgent();
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', accounts: 'yes' } });
+  const { id } = await services.secrets.save({ label: 'Link', kind: 'note', value: at('3'), createdBy: mara });
+  for (const answer of ['decline', 'once'] as const) {
+    const opened = call('browser.open', { url: `secret://${id}` });
+    await expect
+      .poll(() => services.security.requests()[0]?.place, { timeout: 10_000 })
+      .toMatchObject({ value: '127.0.0.3' });
+    services.security.answer(services.security.requests()[0]?.id ?? '', answer);
+    expect((await opened).isError).toBe(answer === 'decline');
+    expect(hits.length > 0).toBe(answer === 'once');
+  }
+}, 90_000);
