@@ -1,3 +1,4 @@
+import { compareVersions } from '../../../common/compare-versions.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
@@ -408,11 +409,18 @@ export class DeviceMesh {
     else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
   }
 
-  async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
+  async #askCaps({ deviceId, rpc, channel, isOutdated }: PcLink): Promise<void> {
+    const { pcs, log } = this.services;
     const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
+    if (isOutdated && compareVersions(asText(caps.version), asText(pcs.self()?.caps.version)) >= 0) {
+      // A hello's level is unsigned. Somebody on the way lowered it, and the link is dialled again.
+      log.warn('a PC was made out to be older than it is', { deviceId });
+      channel.close();
+      return;
+    }
     if (this.#links.get(deviceId)) this.#retry.cancel(deviceId);
-    this.services.pcs.store.patch(deviceId, { caps });
+    pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }
 
