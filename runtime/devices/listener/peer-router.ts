@@ -179,7 +179,7 @@ export class PeerRouter {
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
-    const wire = socketWire(socket);
+    const wire = socketWire(socket, local);
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
