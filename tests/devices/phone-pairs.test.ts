@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { crashAndRestart } from '../support/runtime.ts';
 import { ask, company, join } from './danas-company.ts';
 
 test('a phone pairs and works as its person’s, until the same phone pairs anew in its place', async () => {
@@ -34,4 +35,15 @@ test('a phone pairs and works as its person’s, until the same phone pairs anew
   expect([await ofId(old.id), (await ofId(anew.id))?.userName]).toEqual([undefined, 'Ann']);
   expect(home.withData((db) => db.all('SELECT * FROM push_subscriptions'))).toEqual([]);
   expect(home.problems()).toEqual([]);
+});
+
+test('a PC that lost its power counts no phone as seen since', async () => {
+  const { home, phone } = await company();
+  const pixel = phone();
+  await join(home, pixel, 1);
+  await (await pixel.dial()).call('session.info');
+  home.withData((db) => db.run('UPDATE devices SET last_seen_at = 1 WHERE id = ?', [pixel.id]));
+  const again = await crashAndRestart(home);
+  const seen = async () => (await again.call('devices.list')).find(({ id }) => id === pixel.id);
+  await expect.poll(seen).toMatchObject({ status: 'offline', lastSeenAt: 1 });
 });
