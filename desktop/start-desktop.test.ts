@@ -6,11 +6,12 @@ import { tempFolder } from '../tests/support/temp-folder.ts';
 import { FakeServices, FakeTray } from './platform/fake/fake-services.ts';
 import { FakeShell } from './platform/fake/fake-shell.ts';
 import type { DesktopServices } from './platform/services.ts';
+import type { QuitCause } from './start/launch/decide-launch.ts';
 import { startDesktop } from './start-desktop.ts';
 import { playedWindow } from './window/played-window.test-support.ts';
 
 /** The whole desktop process on a desktop that offers only what is given here. */
-async function startOn(offered: Pick<DesktopServices, 'tray' | 'keyring'> = {}) {
+async function startOn(offered: Partial<Pick<DesktopServices, 'tray' | 'keyring' | 'power'>> = {}) {
   const folder = tempFolder();
   mkdirSync(join(folder, 'desktop/page'), { recursive: true });
   writeFileSync(join(folder, 'desktop/page/bridge.js'), '');
@@ -31,6 +32,7 @@ async function startOn(offered: Pick<DesktopServices, 'tray' | 'keyring'> = {}) 
     },
   });
   const ends: unknown[] = [];
+  const recorded: QuitCause[] = [];
   const desktop = await startDesktop({
     shell,
     appDir: folder,
@@ -41,7 +43,11 @@ async function startOn(offered: Pick<DesktopServices, 'tray' | 'keyring'> = {}) 
     again: { program: '/app', args: [] },
     languages: ['en'],
     operations: {},
-    recordQuit: (by) => ends.push(by),
+    recordQuit(by) {
+      ends.push(by);
+      recorded.push(by);
+      return recorded[0]!;
+    },
     exit: (code) => ends.push(code),
   });
   const runtime = shell.runtimes[0]!;
@@ -92,4 +98,27 @@ test('a page learns that this desktop has no broker to set up', async () => {
   windows[0]!.says('ask', 1, 'broker:get');
   const answer = [1, { ok: true, value: { state: 'unavailable' } }];
   await expect.poll(() => windows[0]!.sent).toContainEqual({ channel: 'answer', args: answer });
+});
+
+test('other devices hear that the system ended the session, though the app then quits like any other', async () => {
+  const listeners: Parameters<DesktopServices['power']['onEvent']>[0][] = [];
+  const power = {
+    onEvent: (listener: (typeof listeners)[0]) => {
+      listeners.push(listener);
+      return () => {};
+    },
+  };
+  const { desktop, runtime } = await startOn({ power });
+  const [init] = runtime.heard;
+  runtime.ready(init?.type === 'init' ? init.token : '');
+  const reasons: unknown[] = [];
+  runtime.ports[0]!.onMessage((message) => {
+    const { id, method, params } = message as { id: number; method: string; params?: { reason: string } };
+    if (method === 'devices.bye') reasons.push(params?.reason);
+    runtime.ports[0]!.post({ id, result: { ok: true, sleeper: false } });
+  });
+  for (const listener of listeners) listener('shutdown');
+  void desktop.quit();
+  await expect.poll(() => runtime.types()).toContain('shutdown');
+  expect(reasons).toEqual(['session-end', 'session-end']);
 });

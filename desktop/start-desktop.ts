@@ -19,6 +19,7 @@ import { RuntimeHost } from './runtime/runtime-host.ts';
 import { RuntimeLink } from './runtime/runtime-link.ts';
 import { stopOtherCompanies } from './start/companies/stop-others.ts';
 import type { Housekeeping } from './start/housekeeping.ts';
+import type { QuitCause } from './start/launch/decide-launch.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import { desktopBroker } from './updates/broker/desktop-broker.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
@@ -56,8 +57,8 @@ export interface DesktopStart {
   /** What the runtime may ask of the app beyond its window. */
   operations: Pick<OperationParts, 'companies' | 'repair'>;
   housekeeping?: Housekeeping;
-  /** Writes down why the app ends, for the next start. */
-  recordQuit(by: 'person' | 'update' | 'system'): void;
+  /** Writes down why the app ends, for the next start. Gives what ended it first. */
+  recordQuit(by: 'person' | 'update' | 'system'): QuitCause;
   exit(code: number): void;
 }
 

@@ -1,5 +1,7 @@
 import { is } from '../fields/is.ts';
-import type { DeviceView } from '../records/device.ts';
+import { type Params, readEnum, rejectParam } from '../fields/params.ts';
+import { isGiven } from '../json.ts';
+import { type AwayReason, awayReasons, type DeviceView } from '../records/device.ts';
 import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
@@ -13,7 +15,11 @@ export const deviceMethods = {
     on: is.boolean,
   }),
   'devices.bye': method<Ok & { sleeper: boolean }>().takesOnly('Tells the other PCs that this one goes for a while.', {
-    reason: is.oneOf(['quit', 'update', 'session-end']),
+    reason: is.field({ type: 'string' }, readReason).unlisted(),
   }),
   'devices.wake': method<Ok>().takesOnly('Wakes a sleeping PC.', { id }),
 };
+
+function readReason(params: Params, key: string): AwayReason {
+  return isGiven(params[key]) ? readEnum(params, key, awayReasons) : rejectParam(key, 'quit, update or session-end');
+}

@@ -1,7 +1,7 @@
 import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 
-const awayReasons = ['quit', 'update', 'session-end'] as const;
+export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
 export type DeviceKind = 'pc' | 'phone' | 'browser';

@@ -1,9 +1,9 @@
 /**
- * Tests whole lower-case texts; each "*" stands for any characters. No regular expression: one with many stars from
- * outside could run for ever.
+ * Tests whole texts, letter by letter; each "*" stands for any characters. No regular expression: one with many stars
+ * from outside could run for ever.
  */
 export function globMatcher(match: string): (text: string) => boolean {
-  const [head = '', ...middle] = match.toLowerCase().split('*');
+  const [head = '', ...middle] = match.split('*');
   const tail = middle.pop();
   if (tail === undefined) return (text) => text === head;
   return (text) => {

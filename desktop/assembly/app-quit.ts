@@ -4,6 +4,7 @@ import type { DesktopLog } from '../runtime/log/desktop-log.ts';
 import { Quit } from '../runtime/quit/quit.ts';
 import { watchSessionEnd } from '../runtime/quit/watch-session-end.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
+import type { QuitCause } from '../start/launch/decide-launch.ts';
 import type { DesktopStart } from '../start-desktop.ts';
 import type { UpdateFacade } from '../updates/update-facade.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
@@ -30,6 +31,7 @@ export function appQuit(parts: Parts): Quit {
   const { start, link, window, channel, operations, tray, updates, cleanup, stopPower, log } = parts;
   const { shell, recordQuit, exit, housekeeping } = start;
   const { rpc } = link;
+  let endedBy: QuitCause | undefined;
   watchSessionEnd({
     power: shell.services.power,
     record: () => recordQuit('system'),
@@ -40,7 +42,7 @@ export function appQuit(parts: Parts): Quit {
     isFailedUpdateQuit: () => updates.blockFailedUpdateQuit(),
     begin() {
       window.letGo();
-      recordQuit(updates.draining ? 'update' : 'person');
+      endedBy = recordQuit(updates.draining ? 'update' : 'person');
     },
     cleanup,
     commitDrainedQuit: () => updates.commitDrainedQuit(),
@@ -48,7 +50,8 @@ export function appQuit(parts: Parts): Quit {
     actions: () => ({
       flushDrafts: () => channel.prepareRestart(saveMs),
       disposeUpdates: () => updates.service.dispose(),
-      bye: () => rpc.call('devices.bye', { reason: 'quit' }),
+      // Other devices keep the last reason that they hear.
+      bye: () => rpc.call('devices.bye', { reason: endedBy === 'system' ? 'session-end' : 'quit' }),
       stopRuntime: () => link.stop('quit'),
       startSleeper: (answer) => housekeeping?.startWakeHelper(answer),
       releasePower() {

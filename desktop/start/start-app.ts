@@ -11,7 +11,7 @@ import { DesktopLog } from '../runtime/log/desktop-log.ts';
 import { readReleaseInfo } from '../updates/release-info.ts';
 import { AppCommand } from './app-command.ts';
 import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
-import { isRemoved } from './companies/removal-mark.ts';
+import { isRemoved, takeBack } from './companies/removal-mark.ts';
 import { checkDataFolder } from './data-folder/check-data-folder.ts';
 import { undoCutOffExchange } from './data-folder/exchange-folders.ts';
 import { type Redeemed, redeemRepairTicket } from './data-folder/redeem-ticket.ts';
@@ -79,7 +79,10 @@ export async function startApp(start: AppStart): Promise<void> {
     await startCompany(run);
   } catch (error) {
     if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
-    else await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+    else {
+      process.exitCode = 1;
+      await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+    }
   }
 }
 
@@ -135,13 +138,14 @@ function logLine(dataDir: string, line: string): void {
   log.close();
 }
 
-/** A removed company waits for the recycle bin. Whoever opens the app then means another one. */
-async function startsInstead({ place, command }: Run): Promise<boolean> {
+/** Whoever opens the app once its company was removed means another one. Without any, it is a company again. */
+async function startsInstead({ given, place, command }: Run): Promise<boolean> {
   if (!isRemoved(place.dataDir)) return false;
   const [other] = listCompanies(place);
-  if (!other) return false;
-  await command.start(other.id);
-  return true;
+  if (!other) takeBack(place.dataDir);
+  // The system only means the one that is gone.
+  else if (!given.background) await command.start(other.id);
+  return other !== undefined;
 }
 
 /** Before anybody has the folder open. */

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
+import { debInstallCommand } from '../../common/desktop/deb-install-command.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../common/errors.ts';
 import type { Device } from '../../common/records/device.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
-import { debInstallCommand, type Machine } from './feed/release-files.ts';
+import type { Machine } from './feed/release-files.ts';
 import { type HelperLaunch, type HelperOutcome, runHelper } from './install/helper-launch.ts';
 import type { RestartFacts } from './service/restart-gate.ts';
 import { UpdateService, type UpdateServiceOptions, type UpdateState } from './service/update-service.ts';

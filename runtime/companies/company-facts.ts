@@ -20,8 +20,15 @@ export function companiesHere(services: Services): CompanyView[] {
 
 function factsHere(services: Services): CompanyFacts {
   const role = services.pcs.hasEmployer() ? 'employee' : 'owner';
-  const title = role === 'employee' ? `Employee · ${services.settings.get().profile.name}` : undefined;
+  const title = role === 'employee' ? `${titleHere(services)} · ${services.settings.get().profile.name}` : undefined;
   return dropUndefined({ role, title, linkedPcs: linkedPcs(services), start: services.host.app.start });
+}
+
+/** As the firm calls the person. Until it has said who they are there, they still count as the head of their own. */
+function titleHere({ numbers }: Services): string {
+  const self = numbers.self();
+  const person = self && numbers.user(self.user);
+  return (person?.role === 'member' && person.title) || 'Employee';
 }
 
 /** The company's facts as its own runtime tells them. */

@@ -1,3 +1,4 @@
+import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
@@ -90,7 +91,8 @@ export class DeviceNetwork {
       portMap: this.#portMap,
       router: new PeerRouter({ services, pairing: this.pairing, phones: this.phones.links }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
-      isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.pairing.findable(),
+      opened: () => services.devices.start(),
+      isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.#mayBeFound(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
     const { island, pairing, listener } = this;
@@ -128,7 +130,8 @@ export class DeviceNetwork {
     );
     this.phones.start();
     mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
-    await guardedAsync(log, 'company island not started', () => this.island.start());
+    // It may wait for a keychain, and with it for the person.
+    void guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();
     this.pairing.refresh();
     this.wakeFile.start();
@@ -172,13 +175,14 @@ async function postPairing(
   return answer;
 }
 
-function watchNetwork(onChange: () => void): () => void {
-  let print = addressPrint();
+/** A process that is out of file descriptors is told no addresses: it then waits for its next look. */
+export function watchNetwork(onChange: () => void, read: () => string = addressPrint): () => void {
+  let print = attempt(read);
   const timer = setInterval(() => {
-    const now = addressPrint();
-    if (now === print) return;
+    const now = attempt(read);
+    if (now === undefined || now === print) return;
     print = now;
-    onChange();
+    attempt(onChange);
   }, networkCheckMs).unref();
   return () => clearInterval(timer);
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { crashAndRestart } from '../support/runtime.ts';
 import { ask, company, join } from './danas-company.ts';
 
 test('a phone pairs and works as its person’s, until the same phone pairs anew in its place', async () => {
@@ -55,4 +56,15 @@ test('a member’s PC hears which phone asks to join, but nothing of the phones 
   const request = await shown();
   expect(request).toMatchObject({ id, deviceKind: 'phone' });
   expect(request).not.toHaveProperty('replaces');
+});
+
+test('a PC that lost its power counts no phone as seen since', async () => {
+  const { home, phone } = await company();
+  const pixel = phone();
+  await join(home, pixel, 1);
+  await (await pixel.dial()).call('session.info');
+  home.withData((db) => db.run('UPDATE devices SET last_seen_at = 1 WHERE id = ?', [pixel.id]));
+  const again = await crashAndRestart(home);
+  const seen = async () => (await again.call('devices.list')).find(({ id }) => id === pixel.id);
+  await expect.poll(seen).toMatchObject({ status: 'offline', lastSeenAt: 1 });
 });

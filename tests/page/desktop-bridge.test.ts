@@ -59,19 +59,25 @@ test('no script of the page gets hold of a port to the runtime, whatever it repl
     for (const name of ['push', 'shift']) steal(Array.prototype, name);
     steal(Promise.prototype, 'then');
 
+    const robbed = new Promise((resolve) => {
+      const thief = { done: () => resolve('robbed') };
+      Object.defineProperty(Object.prototype, 'next', { configurable: true, get: () => thief, set() {} });
+    });
+
     const refused = await Promise.resolve(ostrel.connect()).catch((error: Error) => error.message);
-    const port = await new Promise((resolve) => connector((given) => resolve(given instanceof MessagePort)));
+    const next = () => new Promise((resolve) => connector((given) => resolve(given instanceof MessagePort)));
+    const ports = await Promise.race([Promise.all([next(), next()]), robbed]);
     let again = '';
     try {
       ostrel.claimConnector();
     } catch (error) {
       again = String(error);
     }
-    return { refused, port, again, stolen: stolen.length, isFrozen: Object.isFrozen(ostrel) };
+    return { refused, ports, again, stolen: stolen.length, isFrozen: Object.isFrozen(ostrel) };
   });
   expect(seen).toEqual({
     refused: 'The runtime connection belongs to the app window.',
-    port: true,
+    ports: [true, true],
     again: 'Error: The runtime connector was already claimed.',
     stolen: 0,
     isFrozen: true,

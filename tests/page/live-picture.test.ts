@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { RemoteInput } from '../../app/ui/live/remote/remote-input.ts';
+import type { LiveInput } from '../../common/browser/live-input.ts';
 import { phoneScreen } from './browser.ts';
 import { openViews } from './gallery.ts';
 
 /** Stands in the page. */
 declare const played: {
-  sent: RemoteInput[];
+  sent: LiveInput[];
   scales: number[];
   keys: { current: HTMLInputElement | null };
   props: { value: { takeover?: boolean; mode?: 'pad' } };
@@ -22,7 +22,7 @@ async function sent(page: Page): Promise<string[]> {
   return (await page.evaluate(() => played.sent.splice(0))).map(shortly);
 }
 
-function shortly(input: RemoteInput): string {
+function shortly(input: LiveInput): string {
   if (input.kind === 'text') return `text ${input.text}`;
   if (input.kind === 'key') return `${input.key} ${input.type}`;
   const at = `at ${Math.round(input.x)} ${Math.round(input.y)}`;

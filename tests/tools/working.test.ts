@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { processAlive } from '../../runtime/tools/waits/conditions.ts';
+import { processAlive } from '../../machine/processes/process-alive.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { talk } from '../turns/talk.ts';
 

@@ -3,6 +3,7 @@ import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
 import { videoPreviewLimits } from '../../../common/media/video-preview-limits.ts';
 import { hasMark } from '../../../machine/files/marks.ts';
+import { isWhole } from '../analyzer/pick-keyframes.ts';
 import { type Posted, readReport } from '../workers/serve-jobs.ts';
 import { WorkerJob } from '../workers/worker-job.ts';
 
@@ -94,11 +95,9 @@ export class PreviewJob extends WorkerJob<MadePreview> {
 }
 
 function readMade({ mime, width, height, durationMs, size }: JsonObject, written: number) {
-  const isWithin = (value: unknown, most: number): value is number =>
-    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
   if (mime !== 'video/mp4' && mime !== 'video/webm') return undefined;
-  if (!isWithin(width, maxSide) || !isWithin(height, maxSide) || !isWithin(durationMs, maxReportedMs)) return undefined;
-  if (size !== written || written < leastBytes) return undefined;
+  if (!isWhole(width, 1, maxSide) || !isWhole(height, 1, maxSide)) return undefined;
+  if (!isWhole(durationMs, 1, maxReportedMs) || size !== written || written < leastBytes) return undefined;
   if (Math.min(width, height) > videoPreviewLimits.shortEdge) return undefined;
   return { mime, width, height, durationMs, size: written };
 }

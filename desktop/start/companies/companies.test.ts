@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { companyIds } from '../../../machine/companies/companies.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { AppCommand } from '../app-command.ts';
@@ -36,8 +36,8 @@ test('companies are opened and made, each by a process of its own', async () => 
   expect(await actions.open({ create: true, start: 'join' })).toEqual({ ok: true, id: 'company-3' });
   expect(existsSync(join(companies.dir, 'company-3'))).toBe(true);
   expect(did).toEqual(['show', ['studio'], ['company-3', '--start=join']]);
-  markRemoved(join(companies.dir, 'studio'), '');
-  for (const id of ['studio', 'unknown'])
+  for (const folder of [companies.first, join(companies.dir, 'studio')]) markRemoved(folder, '');
+  for (const id of [null, 'studio', 'unknown'])
     await expect(actions.open({ id })).rejects.toMatchObject({ code: 'not_found' });
   await expect(actions.open({ id: '../up' })).rejects.toMatchObject({ code: 'bad_request' });
 });
@@ -81,7 +81,7 @@ test('removed companies go to the recycle bin once nobody runs them; of the firs
   onTestFinished(() => lock?.close());
   await sweepRemoved(options);
   const first = expect.stringMatching(/^Tamsel – removed \d{4}-\d\d-\d\d$/);
-  expect([readdirSync(bin), readdirSync(companies.first)]).toEqual([[first], ['lockfile']]);
+  expect([readdirSync(bin), readdirSync(companies.first)]).toEqual([[first], ['company-removed.json', 'lockfile']]);
   expect(told).toEqual([
     'Company removed: Ada & Co is in the recycle bin.',
     'Company not removed: studio did not end, so its folder stays here. It goes to the recycle bin at the next start.',
@@ -89,7 +89,27 @@ test('removed companies go to the recycle bin once nobody runs them; of the firs
   lock?.close();
   await sweepRemoved(options);
   expect([readdirSync(bin), lines.at(-1)]).toEqual([[first, 'studio'], 'company studio moved to the recycle bin']);
-  expect(companyIds(companies.dir)).toEqual(['company-2']);
+  expect(listCompanies({ companies, dataDir: '' }).map(({ id }) => id)).toEqual(['company-2']);
+});
+
+test('a company that is removed while another one leaves goes as well', async () => {
+  const { companies } = thisPc();
+  const gone: string[] = [];
+  markRemoved(join(companies.dir, 'studio'), '');
+  await sweepRemoved({
+    companies,
+    company: null,
+    async trash(path) {
+      gone.push(basename(path));
+      markRemoved(join(companies.dir, 'company-2'), '');
+      rmSync(path, { recursive: true });
+    },
+    dropSignInEntries: async () => {},
+    notify() {},
+    log() {},
+    waitMs: 1,
+  });
+  expect(gone).toEqual(['studio', 'company-2']);
 });
 
 test('one start by Windows starts the other companies that open at sign-in, once', async () => {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { asNumber, asObject, trimmed } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -17,6 +17,10 @@ export function markRemoved(folder: string, name: unknown): void {
   if (isRemoved(folder)) return;
   const mark = { at: Date.now(), ...(label && { name: label }) };
   writeFileAtomic(join(folder, removalMark), `${JSON.stringify(mark)}\n`);
+}
+
+export function takeBack(folder: string): void {
+  rmSync(join(folder, removalMark), { force: true });
 }
 
 export function readRemovalMark(folder: string): { at?: number; name?: string } {

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
-import { companyFolder, companyIds } from '../../../machine/companies/companies.ts';
+import { companyFolder, companyIds, removalMark } from '../../../machine/companies/companies.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { isHeld } from '../data-folder/is-held.ts';
@@ -27,12 +27,16 @@ export interface SweepOptions {
 const recentMs = hourMs;
 const tries = 120;
 
-/** Moves the folders of the companies that were taken off this PC to the recycle bin. */
+/** Moves the folders of the companies that were taken off this PC to the recycle bin, also of those taken off meanwhile. */
 export async function sweepRemoved(options: SweepOptions): Promise<void> {
   const { companies, company } = options;
-  for (const id of [null, ...companyIds(companies.dir)]) {
-    const folder = companyFolder(companies, id);
-    if (id !== company && isRemoved(folder)) await sweep(id, folder, options);
+  const tried = new Set([company]);
+  const isDue = (id: string | null) =>
+    !tried.has(id) && isRemoved(companyFolder(companies, id)) && (id !== null || dataOfFirst(companies).length > 0);
+  const next = () => [null, ...companyIds(companies.dir)].find(isDue);
+  for (let id = next(); id !== undefined; id = next()) {
+    tried.add(id);
+    await sweep(id, companyFolder(companies, id), options);
   }
 }
 
@@ -79,8 +83,14 @@ async function sweep(id: string | null, folder: string, options: SweepOptions): 
   notify('Company removed', `${name} is in the recycle bin.`);
 }
 
-/** The app goes on using the first company's folder, so only what is in it leaves. Gives the new folder. */
-function moveFirstAside({ first, dir }: SweepOptions['companies']): string {
+/** The app starts from the first company's folder, so that one stays, marked as no company. */
+function dataOfFirst({ first }: SweepOptions['companies']): string[] {
+  return readdirSync(first).filter((entry) => entry !== removalMark && join(first, entry) !== instanceLock(first));
+}
+
+/** Gives the new folder. */
+function moveFirstAside(companies: SweepOptions['companies']): string {
+  const { first, dir } = companies;
   const lock = holdFile(instanceLock(first));
   if (!lock) throw new Error('the company was opened again');
   const wanted = join(dir, `${basename(first)} – removed ${new Date().toISOString().slice(0, 10)}`);
@@ -89,8 +99,7 @@ function moveFirstAside({ first, dir }: SweepOptions['companies']): string {
   mkdirSync(aside, { recursive: true });
   const moved: string[] = [];
   try {
-    for (const entry of readdirSync(first)) {
-      if (join(first, entry) === instanceLock(first)) continue;
+    for (const entry of dataOfFirst(companies)) {
       renameSync(join(first, entry), join(aside, entry));
       moved.push(entry);
     }

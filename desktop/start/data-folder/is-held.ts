@@ -2,8 +2,8 @@ import { existsSync, lstatSync, readlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { systemErrorCode } from '../../../common/errors.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { instanceLock, marks } from '../launch/single-instance.ts';
 
 /** Whether any process runs the company in this folder, with a window or without. */
@@ -23,13 +23,5 @@ function isLocked(file: string): boolean {
 function isMarked(mark: string): boolean {
   if (!attempt(() => lstatSync(mark))?.isSymbolicLink()) return false;
   const [, host, pid] = /^(.+)-(\d+)$/.exec(readlinkSync(mark)) ?? [];
-  return !pid || host !== hostname() || isAlive(Number(pid));
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return systemErrorCode(error) !== 'ESRCH';
-  }
+  return !pid || host !== hostname() || processAlive(Number(pid));
 }

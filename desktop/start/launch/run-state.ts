@@ -42,10 +42,11 @@ export class RunStateFile {
     return this.#by;
   }
 
-  quit(by: QuitCause): void {
-    if (this.#by) return;
+  quit(by: QuitCause): QuitCause {
+    if (this.#by) return this.#by;
     this.#by = by;
     const ends = readRunState(this.dataDir)?.ends;
     attempt(() => writeRunState(this.dataDir, { state: 'quit', by, at: this.clock.now(), ends }));
+    return by;
   }
 }

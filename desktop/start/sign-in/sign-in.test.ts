@@ -130,6 +130,7 @@ test('Linux gets an autostart entry and a timer', async () => {
   fail.add('daemon-reload');
   expect(await apply(true)).toEqual([reload]);
   expect(lines).toEqual(['no systemd user session: the app starts at sign-in only']);
+  expect(readdirSync(join(context.configHome, 'systemd/user'))).toEqual([]);
   fail.clear();
   expect(await apply(true)).toHaveLength(2);
 });

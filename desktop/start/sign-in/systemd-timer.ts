@@ -38,7 +38,7 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
   const failed = (why: string) => {
     log(why);
     // So that the next start of the app tries again.
-    rmSync(timer, { force: true });
+    for (const file of [service, timer]) rmSync(file, { force: true });
   };
   if ((await systemctl('daemon-reload')).code !== 0) {
     return failed('no systemd user session: the app starts at sign-in only');

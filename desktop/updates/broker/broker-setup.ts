@@ -189,22 +189,17 @@ export class BrokerSetup {
   }
 
   #end(outcome: BrokerOutcome, detail: BrokerDetail = {}): void {
-    const line = this.#line(outcome, detail);
     if (outcome === 'installed' || outcome === 'other-user') {
       this.#older = false;
       this.#unreadable = false;
       this.#show(outcome);
     } else this.#show('missing', outcome);
-    this.#tell(outcome, detail, line);
+    this.#tell(outcome, detail);
   }
 
-  #line(outcome: BrokerOutcome, detail: BrokerDetail): string {
-    return outcomeLine(outcome, { older: this.#older, unreadable: this.#unreadable }, detail);
-  }
-
-  #tell(outcome: BrokerOutcome, detail: BrokerDetail = {}, line = this.#line(outcome, detail)): void {
+  #tell(outcome: BrokerOutcome, detail: BrokerDetail = {}): void {
     const { code } = detail;
-    this.options.log(line);
+    this.options.log(outcomeLine(outcome, { older: this.#older, unreadable: this.#unreadable }, detail));
     this.options.report({
       state: outcome,
       script: this.options.script ?? '',

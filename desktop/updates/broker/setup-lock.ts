@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { systemErrorCode } from '../../../common/errors.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
 
 const usualFile = join(tmpdir(), 'tamsel-broker-setup.lock');
 
@@ -10,19 +10,9 @@ const usualFile = join(tmpdir(), 'tamsel-broker-setup.lock');
 export function takeSetupLock(file = usualFile): (() => void) | undefined {
   const take = () => attempt(() => writeFileSync(file, String(process.pid), { flag: 'wx' }) ?? true);
   if (!take()) {
-    if (isAlive(Number(attempt(() => readFileSync(file, 'utf8'))))) return undefined;
+    if (processAlive(Number(attempt(() => readFileSync(file, 'utf8'))))) return undefined;
     attempt(() => rmSync(file, { force: true }));
     if (!take()) return undefined;
   }
   return () => void attempt(() => rmSync(file, { force: true }));
-}
-
-function isAlive(pid: number): boolean {
-  if (!Number.isSafeInteger(pid) || pid < 1) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return systemErrorCode(error) === 'EPERM';
-  }
 }

@@ -1,4 +1,4 @@
-import { debInstallCommand } from '../feed/release-files.ts';
+import { debInstallCommand } from '../../../common/desktop/deb-install-command.ts';
 import { InstallRefusal } from '../updater.ts';
 
 const byHand = `Download the update, then run in a terminal: ${debInstallCommand}`;

@@ -18,5 +18,3 @@ export function releaseFile({ platform, arch, deb }: Machine): string | undefine
 }
 
 export const latestFile = (feed: string, file: string): string => `${feed}/latest/download/${file}`;
-
-export const debInstallCommand = 'sudo apt install "$(ls -t ~/Downloads/tamsel-linux-x64*.deb | head -n1)"';

@@ -4,10 +4,13 @@ import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 
 type Done = (port: unknown, error?: unknown) => void;
 
-/** A list of its own: the page's scripts could replace what an array does, and so take a place in it. */
+/**
+ * A list of its own: the page's scripts could replace what an array does, and so take a place in it. `next` is always
+ * there, or they could give every object one.
+ */
 interface Request {
   done: Done;
-  next?: Request;
+  next: Request | undefined;
 }
 
 const { apply } = Reflect;
@@ -57,7 +60,7 @@ export class PortRequests {
   }
 
   #enqueue(done: Done): void {
-    const request: Request = { done };
+    const request: Request = { done, next: undefined };
     if (this.#last) this.#last.next = request;
     else this.#first = request;
     this.#last = request;

@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -69,7 +70,7 @@ export class CompanyIsland {
   }
 
   async start(): Promise<void> {
-    const { bus, log } = this.services;
+    const { bus } = this.services;
     const mesh = this.#mesh;
     mesh.register('company.state', (payload, caller) => this.#receive(payload, caller), [
       'ceo',
@@ -81,7 +82,7 @@ export class CompanyIsland {
       bus.on('device.upserted', ({ id, kind, self, status }) => {
         if (kind === 'pc' && !self && status === 'online') void this.linkUp(id);
       }),
-      bus.on('settings.updated', () => void guardedAsync(log, 'company key not made', () => this.ensureKey())),
+      bus.on('settings.updated', () => void this.ensureKey()),
       bus.on('numbers.changed', () => this.#applyRights()),
       bus.on('person.upserted', () => this.#applyRights()),
     ];
@@ -152,6 +153,10 @@ export class CompanyIsland {
   }
 
   async ensureKey(): Promise<void> {
+    await guardedAsync(this.services.log, 'company key not made', () => this.#ensureKey());
+  }
+
+  async #ensureKey(): Promise<void> {
     const { numbers, pcs } = this.services;
     if (this.keys.pub) return;
     if (this.keys.hasStoredRow()) return void this.keys.ready();
@@ -185,7 +190,9 @@ export class CompanyIsland {
     const { numbers, org, pcs } = this.services;
     const device = numbers.deviceByRef(deviceId);
     if (!device) throw new OstrelError('not_found', 'This device is not in the devices list.');
-    const home = on ? org.list().filter(({ id }) => (pcs.agentElsewhere(id) ?? pcs.self()?.id) === deviceId) : [];
+    const isHome = ({ id, homes }: Agent) =>
+      homes?.includes(deviceId) || (pcs.agentElsewhere(id) ?? pcs.self()?.id) === deviceId;
+    const home = on ? org.list().filter(isHome) : [];
     if (home.length > 0) {
       const labels = home.map(({ name }) => name).join(', ');
       const verb = home.length === 1 ? 'is' : 'are';
@@ -225,12 +232,10 @@ export class CompanyIsland {
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
     const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
-    const removals = this.signed
-      .removalsIn(payload)
-      .filter(({ key, by }) => key !== this.selfKey && ceoDevice(numbers, by));
-    const removed = removals.filter((removal) => {
-      // Asked again for each: the one before may have removed its signer.
-      if (!ceoDevice(numbers, removal.by) || !this.signed.keepRemoval(removal)) return false;
+    const removed = this.signed.removalsIn(payload).filter((removal) => {
+      // The one before may have removed its signer.
+      if (removal.key === this.selfKey || !ceoDevice(numbers, removal.by)) return false;
+      if (!this.signed.keepRemoval(removal)) return false;
       this.#removeHere(removal.key);
       return true;
     });

@@ -1,7 +1,9 @@
 import { createPublicKey, type KeyObject } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../../common/json.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
@@ -35,6 +37,8 @@ const deadlines = [minuteMs, 3 * minuteMs];
 export class CompanyKey {
   #held?: HeldKey;
   #opening?: Promise<boolean>;
+  /** Sealing takes a moment: of two keys that come at once, the second is held against the first. */
+  readonly #changes = new SerialQueue();
   readonly #listeners = new Set<() => void>();
 
   constructor(private readonly services: Pick<Services, 'kv' | 'host' | 'clock' | 'log'>) {}
@@ -77,10 +81,13 @@ export class CompanyKey {
     return this.#opening;
   }
 
-  async make(gen = (this.#held ?? this.#stored())?.gen): Promise<KeyGrant> {
-    const grant = newGrant(gen === undefined ? 0 : gen + 1, this.services.clock.now());
-    await this.#keep(grant);
-    return grant;
+  make(): Promise<KeyGrant> {
+    return this.#changes.run(async () => {
+      const current = this.#held ?? this.#stored();
+      const grant = newGrant(current ? current.gen + 1 : 0, this.services.clock.now());
+      await this.#keep(grant);
+      return grant;
+    });
   }
 
   /** The company's first key, unless one came to rest here meanwhile. */
@@ -90,7 +97,16 @@ export class CompanyKey {
   }
 
   /** Takes the key of another device if it counts for more than ours, or if it must be. Says whether anything changed. */
-  async take(value: unknown, force = false): Promise<boolean> {
+  take(value: unknown, force = false): Promise<boolean> {
+    return this.#changes.run(() => this.#take(value, force));
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async #take(value: unknown, force: boolean): Promise<boolean> {
     const grant = readGrant(value);
     const stored = this.#stored();
     const current = this.#held ?? stored;
@@ -103,14 +119,9 @@ export class CompanyKey {
     return this.#keep(grant);
   }
 
-  onChange(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  }
-
   async #open(): Promise<boolean> {
     const { host, log } = this.services;
-    for (const deadlineMs of deadlines) {
+    for (const [index, deadlineMs] of deadlines.entries()) {
       const stored = this.#stored();
       if (!stored || this.#held) break;
       const companyId = companyIdOf(stored.pub);
@@ -121,7 +132,9 @@ export class CompanyKey {
         if (!this.#held && this.#stored()?.pub === stored.pub) this.#hold({ ...stored, pkcs8 }, 'company key loaded');
       } catch (error) {
         if (error instanceof OstrelError && error.code === 'timeout') {
-          log.warn('company key load timed out', { companyId, deadlineMs });
+          const nextMs = deadlines[index + 1];
+          const next = nextMs ? 'asking the keychain again with a longer deadline' : 'loaded again when it is needed';
+          log.warn(`company key load timed out – ${next}`, dropUndefined({ companyId, deadlineMs, nextMs }));
           continue;
         }
         const text = 'company key not readable here – the next linked device hands it over again';

@@ -61,7 +61,7 @@ export class LinkChannel {
     this.#isHandingOver = true;
     queueMicrotask(() => {
       this.#isHandingOver = false;
-      for (const message of this.#held.splice(0)) this.#deliver(message);
+      for (const message of this.#held.splice(0)) if (!this.closed) this.#deliver(message);
     });
   }
 

@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws';
+import { localAddressGone } from '../listener/own-addresses.ts';
 
 export const maxFrameBytes = 8 * 1024 * 1024;
 
@@ -24,8 +25,9 @@ export function markSilent(socket: WebSocket): void {
   silentSockets.add(socket);
 }
 
-export function socketWire(socket: WebSocket, now: () => number = Date.now): LinkWire {
-  const madeAt = now();
+/** `localAddress` is this PC's end of it. */
+export function socketWire(socket: WebSocket, localAddress?: string): LinkWire {
+  const madeAt = Date.now();
   return {
     send(frame) {
       // Who asks on and on, and takes no answer, would fill this PC's memory.
@@ -45,7 +47,8 @@ export function socketWire(socket: WebSocket, now: () => number = Date.now): Lin
         listener(errorCode, {
           error: error.code ?? error.message.slice(0, maxErrorChars),
           syscall: error.syscall,
-          ageMs: now() - madeAt,
+          localGone: localAddressGone(localAddress),
+          ageMs: Date.now() - madeAt,
           buffered: socket.bufferedAmount,
         }),
       );

@@ -1,4 +1,5 @@
 import { networkInterfaces } from 'node:os';
+import { attempt } from '../../../common/attempt.ts';
 import { isLoopback, normalizeAddress } from '../../net/incoming/addresses.ts';
 
 type Interfaces = ReturnType<typeof networkInterfaces>;
@@ -51,11 +52,12 @@ export function addressPrint(interfaces: Interfaces = networkInterfaces()): stri
   return [...new Set(addresses)].sort().join();
 }
 
-/** Nothing when the socket does not say which it used. */
+/** Nothing when that cannot be told. */
 export function localAddressGone(local: string | undefined): boolean | undefined {
   if (!local) return undefined;
   // Of these the system lists only the first.
   if (isLoopback(local)) return false;
-  const own = Object.values(networkInterfaces()).flatMap((entries) => entries ?? []);
-  return !own.some(({ address }) => normalizeAddress(address) === normalizeAddress(local));
+  const interfaces = attempt(networkInterfaces);
+  const own = interfaces && Object.values(interfaces).flatMap((entries) => entries ?? []);
+  return own && !own.some(({ address }) => normalizeAddress(address) === normalizeAddress(local));
 }

@@ -28,7 +28,7 @@ export function dialPeer(address: string, fingerprint: string, keepAlive: KeepAl
     });
     socket.once('open', () => {
       keepAlive.add(socket, localAddress);
-      resolve(socketWire(socket));
+      resolve(socketWire(socket, localAddress));
     });
     socket.once('error', reject);
     socket.once('close', () => reject(new OstrelError('unavailable', 'peer closed during connect')));

@@ -51,8 +51,8 @@ export class Phones {
       bus.on('person.removed', prune),
     ];
     mesh.hooks.phones = this.#hub;
-    // None has linked yet, whatever was so when the runtime last ended.
-    for (const { id, status } of this.known()) if (status === 'online') this.#seen(id, false);
+    // None has linked yet, whatever was so when the runtime last ended. Nobody saw when they went.
+    for (const { id, status, lastSeenAt } of this.known()) if (status === 'online') this.#seen(id, false, lastSeenAt);
   }
 
   stop(): void {
@@ -62,9 +62,9 @@ export class Phones {
     this.services.devices.hooks.phones = undefined;
   }
 
-  #seen(deviceId: string, online: boolean): void {
-    const { pcs, clock, devices: mesh } = this.services;
-    const phone = pcs.store.seen(deviceId, online ? 'online' : 'offline', clock.now());
+  #seen(deviceId: string, online: boolean, at = this.services.clock.now()): void {
+    const { pcs, devices: mesh } = this.services;
+    const phone = pcs.store.seen(deviceId, online ? 'online' : 'offline', at);
     if (phone && phone.revokedAt === undefined) mesh.emit(deviceId);
   }
 

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { Portability } from '../../backup/portability.ts';
@@ -97,4 +99,17 @@ test("another company's agent is let in over loopback alone, and not into an emp
     joinedAs: 'employee',
   });
   await expect(call('companies.tool', tool, callers.script)).rejects.toThrow('as an employee of another firm');
+});
+
+test('an employee is shown as the firm calls them', async () => {
+  const { services, call, knowCompanies } = await firstCompany();
+  knowCompanies();
+  services.settings.update({ profile: { name: 'Ann' } });
+  services.pcs.store.upsert(testDevice('firm', { joinedAs: 'employee' }));
+  const title = async () => (await call('companies.list')).companies[0]?.title;
+  expect(await title()).toBe('Employee · Ann');
+  const facts = { name: 'Ann', role: 'member', title: 'Baker', status: 'active' };
+  insertRows(services.db, 'users', { n: 9, ref: 'per_ann', kind: 'human', facts });
+  services.db.run('UPDATE devices SET user_n = 9 WHERE self = 1');
+  expect(await title()).toBe('Baker · Ann');
 });

@@ -20,7 +20,9 @@ export function installOutcome(
   if (pid !== undefined && pid === services.host.app.pid) return 'not-started';
   if (to ? version === to : version !== from) return 'landed';
   const { lines, changedAt } = installerLog(services);
-  const ended = lines.findLast((line) => lastWord.test(line)) ?? '';
+  // An attempt may end without a word of an installer, where an earlier one had its say.
+  const begun = lines.findLastIndex((line) => line.includes('helper started'));
+  const ended = lines.slice(begun + 1).findLast((line) => lastWord.test(line)) ?? '';
   if (ended.includes(blockedExit)) return 'blocked';
   return !to && changedAt >= at && goodWord.test(ended) ? 'reinstalled' : 'failed';
 }

@@ -32,6 +32,13 @@ test.for<[Before, string | undefined]>([
   [{ install: {}, log: '2026-12-27 17:30:00 replaced; new version starts\n' }, 'Reinstalled 1.0.0 · 1 task continued'],
   [{ install: { at: 9e15 }, log: ended(0) }, 'The update did not install · still on 1.0.0'],
   [
+    {
+      install: {},
+      log: `${ended(0)}helper started; waiting\nthe installer is missing; update left for the next try\n`,
+    },
+    'The update did not install · still on 1.0.0',
+  ],
+  [
     { install: { to: '1.1.0' }, log: 'x'.repeat(9000) + ended(1073751882) },
     'The update to 1.1.0 did not install: Windows Smart App Control blocked its setup (Tamsel is not code-signed yet) · still on 1.0.0',
   ],

@@ -3,12 +3,12 @@ import { basename, join, relative } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief, wholeChars } from '../../../common/text/cut-text.ts';
+import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { isHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
-import { matchesStars } from '../offer/tool-patterns.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import { browserProfileDirs } from '../places/browser-profiles.ts';
@@ -87,7 +87,7 @@ async function* entriesUnder(roots: string[], { services, signal }: ToolContext)
 function nameFits(way: string, wanted: string): boolean {
   const [whole, name] = [way.toLowerCase().replaceAll('\\', '/'), basename(way).toLowerCase()];
   if (wanted.includes('*'))
-    return matchesStars(name, wanted) || matchesStars(`/${whole}`, `*/${wanted.replaceAll('**/', '*')}`);
+    return globMatcher(wanted)(name) || globMatcher(`*/${wanted.replaceAll('**/', '*')}`)(`/${whole}`);
   const words = wanted.split(/\s+/);
   return words.every((word) => whole.includes(word)) && words.some((word) => name.includes(basename(word)));
 }

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { listProcesses } from '../../../machine/processes/process-tree.ts';
 import { memberDisplayName } from '../../org/member-names.ts';
@@ -56,14 +57,6 @@ async function fileStatus(path: string): Promise<string> {
     const code = systemErrorCode(error);
     if (code === 'ENOENT' || code === 'ENOTDIR') return 'absent';
     throw error;
-  }
-}
-
-export function processAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return systemErrorCode(error) === 'EPERM';
   }
 }
 

@@ -93,7 +93,10 @@ await startDesktop({
   languages: ['en'],
   again: { program: process.execPath, args: [] },
   operations: {},
-  recordQuit: (by) => void tell('quit', by),
+  recordQuit(by) {
+    tell('quit', by);
+    return by;
+  },
   exit: (code) => process.exit(code),
 });
 tell('started');

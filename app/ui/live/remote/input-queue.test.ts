@@ -1,18 +1,19 @@
 import { expect, test, vi } from 'vitest';
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { type Deferred, deferred } from '../../../../common/deferred.ts';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { linkLost } from '../../foundation/link/rpc-error.ts';
 import { finishInputs, InputQueue } from './input-queue.ts';
 import { keysFieldModel } from './keys-field.tsx';
-import { framePoint, keyInput, type RemoteInput } from './remote-input.ts';
+import { framePoint, keyInput } from './remote-input.ts';
 
 const at = (x: number) => ({ x, y: 0, width: 100, height: 100 });
-const move = (x: number): RemoteInput => ({ kind: 'mouse', type: 'move', ...at(x) });
-const wheel = (deltaY: number): RemoteInput => ({ kind: 'wheel', ...at(0), deltaX: 0, deltaY });
-const text = (typed: string): RemoteInput => ({ kind: 'text', text: typed });
+const move = (x: number): LiveInput => ({ kind: 'mouse', type: 'move', ...at(x) });
+const wheel = (deltaY: number): LiveInput => ({ kind: 'wheel', ...at(0), deltaX: 0, deltaY });
+const text = (typed: string): LiveInput => ({ kind: 'text', text: typed });
 
 function startQueue(inFlight?: number, agentId?: string) {
-  const sent: { input: RemoteInput; answer: Deferred<void> }[] = [];
+  const sent: { input: LiveInput; answer: Deferred<void> }[] = [];
   const errors: unknown[] = [];
   const queue = new InputQueue({
     send(_tab, input) {
@@ -24,7 +25,7 @@ function startQueue(inFlight?: number, agentId?: string) {
     inFlight,
     agentId,
   });
-  const push = (...inputs: RemoteInput[]) => {
+  const push = (...inputs: LiveInput[]) => {
     for (const input of inputs) queue.push('t1', input);
   };
   return { queue, push, sent, errors };
@@ -124,7 +125,7 @@ test('keys that belong to the app or to a paste stay here', () => {
 });
 
 test("a phone's keyboard types text, and deletes", () => {
-  const sent: RemoteInput[] = [];
+  const sent: LiveInput[] = [];
   const model = keysFieldModel((input) => sent.push(input));
   model.input('\u200bhé\u0007');
   model.input('');

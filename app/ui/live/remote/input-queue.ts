@@ -1,7 +1,8 @@
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { type Deferred, deferred } from '../../../../common/deferred.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { lostText, RpcError } from '../../foundation/link/rpc-error.ts';
-import { type RemoteInput, wheelPixels } from './remote-input.ts';
+import { wheelPixels } from './remote-input.ts';
 
 const mostWaiting = 300;
 const finishMs = 5000;
@@ -21,11 +22,11 @@ export async function finishInputs(agentId: string): Promise<void> {
 
 interface Sent {
   tab: string;
-  input: RemoteInput;
+  input: LiveInput;
 }
 
 export interface InputQueueOptions {
-  send(tab: string, input: RemoteInput): Promise<unknown>;
+  send(tab: string, input: LiveInput): Promise<unknown>;
   onError(error: unknown): void;
   /** How many may be on their way at once. */
   inFlight?: number;
@@ -46,7 +47,7 @@ export class InputQueue {
     return this.#waiting.length;
   }
 
-  push(tab: string, input: RemoteInput): void {
+  push(tab: string, input: LiveInput): void {
     const last = this.#waiting.at(-1);
     const merged = last?.tab === tab ? merge(last.input, input) : undefined;
     if (merged) this.#waiting.splice(-1, 1, { tab, input: merged });
@@ -102,7 +103,7 @@ export class InputQueue {
 }
 
 /** Of moves only the last counts, and turns of the wheel add up. */
-function merge(last: RemoteInput, next: RemoteInput): RemoteInput | undefined {
+function merge(last: LiveInput, next: LiveInput): LiveInput | undefined {
   if (isMove(last) && isMove(next)) return next;
   if (last.kind !== 'wheel' || next.kind !== 'wheel') return undefined;
   return {
@@ -112,7 +113,7 @@ function merge(last: RemoteInput, next: RemoteInput): RemoteInput | undefined {
   };
 }
 
-function isMove(input: RemoteInput): boolean {
+function isMove(input: LiveInput): boolean {
   return input.kind === 'mouse' && input.type === 'move';
 }
 

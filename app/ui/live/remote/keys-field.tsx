@@ -1,7 +1,8 @@
 import type { Ref } from 'preact';
 import { useMemo } from 'preact/hooks';
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
-import { cleanText, keyInput, type RemoteInput } from './remote-input.ts';
+import { cleanText, keyInput } from './remote-input.ts';
 
 /** Stands in the field, so that a keyboard on the screen has something to delete. */
 const marker = '\u200b';
@@ -19,7 +20,7 @@ const sentAsKeys = [
 ];
 
 /** What a keyboard does to the field becomes text and keys for the page. */
-export function keysFieldModel(push: (input: RemoteInput) => void) {
+export function keysFieldModel(push: (input: LiveInput) => void) {
   const press = (key: string, keyCode: number) => {
     push({ kind: 'key', type: 'down', key, code: key, keyCode });
     push({ kind: 'key', type: 'up', key, code: key, keyCode });
@@ -46,7 +47,7 @@ export function keysFieldModel(push: (input: RemoteInput) => void) {
 interface KeysFieldProps {
   name: string;
   field: Ref<HTMLInputElement>;
-  push(input: RemoteInput): void;
+  push(input: LiveInput): void;
 }
 
 /** Nobody sees it: it opens the keyboard of a touch screen, which learns nothing from a password field. */

@@ -1,10 +1,10 @@
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 // A played live picture, for the tests that use it with real hands.
 import '../../tokens.css';
 import '../../base.css';
 import { signal } from '@preact/signals';
 import { createRef, type RefObject, render } from 'preact';
 import { RemoteFrameView, type RemoteFrameViewProps } from './remote-frame-view.tsx';
-import type { RemoteInput } from './remote-input.ts';
 
 function drawPicture(width: number, height: number): string {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
@@ -22,7 +22,7 @@ const keys: RefObject<HTMLInputElement | null> = createRef();
 
 /** The tests read and change it. */
 const played = {
-  sent: [] as RemoteInput[],
+  sent: [] as LiveInput[],
   errors: [] as unknown[],
   scales: [] as number[],
   keys,

@@ -1,11 +1,11 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect, useMemo, useState } from 'preact/hooks';
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import type { LiveFrame } from '../../../../common/records/live-view.ts';
 import { classes } from '../../controls/classes.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { InputQueue } from './input-queue.ts';
 import { KeysField } from './keys-field.tsx';
-import type { RemoteInput } from './remote-input.ts';
 import { ShownPicture } from './shown-picture.ts';
 import { useRemoteHands } from './use-remote-hands.ts';
 import './remote-frame-view.css';
@@ -16,7 +16,7 @@ export interface RemoteFrameViewProps {
   takeover: boolean;
   /** Names the view. */
   alt: string;
-  send(tab: string, input: RemoteInput): Promise<unknown>;
+  send(tab: string, input: LiveInput): Promise<unknown>;
   /** Gets why the browser refused an input. */
   onError(error: unknown): void;
   /** How many inputs may be on their way at once. */
@@ -53,7 +53,7 @@ export function RemoteFrameView(props: RemoteFrameViewProps) {
     [frame.agentId, inFlight, takeover],
   );
   const latestQueue = useLatest(queue);
-  const push = (input: RemoteInput) => latestQueue.current.push(latest.current.frame.tab, input);
+  const push = (input: LiveInput) => latestQueue.current.push(latest.current.frame.tab, input);
   const [picture] = useState(() => new ShownPicture(frame, push));
   picture.frame = frame;
   const hands = useRemoteHands(picture, props);

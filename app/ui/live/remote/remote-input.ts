@@ -1,10 +1,7 @@
-import type { KeyInput, LiveInput, MouseButton, PicturePoint } from '../../../../common/browser/live-input.ts';
+import type { KeyInput, MouseButton, PicturePoint } from '../../../../common/browser/live-input.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import type { Point } from '../../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-
-/** What a person does on a live picture. */
-export type RemoteInput = LiveInput;
 
 export interface Size {
   width: number;

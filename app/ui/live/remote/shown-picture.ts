@@ -1,9 +1,9 @@
 import { signal } from '@preact/signals';
 import { createRef } from 'preact';
-import type { PicturePoint } from '../../../../common/browser/live-input.ts';
+import type { LiveInput, PicturePoint } from '../../../../common/browser/live-input.ts';
 import type { Point } from '../../../../common/pointer/timed-point.ts';
 import type { LiveFrame } from '../../../../common/records/live-view.ts';
-import { type Box, fitRect, framePoint, type RemoteInput } from './remote-input.ts';
+import { type Box, fitRect, framePoint } from './remote-input.ts';
 import type { TouchedPicture } from './touch-hand.ts';
 import { keepInView, pan, screenPoint, snap, unzoomed, type ZoomLayout, zoomAt, zoomToScale } from './zoom-view.ts';
 
@@ -18,7 +18,7 @@ export class ShownPicture implements TouchedPicture {
 
   constructor(
     public frame: LiveFrame,
-    readonly send: (input: RemoteInput) => void,
+    readonly send: (input: LiveInput) => void,
   ) {}
 
   get zoom() {

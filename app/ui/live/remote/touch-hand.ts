@@ -1,6 +1,6 @@
-import type { PicturePoint } from '../../../../common/browser/live-input.ts';
+import type { LiveInput, PicturePoint } from '../../../../common/browser/live-input.ts';
 import type { Point } from '../../../../common/pointer/timed-point.ts';
-import type { RemoteInput, Size } from './remote-input.ts';
+import type { Size } from './remote-input.ts';
 
 export const tapMs = 250;
 export const doubleTapMs = 300;
@@ -19,7 +19,7 @@ export interface TouchedPicture {
   zoomAt(point: Point, factor: number): void;
   /** Moves the zoomed picture until the cursor is in sight. */
   showCursor(): void;
-  send(input: RemoteInput): void;
+  send(input: LiveInput): void;
 }
 
 /** What the fingers on a picture mean. Times are in milliseconds. */

@@ -1,11 +1,10 @@
+import { debInstallCommand } from '../../../../common/desktop/deb-install-command.ts';
 import type { PageEvents } from '../../foundation/link/protocol.ts';
 
 type Update = PageEvents['update.state'];
 
 export const usualFailure = 'Update failed';
 export const installingText = 'Installing – Tamsel opens again by itself';
-
-const installCommand = 'sudo apt install "$(ls -t ~/Downloads/tamsel-linux-x64*.deb | head -n1)"';
 
 export function updateStatusText(update: Update | null): string {
   if (!update) return 'Unavailable';
@@ -64,5 +63,5 @@ function manualHint({ downloadURL, message }: Update): string {
   if (!downloadURL?.endsWith('.deb')) {
     return 'Downloads the new version – quit Tamsel, then open the file to install it.';
   }
-  return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${installCommand}`;
+  return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${debInstallCommand}`;
 }

@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
+import type { SessionInfo } from '../../../../common/records/session-info.ts';
+import { session } from '../../foundation/link/session.ts';
 import { meetingServerHint, phoneHint } from './connection/connection-texts.ts';
 import { deviceHint, isStale } from './list/device-texts.ts';
+import { pcsToUpdate } from './update/pc-action.ts';
 import { versionText } from './update/pc-versions.ts';
 import { updateNotice } from './update/update-texts.ts';
 
@@ -52,6 +55,14 @@ test('a PC is behind the newest other one that is still in the company; phones t
   const lastSeenAt = minutesAgo(30 * 24 * 60);
   const resting = [{ kind: 'phone', lastSeenAt }, { kind: 'phone' }, { kind: 'pc', lastSeenAt }] as const;
   expect(resting.map((one) => isStale(device(one), now))).toEqual([true, false, false]);
+});
+
+test('only the person’s own PCs offer an update', () => {
+  onTestFinished(() => void (session.value = null));
+  session.value = { allowedMethods: ['system.update'] } as SessionInfo;
+  const relations = [{}, { personId: 'ann' }, { joinedAs: 'employee' }, { joinedAs: 'colleague' }] as const;
+  const old = relations.map((relation) => device({ caps: { version: '1.0.0' }, ...relation }));
+  expect(pcsToUpdate([...old, device({ id: 'new', caps: { version: '2.0.0' } })])).toEqual([old[0]]);
 });
 
 test('a notice about several PCs counts those that get an update', () => {

@@ -66,7 +66,7 @@ export class ModelPriors {
 
   #use(data: PriorsData): void {
     this.#data = data;
-    this.#matchers = data.models.map((prior) => ({ prior, fits: globMatcher(prior.match) }));
+    this.#matchers = data.models.map((prior) => ({ prior, fits: globMatcher(prior.match.toLowerCase()) }));
     this.#newest = new Map();
     for (const prior of data.models) {
       const name = prior.match.replace(/\*$/, '');

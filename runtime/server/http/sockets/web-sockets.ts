@@ -89,7 +89,7 @@ export class WebSockets {
     answerPings(socket);
     this.#keepAlive.add(socket, facts.local);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
-    else devices.accept(socketWire(socket)).catch(() => socket.close(4000, 'handshake failed'));
+    else devices.accept(socketWire(socket, facts.local)).catch(() => socket.close(4000, 'handshake failed'));
   }
 }
 

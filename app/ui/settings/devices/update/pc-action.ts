@@ -29,5 +29,5 @@ function canWake(device: DeviceView): boolean {
 }
 
 function isOwnPc({ kind, personId, joinedAs }: DeviceView): boolean {
-  return kind === 'pc' && !personId && joinedAs !== 'employee';
+  return kind === 'pc' && !personId && (joinedAs === undefined || joinedAs === 'ceo');
 }

@@ -1,0 +1,33 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { CompanyIsland } from './company-island.ts';
+import { CompanyKey } from './company-key.ts';
+
+test('of two keys that come at once the newer stays, however long each takes to seal', async () => {
+  const [services, elsewhere] = [await testServices(), new CompanyKey(await testServices())];
+  const [old, renewed] = [await elsewhere.make(), await elsewhere.make()];
+  const { encrypt } = services.host;
+  services.host.encrypt = async (text) => {
+    if (text === old.pkcs8) await sleep(20);
+    return encrypt(text);
+  };
+  const keys = new CompanyKey(services);
+  await Promise.all([keys.take(old), keys.take(renewed)]);
+  expect(keys.pub).toBe(renewed.pub);
+});
+
+test('a PC where an agent is at home does not become communication only', async () => {
+  const { services, ben } = await testCompany();
+  const island = new CompanyIsland(services, async () => {});
+  services.pcs.store.upsert(testDevice('Laptop'));
+  services.org.update(ben, { homes: ['Laptop'] });
+  expect(() => island.setCommOnly('Laptop', true)).toThrow(
+    'Ben is at home on Laptop – give that agent another home first.',
+  );
+  services.org.update(ben, { homes: [] });
+  island.setCommOnly('Laptop', true);
+  expect(services.pcs.store.get('Laptop')).toMatchObject({ commOnly: true });
+});
