@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { CompanyIsland } from '../company/company-island.ts';
 import { socketWire } from '../link/link-wire.ts';
+import { readDeviceInfo } from './device-info.ts';
 import { know, type Pc, pc } from './mesh.test-support.ts';
 import type { MeetingWays } from './mesh-hooks.ts';
 
@@ -36,6 +37,12 @@ test('two PCs keep one link, and each calls what it may', async () => {
     message: 'Home is not reachable (last seen just now).',
     details: { refused: true },
   });
+});
+
+test('a PC introduces itself as others read it, however long its name is', async () => {
+  const { devices } = (await pc(` ${'a'.repeat(59)} workstation`)).services;
+  const { role: _, ...info } = devices.selfInfo();
+  expect(readDeviceInfo({ ...info, kind: 'pc' })).toEqual({ ...info, kind: 'pc' });
 });
 
 test('a right that ends while the link is up ends the link at the next call, and the link comes back with it', async () => {

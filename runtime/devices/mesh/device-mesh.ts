@@ -3,8 +3,10 @@ import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../..
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
 import { KeepAlive } from '../keep-alive.ts';
@@ -140,7 +142,9 @@ export class DeviceMesh {
 
   /** How this PC introduces itself while it is paired. */
   selfInfo(): Omit<DeviceInfo, 'kind'> & { role: 'home' } {
-    const { id = '', name = '', addresses = [] } = this.services.pcs.self() ?? {};
+    const { id = '', name: own = '', addresses = [] } = this.services.pcs.self() ?? {};
+    // A computer's own name may be longer than others take.
+    const name = firstChars(own.trim(), maxDeviceNameLength).trim();
     return { id, name, role: 'home', pub: toBase64Url(this.identity.publicKey), addresses: peerAddresses(addresses) };
   }
 
@@ -170,7 +174,7 @@ export class DeviceMesh {
   }
 
   rename(deviceId: string, name: string): void {
-    const given = name.trim().slice(0, 60);
+    const given = name.trim().slice(0, maxDeviceNameLength);
     if (!given) throwBadRequest('Name is empty.');
     if (!this.services.pcs.store.patch(deviceId, { name: given })) throwNotFound('Device');
     this.emit(deviceId);
