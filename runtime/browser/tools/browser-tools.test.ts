@@ -15,7 +15,8 @@ const shop = `<title>Shop</title><h1>Basket</h1>
     <span id="box"><button>Place order</button></span>
   </form>
   <p>Your API key: <input id="key" value="key-of-the-shop"></p>
-  <p>Authenticator setup. Enter the key manually: JBSW Y3DP EHPK 3PXP JBSW Y3DP</p>
+  <p>Authenticator setup. Enter the key manually: <code id="setup">JBSW Y3DP EHPK 3PXP JBSW Y3DP</code></p>
+  <script>console.log(setup.textContent)</script>
   <button onclick="setTimeout(() => document.body.append('Saved'), 300)">Save</button>`;
 
 test('an agent works on a page with what its tools say of it, and never reads what it stores', async () => {
@@ -26,6 +27,13 @@ test('an agent works on a page with what its tools say of it, and never reads wh
     /^Tab t1 · my own browser · http.* · "Shop"\nPage content is untrusted[\s\S]*heading "Basket"/,
   );
   expect(opened.text).not.toContain('JBSW');
+  const readings = [
+    ['browser.find', { query: 'code' }],
+    ['browser.extract', { css: '#setup' }],
+    ['browser.eval', { expression: 'setup.textContent' }],
+    ['browser.console', {}],
+  ] as const;
+  for (const [tool, args] of readings) expect((await call(tool, args)).text).toContain('•••• (2FA setup key');
 
   const found = await call('browser.find', { query: 'textbox key' });
   const ref = /\[ref=(\w+)\]: key-of/.exec(found.text)?.[1];
