@@ -102,10 +102,10 @@ export function describeElement(
 
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
-    return [...scope.querySelectorAll('iframe[src]')].some((frame) => {
-      const { hostname } = new URL(frame.getAttribute('src') ?? '', document.baseURI);
-      return new RegExp(rules.paymentHosts).test(hostname);
-    });
+    // An address that is none stays as it was written.
+    return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
+      ({ src }) => URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname),
+    );
   };
 
   if (!start || start.nodeType !== Node.ELEMENT_NODE) return null;

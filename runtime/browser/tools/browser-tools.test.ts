@@ -113,7 +113,7 @@ test('an order waits for the person, who agrees to the button as it is then', as
 
 const tricky: Record<string, string> = {
   '/chat': `<textarea onkeydown="if (event.key === 'Enter') fetch('/sent')" placeholder="Message"></textarea>`,
-  '/': `<h1>Deals</h1> <iframe src="/chat"></iframe>
+  '/': `<h1>Deals</h1> <iframe src="/chat"></iframe> <iframe src="//"></iframe>
     <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
