@@ -40,6 +40,12 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
     undefined,
     'Enter submits the form: "log in" navigates, saves or signs in',
   ],
+  [
+    enter({ role: 'button', name: 'Pay now', nearbyText: 'Search' }),
+    'money',
+    'Enter presses it: "pay now" pays or orders',
+  ],
+  [enter({ role: 'button', name: 'Cancel', inForm: true, defaultSubmitName: 'Send' }), undefined],
   [{ ...enter({ focusEditable: true }), key: 'Shift+Enter' }, undefined],
   [{ ...enter({ focusEditable: true }), key: 'Control+Enter' }, 'message'],
   [{ action: 'type', role: 'textbox', nearbyText: 'Nachricht', focusEditable: true }, 'message'],
