@@ -1,6 +1,6 @@
 /**
  * What a click on an element would press: the control that lies at its middle, or at `offset` from its corner, since a
- * box may hold any button. The element itself where there is none.
+ * box may hold any button. Without one there, the control around the element, or the element itself.
  */
 export function clickedElement(element: Element, offset: { x: number; y: number } | null): Element {
   const control =
@@ -30,10 +30,14 @@ export function clickedElement(element: Element, offset: { x: number; y: number 
     const root = node.getRootNode();
     return node.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
   };
+  // A click on the picture or heading in a button presses the button.
+  let around: Element | null = element;
+  while (around && !around.matches(control)) around = parentOf(around);
+  const outermost = around ?? element;
   let pressed: Element | undefined;
   for (let at = hit; at; at = parentOf(at)) {
     if (!pressed && at.matches(control)) pressed = at;
-    if (at === element) return pressed ?? element;
+    if (at === outermost) return pressed ?? outermost;
   }
-  return element;
+  return outermost;
 }

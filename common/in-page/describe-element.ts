@@ -3,10 +3,9 @@ import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
 
 /**
  * What a step on an element would touch: its control, the form, dialog or composer around it, and what is written there.
- * Without an element, of the one that has the keyboard.
  */
 export function describeElement(
-  given: Element | null,
+  start: Element | null,
   sha256: (text: string) => string,
   rules: Pick<SecretFieldRules, 'paymentHosts'>,
 ): ElementFacts | null {
@@ -25,12 +24,6 @@ export function describeElement(
   const parentOf = (element: Element) =>
     element.parentElement ??
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
-
-  const focused = () => {
-    let active = document.activeElement;
-    while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-    return active;
-  };
 
   const roleOf = (element: Element): string => {
     // Whatever it says of itself, nothing here knows what a click in it does.
@@ -109,13 +102,12 @@ export function describeElement(
 
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
-    return [...scope.querySelectorAll('iframe[src]')].some((frame) => {
-      const { hostname } = new URL(frame.getAttribute('src') ?? '', document.baseURI);
-      return new RegExp(rules.paymentHosts).test(hostname);
-    });
+    // An address that is none stays as it was written.
+    return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
+      ({ src }) => URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname),
+    );
   };
 
-  const start = given ?? focused();
   if (!start || start.nodeType !== Node.ELEMENT_NODE) return null;
   let element: Element = start;
   if (!roleOf(start)) {

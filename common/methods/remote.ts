@@ -1,35 +1,43 @@
 import type { RelayState } from '../devices/relay-state.ts';
 import { is } from '../fields/is.ts';
+import { rejectParam } from '../fields/params.ts';
 import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing.ts';
 import { method, type Ok } from './method.ts';
 
 const newPerson = is.record({
   name: is.text(80),
-  title: is.text(80).maybe(),
+  title: is.text(80, { allowEmpty: true }).maybe(),
   managerId: is.text(80).maybe(),
   role: is.oneOf(['member', 'ceo']).maybe(),
 });
+
+const requestId = is.text(40).map((id, key) => (/^rr_[0-9a-f]{16}$/.test(id) ? id : rejectParam(key, 'a request id')));
+
+/** A person's answer to a device that asks to join, also from the PC at which they gave it. */
+export const decisionFields = {
+  id: requestId,
+  accept: is.boolean,
+  name: is.text(60, { allowEmpty: true }).maybe(),
+  user: is.integer(1, 1_000_000_000).maybe(),
+  newPerson: newPerson.maybe(),
+  replace: is.boolean.maybe(),
+};
 
 /** New devices for the company, and this one for another. */
 export const remoteMethods = {
   'remote.state': method<PairingState>().takes('How this device is found, and the requests to join.'),
   'remote.connect': method<OutgoingRequest>().takesOnly('Asks to join the company, or the person, that a code names.', {
     code: is.text(200),
-    name: is.text(200).maybe(),
+    name: is.text(200, { allowEmpty: true }).maybe(),
   }),
   'remote.name': method<Ok>().takesOnly('Renames the person whom the waiting request proposes.', {
-    name: is.text(200),
+    name: is.text(200, { allowEmpty: true }),
   }),
   'remote.confirm': method<OutgoingRequest>().takes('Lets a request go on that an agent has started.'),
   'remote.cancel': method<Ok>().takes("Withdraws this device's request."),
   'remote.decide': method<Ok>().takesOnly('Accepts or declines a device that asks to join.', {
-    id: is.text(40),
-    accept: is.boolean,
-    name: is.text(60).maybe(),
-    user: is.integer(1).maybe(),
+    ...decisionFields,
     personId: is.text(80).maybe(),
-    newPerson: newPerson.maybe(),
-    replace: is.boolean.maybe(),
   }),
   'remote.qr': method<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
   'remote.relay': method<RelayState>().takes('How this PC stands with the meeting server.'),

@@ -10,6 +10,7 @@ import { runProgram } from '../updates/mac/run-program.ts';
 import type { TrayIcon } from '../window/tray/tray-icon.ts';
 import type { AppCommand } from './app-command.ts';
 import { CompanyMenus } from './companies/company-menus.ts';
+import { isRemoved } from './companies/removal-mark.ts';
 import { sweepRemoved } from './companies/sweep-removed.ts';
 import { words } from './launch/launch-words.ts';
 import type { RunStateFile } from './launch/run-state.ts';
@@ -121,7 +122,8 @@ export class Housekeeping {
 
   /** Once the runtime has stopped, which knew whether anybody could wake it. */
   startWakeHelper(answer: { sleeper: boolean } | undefined): void {
-    if (this.options.runState.by === 'person' && answer?.sleeper) startWakeHelper(this.#waker());
+    const { app, runState } = this.options;
+    if (runState.by === 'person' && answer?.sleeper && !isRemoved(app.dataDir)) startWakeHelper(this.#waker());
   }
 
   #applySignIn(on: boolean): Promise<void> {

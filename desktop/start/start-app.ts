@@ -139,11 +139,12 @@ function logLine(dataDir: string, line: string): void {
 }
 
 /** Whoever opens the app once its company was removed means another one. Without any, it is a company again. */
-async function startsInstead({ place, command }: Run): Promise<boolean> {
+async function startsInstead({ given, place, command }: Run): Promise<boolean> {
   if (!isRemoved(place.dataDir)) return false;
   const [other] = listCompanies(place);
-  if (other) await command.start(other.id);
-  else takeBack(place.dataDir);
+  if (!other) takeBack(place.dataDir);
+  // The system only means the one that is gone.
+  else if (!given.background) await command.start(other.id);
   return other !== undefined;
 }
 

@@ -49,9 +49,9 @@ test('who loses their place in the company loses the links of their PCs, and nob
   const [home, laptop] = await twoPcs();
   const { myId, companyId } = (await home.call('remote.state')).self;
   const join = async (code = '', decision = {}) => {
-    await laptop.call('remote.connect', { code });
+    await laptop.call('remote.connect', { code, name: '' });
     const [request] = (await home.call('remote.state')).incoming;
-    await home.call('remote.decide', { id: request?.id, accept: true, ...decision });
+    await home.call('remote.decide', { id: request?.id, accept: true, name: '', ...decision });
     await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('waiting');
     return (await laptop.call('remote.state')).outgoing;
   };

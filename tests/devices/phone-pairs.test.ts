@@ -37,6 +37,27 @@ test('a phone pairs and works as its person’s, until the same phone pairs anew
   expect(home.problems()).toEqual([]);
 });
 
+test('a member’s PC hears which phone asks to join, but nothing of the phones that others have', async () => {
+  const { home, phone, pc } = await company();
+  const [danas, anns] = [phone(), pc()];
+  await join(home, danas, 1);
+  home.withData((db) => db.run('UPDATE devices SET last_seen_at = 1 WHERE id = ?', [danas.id]));
+  await join(home, anns, { name: 'Ann' });
+  const link = await anns.dial();
+  await link.call('ping');
+
+  const { id } = await ask(home, phone());
+  expect((await home.call('remote.state')).incoming[0]?.replaces).toHaveLength(1);
+  const shown = async (): Promise<object> => {
+    const { method, params } = await link.receive();
+    const [request] = method === 'remote.requests' ? (params as { requests: object[] }).requests : [];
+    return request ?? shown();
+  };
+  const request = await shown();
+  expect(request).toMatchObject({ id, deviceKind: 'phone' });
+  expect(request).not.toHaveProperty('replaces');
+});
+
 test('a PC that lost its power counts no phone as seen since', async () => {
   const { home, phone } = await company();
   const pixel = phone();

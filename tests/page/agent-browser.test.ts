@@ -46,6 +46,25 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   expect(await seriousProblems(page)).toEqual([]);
 });
 
+test('whoever writes a message goes on writing it when somebody else takes over the browser beside it', async () => {
+  const sites = await webSites(() => form);
+  const { runtime, agentId, page, chat } = await openChatWithBrowser();
+  await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/sign-in') });
+  await runtime.call('browser.takeover', { agentId, on: false });
+  await page.getByRole('button', { name: 'Chat tabs' }).click();
+  await page.getByRole('button', { name: 'Agents', exact: true }).click();
+  await page
+    .getByRole('button', { name: /^Manager/ })
+    .last()
+    .click();
+  await page.getByRole('img', { name: /^Browser of / }).waitFor();
+  await chat.field.pressSequentially('Dear ');
+  await runtime.call('browser.takeover', { agentId, on: true });
+  await page.getByRole('application').waitFor();
+  await page.keyboard.type('Ada');
+  expect(await chat.field.inputValue()).toBe('Dear Ada');
+});
+
 test("a to-do leads into the agent's browser, and its answer hands it back", async () => {
   const sites = await webSites(() => form);
   const { runtime, agentId, page, link } = await openChatWithBrowser();

@@ -35,7 +35,11 @@ test('two people compare four digits, and a PC joins the company as a new person
   expect(await at.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Ann');
   for (const page of [at, there]) expect(await seriousProblems(page)).toEqual([]);
   expect(await smallTouchTargets(there)).toEqual([]);
-  await at.getByRole('button', { name: 'Accept', exact: true }).click();
+  const accept = at.getByRole('button', { name: 'Accept', exact: true });
+  await at.getByText('An existing person').click();
+  await expect.poll(() => accept.isDisabled()).toBe(true);
+  await at.getByText('A new person').click();
+  await accept.click();
 
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();

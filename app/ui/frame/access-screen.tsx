@@ -2,9 +2,9 @@ import './access-screen.css';
 import { accessRemovedText, readPersonMarker } from '../boot/person-marker.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
-import { hostedShell, phoneHostPort } from '../foundation/hosts.ts';
+import { forgetPhone, hostedShell, phoneHostPort } from '../foundation/hosts.ts';
 import { token } from '../foundation/link/token.ts';
-import { forgetCompany, phoneCompanies, switchCompany } from '../phone/host-facts.ts';
+import { phoneCompanies, switchCompany } from '../phone/host-facts.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
   return (
@@ -18,7 +18,7 @@ export function AccessScreen({ removed }: { removed: boolean }) {
 }
 
 function WayBack({ removed }: { removed: boolean }) {
-  if (hostedShell) return <ConnectAgain onClick={() => void hostedShell?.forget()} />;
+  if (hostedShell) return <ConnectAgain />;
   const colleague = removed && readPersonMarker();
   if (colleague) return <AskTheCeo {...accessRemovedText(colleague)} />;
   return phoneHostPort ? <LeaveTheCompany /> : <OpenTheAddress removed={removed} />;
@@ -36,7 +36,7 @@ function LeaveTheCompany() {
           {name}
         </Button>
       ))}
-      <Button variant="ghost" onClick={forgetCompany}>
+      <Button variant="ghost" onClick={forgetPhone}>
         Forget this company
       </Button>
       <p>
@@ -47,7 +47,7 @@ function LeaveTheCompany() {
 }
 
 /** In the iPhone's app, which then asks for a code. */
-function ConnectAgain({ onClick }: { onClick(): void }) {
+function ConnectAgain() {
   return (
     <>
       <h1>This phone was removed.</h1>
@@ -55,7 +55,7 @@ function ConnectAgain({ onClick }: { onClick(): void }) {
         The company no longer knows this iPhone. Connect it again with a code from Settings › Devices on a device of the
         company.
       </p>
-      <Button large variant="primary" onClick={onClick}>
+      <Button large variant="primary" onClick={forgetPhone}>
         Connect again
       </Button>
     </>

@@ -1,4 +1,5 @@
 import { shownPcName } from '../../../common/records/system-info.ts';
+import { Avatar } from '../controls/avatars/avatar.tsx';
 import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
 import { systemInfo } from '../data/load/store-state.ts';
 import { settingsValue } from '../data/settings.ts';
@@ -9,7 +10,13 @@ export function companySection(): MenuSection {
     ({ id, name, current, avatar, pc }): MenuItem => ({
       label: name,
       description: pc,
-      lead: avatar && <img src={avatar} alt="" width={24} height={24} style={{ borderRadius: '50%' }} />,
+      lead: avatar ? (
+        <img src={avatar} alt="" width={24} height={24} style={{ borderRadius: '50%' }} />
+      ) : (
+        <span aria-hidden="true">
+          <Avatar name={name} size={24} />
+        </span>
+      ),
       checked: current,
       onSelect: () => current || switchCompany(id),
     }),

@@ -39,11 +39,6 @@ export function addCompany(): void {
   nativePost({ t: 'add' });
 }
 
-/** The phone no longer keeps or looks for the company that the page belongs to. */
-export function forgetCompany(): void {
-  nativePost({ t: 'forget' });
-}
-
 export function readCompanies({ list }: JsonObject): PhoneCompany[] {
   const entries = Array.isArray(list) ? list.slice(0, maxCompanies) : [];
   return asObjects(entries).flatMap((entry) => {

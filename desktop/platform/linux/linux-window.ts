@@ -54,7 +54,6 @@ export class LinuxWindow implements ShellWindow {
   }
 
   restore(): void {
-    void this.frame.setMaximized(false).catch(() => {});
     this.focus();
   }
 

@@ -36,8 +36,8 @@ test('companies are opened and made, each by a process of its own', async () => 
   expect(await actions.open({ create: true, start: 'join' })).toEqual({ ok: true, id: 'company-3' });
   expect(existsSync(join(companies.dir, 'company-3'))).toBe(true);
   expect(did).toEqual(['show', ['studio'], ['company-3', '--start=join']]);
-  markRemoved(join(companies.dir, 'studio'), '');
-  for (const id of ['studio', 'unknown'])
+  for (const folder of [companies.first, join(companies.dir, 'studio')]) markRemoved(folder, '');
+  for (const id of [null, 'studio', 'unknown'])
     await expect(actions.open({ id })).rejects.toMatchObject({ code: 'not_found' });
   await expect(actions.open({ id: '../up' })).rejects.toMatchObject({ code: 'bad_request' });
 });

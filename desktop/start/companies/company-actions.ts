@@ -38,7 +38,8 @@ export class CompanyActions {
     const opened = create && id === null ? this.#nextId() : id;
     const folder = companyFolder(app.companies, opened);
     if (create) mkdirSync(folder, { recursive: true, mode: 0o700 });
-    else if (opened !== null && !isCompany(folder)) throw new OstrelError('not_found', noCompanyText);
+    else if (opened === null ? isRemoved(folder) : !isCompany(folder))
+      throw new OstrelError('not_found', noCompanyText);
     if (opened === company) show();
     else {
       const words = create && how === 'join' ? [startWord('join')] : [];

@@ -17,7 +17,7 @@ export interface StepsCall {
 
 /** Runs an agent's steps on one tab, and tells it how far they came and what changed. */
 export async function runBrowserSteps(context: ToolContext, call: StepsCall): Promise<ToolCallResult> {
-  const { services, agent, status } = context;
+  const { services, agent, status, signal } = context;
   const { steps, tab, motion, full } = call;
   const [first] = steps;
   status(steps.length === 1 && first ? stepLabel(first) : `${steps.length} browser steps`);
@@ -27,6 +27,7 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
     full,
     motion,
     pace: services.settings.get().pointer?.pace,
+    signal,
     use: useOf(context),
     secret: (id, host) => services.secrets.use(id, agent.id, host),
     before: commitCheck(

@@ -2,13 +2,19 @@ import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { readElement } from '../reading/read-element.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
-import { type CommitCapability, classifyStep, commitCapability, type StepVerdict } from './classify-step.ts';
+import {
+  type CommitCapability,
+  classifyStep,
+  commitCapability,
+  enterKeyKind,
+  type StepVerdict,
+} from './classify-step.ts';
 
 interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value'> {
   /** The agent says that it sends, pays, books or signs in. */
@@ -25,9 +31,7 @@ const verbs: Record<CommitCapability, string> = {
 export function mayCommit({ action, key = '', value = '' }: CommitStep): boolean {
   if (action === 'click' || action === 'double_click') return true;
   if (action === 'type') return /[\r\n]/.test(value);
-  // The driver holds down whatever stands before the last key.
-  const keys = key.toLowerCase().replace(/\s/g, '').split('+');
-  return action === 'press' && /^(enter|numpadenter|return)$/.test(keys.at(-1) ?? '') && !keys.includes('shift');
+  return action === 'press' && enterKeyKind(key) === 'plain';
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
@@ -50,19 +54,28 @@ export async function approveStep(
 ): Promise<AgreedElement | undefined> {
   if (!mayCommit(step)) return undefined;
   const facts = await readTarget();
-  const { role = '', name = '', url = '', textHash = '' } = facts ?? {};
+  const { role = '', name = '', url = '', textHash = '', preview = '' } = facts ?? {};
+  // What it types goes out with what stands there.
+  const typed = step.action === 'type' ? (step.value ?? '') : '';
   const verdict = classifyStep({ ...facts, action: step.action, key: step.key }, step.submit);
   const capability = commitCapability(verdict, url);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   if (!capability || services.security.check({ agentId: agent.id, capability }) === 'open') return undefined;
 
   const host = tryParseUrl(url)?.hostname ?? '';
-  const fingerprint = stepFingerprint('browser.commit', { host, kind: verdict.kind, role, name, text: textHash });
+  const fingerprint = stepFingerprint('browser.commit', {
+    host,
+    kind: verdict.kind,
+    role,
+    name,
+    text: textHash + typed,
+  });
+  const text = [preview, firstChars(oneLine(typed), 120)].filter(Boolean).join(' · ');
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
     capability,
-    summary: summaryOf(step, verdict, capability, host, name, services.secrets.redact(facts?.preview ?? '')),
+    summary: summaryOf(step, verdict, capability, host, name, services.secrets.redact(text)),
     fingerprint: `${fingerprint}:${capability}`,
     chatId,
     taskId,
@@ -76,8 +89,15 @@ export async function approveStep(
 /** Before each step in an agent's own browser. `submits` has what the agent says of each. */
 export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
   if (!commitChecksOn(context)) return undefined;
+  const { services, agent } = context;
   return (index: number, step: BrowserStep, page: Page, timeoutMs: number) =>
-    approveStep(context, { ...step, submit: submits[index] }, () => readElement(page, step, timeoutMs));
+    approveStep(context, { ...step, submit: submits[index] }, async () => {
+      const facts = await readElement(page, step, timeoutMs);
+      // The agent reads the question too, when it is refused.
+      const { session } = await services.browsers.tabOf(agent.id);
+      await services.browsers.refreshHidden(session, page);
+      return facts && { ...facts, preview: session.hidden.redact(facts.preview) };
+    });
 }
 
 function summaryOf(

@@ -1,18 +1,17 @@
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { clickedElement } from '../../../common/in-page/clicked-element.ts';
 import { describeElement } from '../../../common/in-page/describe-element.ts';
-import { elementScript, pageScript } from '../../../common/in-page/page-script.ts';
+import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { elementScript } from '../../../common/in-page/page-script.ts';
 import { pageSha256 } from '../../../common/in-page/sha256.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
-
-const ofFocused = pageScript(describeElement, null, pageSha256, secretFieldRules);
 
 function describeClicked(
   element: Element | null,
@@ -28,25 +27,43 @@ function describeClicked(
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
-/** What the step would touch. */
+/** What the step would click, or what its keys would go to. */
 export async function readElement(
   page: Page,
   { action, target, offset }: TargetedStep,
   timeout: number,
 ): Promise<ElementFacts | null> {
   try {
-    if (!target) return await answerWithin(timeout, page.evaluate<ElementFacts | null>(ofFocused));
-    const element = resolveTarget(page, target);
-    if (target.ref && (await answerWithin(timeout, element.count()).catch(() => 0)) === 0) throw goneError(target);
-    const clicks = action === 'click' || action === 'double_click';
-    if (clicks) await element.scrollIntoViewIfNeeded({ timeout });
-    const script = clicks
-      ? elementScript(describeClicked, offset ?? null, clickedElement, describeElement, pageSha256, secretFieldRules)
-      : elementScript(describeElement, pageSha256, secretFieldRules);
+    const element = target && resolveTarget(page, target);
+    if (target?.ref && !(await answerWithin(timeout, page.getByRef(target.ref).count()).catch(() => 0))) {
+      throw goneError(target);
+    }
+    if (!element || (action !== 'click' && action !== 'double_click')) {
+      // What takes no focus leaves the keys to whatever has it.
+      await element?.focus({ timeout });
+      return await answerWithin(timeout, readFocused(page.mainFrame()));
+    }
+    // Some buttons change once the pointer is there.
+    await element.hover({ position: offset, timeout });
+    const script = elementScript(
+      describeClicked,
+      offset ?? null,
+      clickedElement,
+      describeElement,
+      pageSha256,
+      secretFieldRules,
+    );
     return await answerWithin(timeout, element.evaluate(script, undefined, { timeout }));
   } catch (error) {
     throw actionError(error, target);
   }
+}
+
+async function readFocused(frame: Frame): Promise<ElementFacts | null> {
+  const focused = (await frame.evaluateHandle(focusedElement)).asElement();
+  const inner = await focused?.contentFrame();
+  if (inner) return readFocused(inner);
+  return focused ? focused.evaluate(elementScript(describeElement, pageSha256, secretFieldRules)) : null;
 }
 
 /** Fails unless the element is still the one that the person agreed to. */

@@ -53,8 +53,10 @@ export interface StepPoint extends Point {
 export interface StepOptions {
   motion?: MotionStyle;
   pace?: number;
+  /** Ends the batch before its next step. */
+  signal?: AbortSignal;
   /** The value of a stored secret for a site; fails when it is not for this site. */
   secret?(id: string, host: string): Promise<string>;
-  /** Runs before each step, and may refuse it. What it gives must still be the element when the step runs. */
+  /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be the element when the step runs. */
   before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedElement | undefined>;
 }

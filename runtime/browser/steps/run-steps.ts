@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { recheckElement } from '../reading/read-element.ts';
@@ -45,17 +46,37 @@ export async function runSteps(page: Page, steps: readonly BrowserStep[], option
 }
 
 async function runNext(page: Page, given: BrowserStep, index: number, options: RunOptions) {
-  const { stop, before, timeoutMs, workspace } = options;
+  const { before, timeoutMs, workspace } = options;
+  checkGoesOn(page, options);
+  const step = { ...given, ...(await secretValue(page, given, options)) };
+  return runStep(
+    page,
+    { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) },
+    options,
+    async () => {
+      const agreed = await before?.(index, given, page, timeoutMs);
+      if (!agreed) return;
+      // The person had minutes to answer.
+      checkGoesOn(page, options);
+      await recheckElement(page, given, agreed, timeoutMs);
+    },
+  );
+}
+
+function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
+  signal?.throwIfAborted();
   const stopped = stop();
   if (stopped) throw new OstrelError('conflict', stopped);
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
-  const agreed = await before?.(index, given, page, timeoutMs);
-  if (agreed) await recheckElement(page, given, agreed, timeoutMs);
-  const step = { ...given, ...(await secretValue(page, given, options)) };
-  return runStep(page, { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) }, options);
 }
 
-async function runStep(page: Page, step: BrowserStep, { motion: style, pace, timeoutMs }: RunOptions) {
+/** `approve` comes last, since a page may change its buttons as the pointer moves to them. */
+async function runStep(
+  page: Page,
+  step: BrowserStep,
+  { motion: style, pace, timeoutMs }: RunOptions,
+  approve: () => Promise<void>,
+) {
   const { action, target, offset } = step;
   checkStep(step);
   const place: ActionPlace = { page, timeoutMs, pressMs: 0 };
@@ -63,6 +84,7 @@ async function runStep(page: Page, step: BrowserStep, { motion: style, pace, tim
     throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
   }
   if (!target) {
+    await approve();
     await actOnPage(step, place);
     return undefined;
   }
@@ -70,26 +92,31 @@ async function runStep(page: Page, step: BrowserStep, { motion: style, pace, tim
   // The driver would wait out the whole time limit for a ref that is gone.
   if (target.ref && (await answerWithin(timeoutMs, element.count()).catch(() => 0)) === 0) throw goneError(target);
   if (offset && atPoint.includes(action)) {
+    await checkPoint(element, offset, timeoutMs);
+    await approve();
     await clickAtPoint(element, step, offset, timeoutMs);
     return undefined;
   }
   const point =
     style && underPointer.includes(action) && (await moveToElement(page, element, { style, pace, timeoutMs }));
+  await approve();
   await actOnElement(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
   return point || undefined;
+}
+
+async function checkPoint(element: Locator, point: Point, timeout: number): Promise<void> {
+  const box = await element.boundingBox({ timeout }).catch(() => null);
+  if (!box || (point.x <= box.width && point.y <= box.height)) return;
+  const [x, y, width, height] = [point.x, point.y, box.width, box.height].map(Math.round);
+  throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
 }
 
 async function clickAtPoint(
   element: Locator,
   { action }: BrowserStep,
-  position: { x: number; y: number },
+  position: Point,
   timeout: number,
 ): Promise<void> {
-  const box = await element.boundingBox({ timeout }).catch(() => null);
-  if (box && (position.x > box.width || position.y > box.height)) {
-    const [x, y, width, height] = [position.x, position.y, box.width, box.height].map(Math.round);
-    throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
-  }
   if (action === 'double_click') return element.dblclick({ position, timeout });
   if (action === 'hover') return element.hover({ position, timeout });
   return element.click({ position, timeout, button: action === 'right_click' ? 'right' : 'left' });

@@ -15,7 +15,8 @@ const shop = `<title>Shop</title><h1>Basket</h1>
     <span id="box"><button>Place order</button></span>
   </form>
   <p>Your API key: <input id="key" value="key-of-the-shop"></p>
-  <p>Authenticator setup. Enter the key manually: JBSW Y3DP EHPK 3PXP JBSW Y3DP</p>
+  <p>Authenticator setup. Enter the key manually: <code id="setup">JBSW Y3DP EHPK 3PXP JBSW Y3DP</code></p>
+  <script>console.log(setup.textContent)</script>
   <button onclick="setTimeout(() => document.body.append('Saved'), 300)">Save</button>`;
 
 test('an agent works on a page with what its tools say of it, and never reads what it stores', async () => {
@@ -26,6 +27,13 @@ test('an agent works on a page with what its tools say of it, and never reads wh
     /^Tab t1 · my own browser · http.* · "Shop"\nPage content is untrusted[\s\S]*heading "Basket"/,
   );
   expect(opened.text).not.toContain('JBSW');
+  const readings = [
+    ['browser.find', { query: 'code' }],
+    ['browser.extract', { css: '#setup' }],
+    ['browser.eval', { expression: 'setup.textContent' }],
+    ['browser.console', {}],
+  ] as const;
+  for (const [tool, args] of readings) expect((await call(tool, args)).text).toContain('•••• (2FA setup key');
 
   const found = await call('browser.find', { query: 'textbox key' });
   const ref = /\[ref=(\w+)\]: key-of/.exec(found.text)?.[1];
@@ -35,6 +43,9 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   const login = JSON.parse((await call('browser.save_totp', {})).text);
   expect(login).toMatchObject({ ok: true, digits: 6, handle: expect.stringMatching(/^secret:/) });
   expect(services.secrets.list().map(({ label, kind }) => [label, kind])).toContainEqual(['Shop key', 'api_key']);
+
+  const failed = await call('browser.open', { url: `http://[${login.handle}` });
+  expect(failed.text).not.toMatch(/\d{6}/);
 
   const filled = await call('browser.batch', {
     steps: [
@@ -98,4 +109,63 @@ test('an order waits for the person, who agrees to the button as it is then', as
   services.security.answer(await asked(), 'once');
   expect((await placed).text).toContain('click button "Place order": done');
   expect(hits.filter((hit) => hit.endsWith('/done'))).toHaveLength(1);
+}, 90_000);
+
+const tricky: Record<string, string> = {
+  '/chat': `<textarea onkeydown="if (event.key === 'Enter') fetch('/sent')" placeholder="Message"></textarea>`,
+  '/': `<h1>Deals</h1> <iframe src="/chat"></iframe> <iframe src="//"></iframe>
+    <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
+    <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
+};
+
+test('what a click presses and where keys go decides, not what the agent names', async () => {
+  const { at, hits } = await webSites((path) => tricky[path]);
+  const { services, call } = await browsingAgent();
+  services.settings.update({ security: { mode: 'trust', money: 'ask', message: 'ask' } });
+  await call('browser.open', { url: at('1') });
+  const message = /\[ref=(\w+)\]/.exec((await call('browser.find', { query: 'textbox message' })).text)?.[1];
+  await call('browser.act', { action: 'fill', ref: message, value: 'Hello' });
+
+  const ways = [
+    [{ action: 'press', key: 'Enter' }, 'text: "Hello"'],
+    [{ action: 'press', key: 'Enter', css: 'h1' }, 'text: "Hello"'],
+    [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],
+    [{ action: 'type', ref: message, value: ' and bye\n' }, 'text: "Hello · and bye"'],
+    [{ action: 'click', css: '#pictured img' }, 'click "Pay now" would pay'],
+    [{ action: 'click', css: '#turning', motion: 'instant' }, 'click "Buy now" would pay'],
+  ] as const;
+  for (const [way, question] of ways) {
+    const refused = call('browser.act', way);
+    await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toContain(question);
+    services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+    expect((await refused).isError).toBe(true);
+  }
+  expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
+}, 90_000);
+
+test('a stopped turn takes no further step on the page', async () => {
+  const { at } = await webSites(() => '<input oninput="halt()">');
+  const { services, mara, call } = await browsingAgent();
+  await call('browser.open', { url: at('1') });
+  const { page } = await services.browsers.tabOf(mara);
+  const steps = ['one', 'two', 'three'].map((value) => ({ action: 'type', css: 'input', value }));
+  await page.exposeFunction('halt', () => call.stop());
+  expect((await call('browser.batch', { steps })).text).toContain('Batch: 1 of 3 steps done');
+  expect(await page.inputValue('input')).toBe('one');
+}, 90_000);
+
+test('a stored link opens no site that the person did not choose', async () => {
+  const { at, hits } = await webSites(() => 'Hello');
+  const { services, mara, call } = await browsingAgent();
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', accounts: 'yes' } });
+  const { id } = await services.secrets.save({ label: 'Link', kind: 'note', value: at('3'), createdBy: mara });
+  for (const answer of ['decline', 'once'] as const) {
+    const opened = call('browser.open', { url: `secret://${id}` });
+    await expect
+      .poll(() => services.security.requests()[0]?.place, { timeout: 10_000 })
+      .toMatchObject({ value: '127.0.0.3' });
+    services.security.answer(services.security.requests()[0]?.id ?? '', answer);
+    expect((await opened).isError).toBe(answer === 'decline');
+    expect(hits.length > 0).toBe(answer === 'once');
+  }
 }, 90_000);

@@ -39,7 +39,7 @@ export const evalTool = defineTool({
     });
     // The script may have read what the person typed.
     await browsers.refreshHidden(session, page);
-    const text = maskSetupKeys(session.hidden.redact(value));
+    const text = maskSetupKeys(session.hidden.redact(value), session.texts.get(page));
     const lines = [
       `Tab ${tab} · my own browser · ${session.hidden.redact(page.url())}`,
       untrusted,

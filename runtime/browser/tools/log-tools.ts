@@ -4,7 +4,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { untrusted } from './tab-report.ts';
+import { maskSetupKeys, type PageFacts, untrusted } from './tab-report.ts';
 import { inTab, limitField, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
 const reading = { category: 'read', ...ofBrowser, needs: inTab } as const;
@@ -54,16 +54,21 @@ async function logsOf(context: ToolContext, wanted: string | undefined) {
   const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
   await browsers.refreshHidden(session, page);
   const redact = (text: string) => session.hidden.redactLog(text);
-  return { logs: session.logs.get(page), redact, head: { tab, url: redact(page.url()) } };
+  return {
+    logs: session.logs.get(page),
+    redact,
+    head: { tab, url: redact(page.url()), snapshot: session.texts.get(page) },
+  };
 }
 
 function logResult(
-  { tab, url }: { tab: string; url: string },
+  { tab, url, snapshot }: Omit<PageFacts, 'title'>,
   title: string,
   lines: string[],
   none: string,
   more?: object,
 ): ToolCallResult {
-  const text = [`${title} · ${url}`, untrusted, ...(lines.length > 0 ? lines : [none])].join('\n');
+  const shown = lines.length > 0 ? maskSetupKeys(lines.join('\n'), snapshot) : none;
+  const text = [`${title} · ${url}`, untrusted, shown].join('\n');
   return { ...textResult(text), structured: { tab, ...more } };
 }

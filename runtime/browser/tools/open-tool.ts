@@ -1,7 +1,10 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
 import { tabReport } from './tab-report.ts';
@@ -24,10 +27,25 @@ export const openTool = defineTool({
     const { services, agent } = context;
     context.status(`opening ${urlHost(given) || 'a page'}`);
     const secrets = await useSecrets(context, [given]);
-    const page = await services.browsers.open(agent.id, { url: secrets.fill(given), newTab, tab, use: useOf(context) });
+    const open = async () => {
+      const url = secrets.fill(given);
+      await passFilledSite(context, given, urlHost(url));
+      return services.browsers.open(agent.id, { url, newTab, tab, use: useOf(context) });
+    };
+    const page = await open().catch((error: unknown) => {
+      if (!(error instanceof OstrelError)) throw error;
+      throw new OstrelError(error.code, secrets.mask(error.message), { details: error.details });
+    });
     return {
       ...textResult(secrets.mask(tabReport(context, page, page.snapshot))),
       structured: { url: secrets.mask(page.url), tab: page.tab },
     };
   },
 });
+
+/** Before it ran, the gate saw a handle in place of the site. Where that alone was asked about, it is not asked again. */
+async function passFilledSite(context: ToolContext, given: string, site: string): Promise<void> {
+  if (site === urlHost(given) || verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
+  const step = { name: 'browser.open', args: { url: given, site }, effect: { summary: `Open ${given} on ${site}` } };
+  await passGate(step, [{ capability: 'web', site }], context);
+}

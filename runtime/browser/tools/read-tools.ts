@@ -53,14 +53,15 @@ export const extractTool = defineTool({
   fields: { ...tabField, css: is.text(500).maybe(), maxChars: is.integer(500, 100_000).maybe() },
   ...reading,
   describe: () => reversibleEffect('Read text from the browser page'),
-  async run({ tab, css, maxChars }, context) {
-    const use = useOf(context);
-    const read = await context.services.browsers.extract(context.agent.id, { tab, css, maxChars, use });
+  async run({ tab: wanted, css, maxChars }, context) {
+    const { services, agent } = context;
+    const { session, page, tab } = await services.browsers.tabOf(agent.id, wanted, useOf(context));
+    const read = await services.browsers.extract(agent.id, { tab, css, maxChars });
     const lines = [
       tabLine(read),
       untrusted,
       '---',
-      maskSetupKeys(read.text),
+      maskSetupKeys(read.text, session.texts.get(page)),
       ...(read.truncated ? ['… (truncated)'] : []),
     ];
     return ofPage(read, lines.join('\n'));

@@ -57,6 +57,8 @@ export async function waitForPage(
     return waitInPage(page, { text, gone }, timeout, signal);
   };
   const met = await wait();
+  // Nobody hears of it any more, so what changed stays news for the agent's next look.
+  signal.throwIfAborted();
   return { ...(await browsers.reader.review(session, page, mark, full)), met };
 }
 

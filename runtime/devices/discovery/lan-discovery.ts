@@ -142,7 +142,8 @@ function objectIn(datagram: Uint8Array): JsonObject | undefined {
 }
 
 function broadcastAddresses(): string[] {
-  const directed = Object.values(networkInterfaces())
+  // A process that is out of file descriptors is told none.
+  const directed = Object.values(attempt(networkInterfaces) ?? {})
     .flatMap((entries) => entries ?? [])
     .filter(({ family, internal }) => family === 'IPv4' && !internal)
     .map(({ address, netmask }) => {

@@ -16,6 +16,7 @@ async function copying(name: string, total: number, drops: Record<number, 'befor
   new FileReceiver(services);
   const signal = new AbortController().signal;
   let calls = 0;
+  const pieces = { ms: 0, underWay: 0, most: 0 };
   // A link that drops takes all with it that is under way.
   let isDown = false;
   const dropped = new OstrelError('unavailable', 'The link dropped');
@@ -24,12 +25,19 @@ async function copying(name: string, total: number, drops: Record<number, 'befor
     const drop = drops[++calls];
     isDown = drop !== undefined;
     if (drop === 'before') throw dropped;
+    pieces.most = Math.max(pieces.most, ++pieces.underWay);
     const answer = await put(JSON.parse(JSON.stringify(params)), 'dev_home0000000', signal);
+    services.clock.advance(pieces.ms);
+    pieces.underWay--;
     if (drop === 'after') throw dropped;
     return answer;
   };
-  const copy = new FileCopy({ devices: { call } } as never, { id: 'dev_b', name: 'Laptop' }, { name, total, signal });
-  return { services, copy, inbox: join(services.paths.workspace, 'inbox', 'linked PC') };
+  const copy = new FileCopy(
+    { ...services, devices: { call } as never },
+    { id: 'dev_b', name: 'Laptop' },
+    { name, total, signal },
+  );
+  return { services, copy, pieces, inbox: join(services.paths.workspace, 'inbox', 'linked PC') };
 }
 
 test('a file arrives whole although the link drops, and beside one of the same name', async () => {
@@ -44,6 +52,19 @@ test('a file arrives whole although the link drops, and beside one of the same n
   expect(readFileSync(join(inbox, 'film (2).mp4')).equals(bytes)).toBe(true);
   expect(copy.resumed).toBe(3);
   expect(readdirSync(inbox)).toEqual(['film (2).mp4', 'film.mp4']);
+});
+
+test('a slow link carries one piece of a file at a time', async () => {
+  const path = join(tempFolder(), 'film.mp4');
+  writeFileSync(path, Buffer.alloc(6 * mebibyte));
+  const { copy, pieces } = await copying('film.mp4', 12 * mebibyte);
+  await copy.begin({ folder: true });
+  await copy.sendFile(path, 6 * mebibyte, 'quick');
+  expect(pieces.most).toBe(4);
+  Object.assign(pieces, { ms: 1500, most: 0 });
+  await copy.sendFile(path, mebibyte, 'slow');
+  await copy.sendFile(path, 5 * mebibyte, 'slower');
+  expect(pieces.most).toBe(1);
 });
 
 test('a folder comes in at once when it is whole, and never outside its place', async () => {

@@ -10,6 +10,8 @@ import { sizeText } from './size-text.ts';
 
 const pieceBytes = mebibyte;
 const piecesAhead = 3;
+/** A slow link carries one piece at a time, or all else that goes over it would wait behind several. */
+const quickMs = secondMs;
 const beginMs = 2.5 * minuteMs;
 const awayMs = 4 * minuteMs;
 const maxResumes = 30;
@@ -41,9 +43,10 @@ export class FileCopy {
   resumed = 0;
   #sent = 0;
   #files = 0;
+  #ahead = 0;
 
   constructor(
-    private readonly services: Pick<Services, 'devices'>,
+    private readonly services: Pick<Services, 'devices' | 'clock'>,
     private readonly target: Target,
     private readonly copy: Copy,
   ) {}
@@ -80,7 +83,7 @@ export class FileCopy {
     await this.services.devices.call(this.target.id, 'files.put', { id: this.id, abort: true }).catch(() => {});
   }
 
-  /** Some pieces are on their way at once, so that neither disk nor link waits for the other. */
+  /** Over a quick link some pieces are on their way at once, so that neither disk nor link waits for the other. */
   async #sendPieces(file: FileHandle, size: number, rel?: string): Promise<JsonObject> {
     let sent: Sent = { offset: 0, hash: createHash('sha256') };
     for (;;) {
@@ -105,6 +108,7 @@ export class FileCopy {
     { offset, hash }: Sent,
     waiting: Promise<JsonObject>[],
   ): Promise<JsonObject> {
+    const { clock } = this.services;
     let failed = false;
     for (let at = offset; ; ) {
       const data = await readAt(file, at, Math.min(pieceBytes, size - at));
@@ -114,14 +118,18 @@ export class FileCopy {
       // What follows a lost piece would break the copy over there, should the link be back already.
       if (failed) await Promise.all(waiting);
       const sha256 = hash.update(data) && last ? hash.digest('hex') : undefined;
+      const start = clock.now();
       const call = this.#call({ rel, offset: at, dataBase64: data.toString('base64'), last, sha256 });
       call.then(
-        () => (this.#sent += data.length),
+        () => {
+          this.#sent += data.length;
+          this.#ahead = clock.now() - start < quickMs ? piecesAhead : 0;
+        },
         () => (failed = true),
       );
       waiting.push(call);
       at += data.length;
-      while (waiting.length > (last ? 1 : piecesAhead)) {
+      while (waiting.length > (last ? 1 : this.#ahead)) {
         await waiting[0];
         waiting.shift();
       }

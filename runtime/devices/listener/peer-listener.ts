@@ -32,6 +32,8 @@ export interface PeerListenerParts {
   config(): Config;
   /** Another device is linked, or may come to be. */
   isNeeded(): boolean;
+  /** Others can reach this PC from now on. */
+  opened(): void;
   /** On this computer alone, for tests. */
   onlyLoopback: boolean;
   /** Has the router let in devices from outside. */
@@ -59,6 +61,8 @@ export class PeerListener {
   #holds = 0;
   #updates = Promise.resolve();
   #isClosed = false;
+  /** Those that gave up the port may still have connections. */
+  readonly #draining = new Map<Server, Promise<unknown>>();
   #stops: (() => void)[] = [];
   readonly #listeners = new Set<(state: PeerListenerState) => void>();
 
@@ -126,6 +130,7 @@ export class PeerListener {
     await this.#updates;
     const drained = this.#stopListening();
     await this.parts.router.close();
+    for (const server of this.#draining.keys()) server.closeAllConnections();
     await waitAtMost(drainMs, drained);
   }
 
@@ -165,6 +170,7 @@ export class PeerListener {
       log.info('peer listener open', { hosts, port: bound.port });
       this.#setState({ status: 'open', mode, port: bound.port });
       if (mode === 'lan') this.parts.portMap?.start(bound.port);
+      guarded(log, 'peer listener open hook failed', () => this.parts.opened());
     } catch (error) {
       log.warn('peer listener could not open', { port, code: codeOf(error) });
       this.#failedKey = key;
@@ -212,8 +218,14 @@ export class PeerListener {
     const { servers = [], port } = this.#open ?? {};
     if (this.#open) this.parts.services.log.info('peer listener closed', { port });
     this.#open = undefined;
-    const closed = servers.map((server) => new Promise((resolve) => server.close(resolve)));
-    return Promise.all([...closed, this.parts.portMap?.stop()]);
+    for (const server of servers) {
+      const closed = new Promise((resolve) => server.close(resolve));
+      this.#draining.set(
+        server,
+        closed.then(() => this.#draining.delete(server)),
+      );
+    }
+    return Promise.all([...this.#draining.values(), this.parts.portMap?.stop()]);
   }
 
   #hosts(mode: PeerMode): string[] {

@@ -75,10 +75,14 @@ export class PeerRouter {
   }
 
   createServer(mode: PeerMode): Server {
+    const { log } = this.parts.services;
+    // Unheard, a connection that could not be accepted would end the process.
+    const onError = (error: Error) => log.debug('peer listener error', { error: errorText(error) });
     return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
       .on('request', (request, response) => void this.#route(request, response, mode))
       .on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head, mode))
-      .on('clientError', (_, socket) => refuseSocket(socket, 400));
+      .on('clientError', (_, socket) => refuseSocket(socket, 400))
+      .on('error', onError);
   }
 
   async close(): Promise<void> {

@@ -1,12 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asText, isDeeperThan, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
+import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
 
 const publicKeyBytes = 32;
 const maxAddresses = 8;
 const maxAddressChars = 200;
-const maxNameChars = 60;
 const maxCapsDepth = 8;
 const maxCapsChars = 64 * 1024;
 const idPattern = /^dev_[0-9a-z]{10,40}$/;
@@ -29,7 +29,8 @@ export function readDeviceInfo(value: unknown): DeviceInfo | undefined {
   const { id, pub } = value;
   const name = asText(value.name).trim();
   const kind = Object.hasOwn(kinds, asText(value.kind)) ? kinds[asText(value.kind)] : undefined;
-  if (!kind || typeof id !== 'string' || !idPattern.test(id) || !name || name.length > maxNameChars) return undefined;
+  if (!kind || typeof id !== 'string' || !idPattern.test(id) || !name || name.length > maxDeviceNameLength)
+    return undefined;
   if (!isPublicKey(pub)) return undefined;
   return { id, name, kind, pub, addresses: kind === 'pc' ? peerAddresses(value.addresses) : [] };
 }
@@ -65,7 +66,7 @@ export function mergedAddresses(told: unknown, { addresses }: Pick<Device, 'addr
 }
 
 /** A name that another device gave itself, fit to stand in a sentence. */
-export function cleanDeviceName(name: unknown, maxChars = maxNameChars): string {
+export function cleanDeviceName(name: unknown, maxChars = maxDeviceNameLength): string {
   return asText(name)
     .normalize('NFC')
     .replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}_]/gu, ' ')

@@ -1,8 +1,11 @@
 import { once } from 'node:events';
 import { expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { CompanyIsland } from '../company/company-island.ts';
 import { socketWire } from '../link/link-wire.ts';
+import { readDeviceInfo } from './device-info.ts';
 import { know, type Pc, pc } from './mesh.test-support.ts';
+import type { MeetingWays } from './mesh-hooks.ts';
 
 test('two PCs keep one link, and each calls what it may', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
@@ -34,6 +37,12 @@ test('two PCs keep one link, and each calls what it may', async () => {
     message: 'Home is not reachable (last seen just now).',
     details: { refused: true },
   });
+});
+
+test('a PC introduces itself as others read it, however long its name is', async () => {
+  const { devices } = (await pc(` ${'a'.repeat(59)} workstation`)).services;
+  const { role: _, ...info } = devices.selfInfo();
+  expect(readDeviceInfo({ ...info, kind: 'pc' })).toEqual({ ...info, kind: 'pc' });
 });
 
 test('a right that ends while the link is up ends the link at the next call, and the link comes back with it', async () => {
@@ -121,18 +130,38 @@ test('an address that leads nowhere does not hold up the way around it', async (
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
   const laptopId = know(home, laptop, { addresses: ['http://192.0.2.1:9'] });
   know(laptop, home);
-  const { WebSocket } = await import('ws');
-  home.services.devices.hooks.meeting = {
-    state: () => ({ status: 'connected' }),
-    addresses: () => [],
-    direct: () => undefined,
-    async tunnel() {
-      const socket = new WebSocket(laptop.address);
-      await once(socket, 'open');
-      return socketWire(socket);
-    },
-  };
+  home.services.devices.hooks.meeting = tunnelTo(laptop);
   const start = Date.now();
   await home.services.devices.call(laptopId, 'ping', null);
   expect(Date.now() - start).toBeLessThan(8000);
 });
+
+test('a PC that somebody on the way made out to be older is linked again', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop, { addresses: [] });
+  const homeId = know(laptop, home, { addresses: [] });
+  let isForged = true;
+  home.services.devices.hooks.meeting = tunnelTo(laptop, (frame) => {
+    const sent = isForged ? frame.replace('"p":3', '"p":1') : frame;
+    isForged = false;
+    return sent;
+  });
+  await home.services.devices.connect(laptopId);
+  await vi.waitFor(() => expect(laptop.services.devices.isOnline(homeId)).toBe(true), { timeout: 10_000 });
+  expect(laptop.dials()).toBe(2);
+});
+
+/** A meeting server that may change the texts on their way. */
+function tunnelTo({ address }: Pc, change = (frame: string) => frame): MeetingWays {
+  return {
+    state: () => ({ status: 'connected' }),
+    addresses: () => [],
+    direct: () => undefined,
+    async tunnel() {
+      const socket = new WebSocket(address);
+      await once(socket, 'open');
+      const wire = socketWire(socket);
+      return { ...wire, send: (frame) => wire.send(typeof frame === 'string' ? change(frame) : frame) };
+    },
+  };
+}

@@ -1,10 +1,14 @@
+import { compareVersions } from '../../../common/compare-versions.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
+import { sendBye } from '../../storage/devices/goodbye.ts';
 import { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
@@ -14,7 +18,7 @@ import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
-import { dialPc, refusedCode } from './dial-pc.ts';
+import { dialPc, refusedCode, unreachable } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
@@ -24,7 +28,6 @@ import { callerOutdated, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
 
 const tellMs = 10 * secondMs;
-const byeMs = 1.5 * secondMs;
 const freshPairingMs = 60 * secondMs;
 const touchedMs = 90 * secondMs;
 /** The first wait after a touched link closed is as long as after this many failures. */
@@ -139,7 +142,9 @@ export class DeviceMesh {
 
   /** How this PC introduces itself while it is paired. */
   selfInfo(): Omit<DeviceInfo, 'kind'> & { role: 'home' } {
-    const { id = '', name = '', addresses = [] } = this.services.pcs.self() ?? {};
+    const { id = '', name: own = '', addresses = [] } = this.services.pcs.self() ?? {};
+    // A computer's own name may be longer than others take.
+    const name = firstChars(own.trim(), maxDeviceNameLength).trim();
     return { id, name, role: 'home', pub: toBase64Url(this.identity.publicKey), addresses: peerAddresses(addresses) };
   }
 
@@ -169,7 +174,7 @@ export class DeviceMesh {
   }
 
   rename(deviceId: string, name: string): void {
-    const given = name.trim().slice(0, 60);
+    const given = name.trim().slice(0, maxDeviceNameLength);
     if (!given) throwBadRequest('Name is empty.');
     if (!this.services.pcs.store.patch(deviceId, { name: given })) throwNotFound('Device');
     this.emit(deviceId);
@@ -201,8 +206,8 @@ export class DeviceMesh {
 
   /** Tells every linked PC that this one goes. */
   async bye(reason: AwayReason | 'left'): Promise<void> {
-    const tell = ({ rpc }: PcLink) => rpc.call('device.bye', { reason }, { timeoutMs: byeMs });
-    await Promise.allSettled(this.#links.all().map(tell));
+    const links = this.#links.all().map(({ rpc }) => rpc);
+    await sendBye(links, reason);
   }
 
   /** Pushes a notice to the owner's phones and browsers that other PCs reach. */
@@ -305,7 +310,8 @@ export class DeviceMesh {
         isLinked: () => this.#links.get(deviceId) !== undefined,
       });
       const link = channel ? this.#attach(channel, this.identity.deviceId) : this.#links.get(deviceId);
-      if (!link) throw new OstrelError('unavailable', 'the link that came up meanwhile closed again');
+      // The one that came up meanwhile has closed again.
+      if (!link) throw unreachable(device, clock.now());
       if (link.channel === channel) log.info('peer dialed', { deviceId });
       return link;
     } catch (error) {
@@ -407,11 +413,18 @@ export class DeviceMesh {
     else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
   }
 
-  async #askCaps({ deviceId, rpc }: PcLink): Promise<void> {
+  async #askCaps({ deviceId, rpc, channel, isOutdated }: PcLink): Promise<void> {
+    const { pcs, log } = this.services;
     const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
+    if (isOutdated && compareVersions(asText(caps.version), asText(pcs.self()?.caps.version)) >= 0) {
+      // A hello's level is unsigned. Somebody on the way lowered it, and the link is dialled again.
+      log.warn('a PC was made out to be older than it is', { deviceId });
+      channel.close();
+      return;
+    }
     if (this.#links.get(deviceId)) this.#retry.cancel(deviceId);
-    this.services.pcs.store.patch(deviceId, { caps });
+    pcs.store.patch(deviceId, { caps });
     this.emit(deviceId);
   }
 

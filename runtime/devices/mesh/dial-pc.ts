@@ -1,7 +1,8 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
-import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { agoText } from '../../memory/search/time-texts.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
@@ -63,8 +64,12 @@ export async function dialPc(options: DialOptions): Promise<LinkChannel | undefi
     }
   }
   log[refused ? 'info' : 'debug']('device dial failed', { deviceId: device.id, refused, error: errorText(failure) });
+  throw unreachable(device, now, refused);
+}
+
+export function unreachable(device: Device, now: number, refused = false): OstrelError {
   const details = { deviceId: device.id, reachable: false, refused: refused || undefined };
-  throw new OstrelError('unavailable', `${device.name} is not reachable (${seenText(device, now)}).`, { details });
+  return new OstrelError('unavailable', `${device.name} is not reachable (${seenText(device, now)}).`, { details });
 }
 
 function waysTo({ device, ownAddresses, meeting, keepAlive }: DialOptions): Way[] {
@@ -90,6 +95,5 @@ function seenText({ lastSeenAt }: Device, now: number): string {
   if (lastSeenAt === undefined) return 'not seen yet';
   const ms = now - lastSeenAt;
   if (ms < minuteMs) return 'last seen just now';
-  if (ms < hourMs) return `last seen ${Math.floor(ms / minuteMs)} min ago`;
-  return ms < dayMs ? `last seen ${Math.floor(ms / hourMs)} h ago` : `last seen ${Math.floor(ms / dayMs)} days ago`;
+  return `last seen ${ms < hourMs ? `${Math.floor(ms / minuteMs)} min ago` : agoText(lastSeenAt, now)}`;
 }

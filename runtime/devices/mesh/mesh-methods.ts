@@ -4,6 +4,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { isLeftNotice } from '../../storage/devices/goodbye.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { type LinkRole, linkRole } from '../link-role.ts';
 import { mergedAddresses, readCaps } from './device-info.ts';
@@ -34,7 +35,7 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     },
     'device.bye'(params, caller) {
       // Its answer goes out first.
-      if (isPlainObject(params) && params.reason === 'left')
+      if (isLeftNotice(params))
         setImmediate(() => guarded(log, 'a PC that left was not removed', () => mesh.revoke(caller)));
       const away = awayRecord(params, clock.now());
       if (away) {

@@ -105,6 +105,7 @@ export async function askTarget(
       person: asText(answer.person),
     };
   }
+  log.info('pairing request: no address answered', { deviceId: found.deviceId });
   throw new OstrelError('unavailable', 'The other device is not reachable.');
 }
 

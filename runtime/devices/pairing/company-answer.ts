@@ -25,6 +25,10 @@ import { type DeviceInfo, peerAddresses } from '../mesh/device-info.ts';
 
 const maxNameChars = 80;
 const maxListed = 10_000;
+/** More would not open on the device that joins. */
+const maxAnswerBytes = 290_000;
+/** The newest. The others come with the first link. */
+const shortRemovals = 20;
 
 /** What a new device is given to be one of the company's. */
 export interface CompanyAnswer {
@@ -62,7 +66,7 @@ export function buildCompanyAnswer(
   const devices = isShort ? near : all;
   const needed = new Set(devices.map(({ user }) => user));
   const users = numbers.users().filter(({ n, role }) => !isShort || needed.has(n) || role === 'ceo');
-  return {
+  const answer: CompanyAnswer = {
     v: 1,
     company: { key, name: companyName.slice(0, maxNameChars) },
     cert: island.certFor(me.device, me.user, publicKey),
@@ -73,8 +77,10 @@ export function buildCompanyAnswer(
       const addresses = entry.kind === 'pc' ? peerAddresses(pcs.store.get(entry.ref)?.addresses) : [];
       return dropUndefined({ ...deviceRowOf(entry), addresses: addresses.length > 0 ? addresses : undefined });
     }),
-    removed: island.signed.removals,
+    removed: island.signed.removals.slice(0, isShort ? shortRemovals : undefined),
   };
+  const fits = isShort || Buffer.byteLength(JSON.stringify(answer)) <= maxAnswerBytes;
+  return fits ? answer : buildCompanyAnswer({ numbers, pcs }, island, { publicKey, companyName, isShort: true });
 }
 
 /** On the device that joins. Nothing is written before all of it holds. */

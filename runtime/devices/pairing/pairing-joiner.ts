@@ -266,6 +266,7 @@ export class PairingJoiner {
     if (this.#current === current) {
       this.#current = undefined;
       this.#last = status === 'cancelled' ? undefined : current.view;
+      this.parts.log.info('pairing request ended', { id: current.view.id, status });
     }
     current.view.status = status;
     current.view.reason = reason;

@@ -9,6 +9,7 @@ import { testDevice } from '../link/link.test-support.ts';
 import type { CompanyAnswer } from './company-answer.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
+import { readDecision } from './read-decision.ts';
 
 const ignore = () => {};
 
@@ -73,6 +74,17 @@ test('an answer that was changed on its way is not taken', async () => {
   target.decide(target.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
   await vi.waitFor(() => expect(joiner.outgoing()).toMatchObject({ status: 'failed' }));
   expect(joined).not.toHaveBeenCalled();
+});
+
+test.each([
+  [{ id: 'rr_1' }, 'a request id'],
+  [{ user: 1, newPerson: { name: 'Ann' } }, 'one of user'],
+  [{ personId: 'per_1' }, 'params.personId'],
+  [{ newPerson: { name: 'Ann', owner: true } }, 'newPerson.owner'],
+])('another PC cannot answer a request with %j', (given, refusal) => {
+  const answer = { id: 'rr_0123456789abcdef', accept: true, name: '' };
+  expect(readDecision(answer)).toMatchObject({ accept: true });
+  expect(() => readDecision({ ...answer, ...given })).toThrow(refusal);
 });
 
 function testInfo() {

@@ -91,7 +91,11 @@ export class RequestRelay {
     const { devices: mesh, pcs, clock, log } = this.parts.services;
     const key = pcs.store.get(deviceId)?.publicKey;
     if (!key || !mesh.isOnline(deviceId)) return;
-    const requests = this.parts.incoming().filter((request) => this.parts.mayShow(key, request));
+    // The older phones that a request may replace are for this PC's people alone.
+    const requests = this.parts
+      .incoming()
+      .filter((request) => this.parts.mayShow(key, request))
+      .map(({ replaces: _, ...request }) => request);
     const text = JSON.stringify(requests);
     if ((this.#sent.get(deviceId) ?? '[]') === text) return;
     this.#sent.set(deviceId, text);

@@ -75,6 +75,11 @@ test('the daily limit ends a tunnel and shows until the day ends', async () => {
   await expect(a.client.open(b.fingerprint)).rejects.toThrow('The meeting server refused this (quota).');
   a.clock.advance(24 * 60 * 60 * 1000);
   expect(a.client.state().held).toBeUndefined();
+
+  const told: unknown[] = [];
+  a.events.changed = () => void told.push(a.client.state().held);
+  await expect(a.client.open(b.fingerprint)).rejects.toThrow('(quota)');
+  expect(told).toEqual(['quota']);
 });
 
 test('a tunnel that the server cannot drain is closed, and nothing else', async () => {

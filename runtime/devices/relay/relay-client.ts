@@ -340,6 +340,7 @@ export class RelayClient {
 
   #hold(why: unknown, otherwise?: { why: 'quota' | 'off'; day: string }): void {
     this.#held = why === 'quota' || why === 'off' ? { why, day: this.#today() } : otherwise;
+    this.#changed();
   }
 
   #drop(): void {

@@ -1,14 +1,14 @@
 import { toDataURL } from 'qrcode';
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { PairCode } from '../../../common/records/pairing.ts';
+import { requireOneOwner } from '../../devices/pairing/read-decision.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 export const decide: Handler<'remote.decide'> = async (params, { extras, services }) => {
   const { id, accept, name, user: given, personId, newPerson, replace } = params;
-  if ([given, personId, newPerson].filter((who) => who !== undefined).length > 1)
-    throwBadRequest('newPerson: expected one of user, personId or newPerson');
+  requireOneOwner(given, personId, newPerson);
   const user = personId === undefined ? given : services.numbers.userOf(personId)?.n;
   if (personId !== undefined && user === undefined)
     throw new OstrelError('not_found', 'That person has no number here yet.');

@@ -8,7 +8,7 @@ interface OpenLink {
 }
 
 /** Tells the linked PCs that this one goes away. Whoever does not hear it notices the lost link instead. */
-export async function sendBye(links: Iterable<OpenLink>, reason: AwayReason): Promise<void> {
+export async function sendBye(links: Iterable<OpenLink>, reason: AwayReason | 'left'): Promise<void> {
   await Promise.allSettled(
     Array.from(links, async (link) => link.call('device.bye', { reason }, { timeoutMs: byeTimeoutMs })),
   );

@@ -20,10 +20,15 @@ test('sleep, lock, battery and shutdown are heard, and the PC is kept awake', as
   await expect.poll(() => call(battery, 'org.freedesktop.UPower.GetCriticalAction')).toContain('Sleep');
   await call(login, 'org.freedesktop.DBus.Mock.AddSession', 'auto', 'seat0', '500', 'me', 'true');
 
+  const setBattery = (on: boolean) =>
+    call(battery, 'org.freedesktop.DBus.Properties.Set', 'org.freedesktop.UPower', 'OnBattery', `<${on}>`);
+  await setBattery(true);
+
   const services = await openLinuxServices({ env, icon: '', log: () => {} });
   onTestFinished(() => services.close());
   const heard: string[] = [];
   services.power.onEvent((event) => heard.push(event));
+  await expect.poll(() => heard).toEqual(['battery']);
   const daemon = ['org.freedesktop.DBus', '/org/freedesktop/DBus'];
   const everybody = (await call(daemon, 'org.freedesktop.DBus.ListNames')).match(/:[\d.]+/g) ?? [];
   const lie = ['--object-path', login[1]!, '--signal', `${manager}.PrepareForShutdown`, 'true'];
@@ -33,12 +38,11 @@ test('sleep, lock, battery and shutdown are heard, and the PC is kept awake', as
   const lock = ['org.freedesktop.login1', '/org/freedesktop/login1/session/auto'];
   await call(lock, 'org.freedesktop.login1.Session.SetLockedHint', 'true');
   await call(lock, 'org.freedesktop.login1.Session.SetLockedHint', 'false');
-  const setBattery = (on: boolean) =>
-    call(battery, 'org.freedesktop.DBus.Properties.Set', 'org.freedesktop.UPower', 'OnBattery', `<${on}>`);
-  await setBattery(true);
   await setBattery(false);
+  await setBattery(true);
   await emit('PrepareForShutdown', true);
-  await expect.poll(() => heard).toEqual(['suspend', 'resume', 'lock', 'unlock', 'battery', 'ac', 'shutdown']);
+  const told = ['suspend', 'resume', 'lock', 'unlock', 'ac', 'battery', 'shutdown'];
+  await expect.poll(() => heard).toEqual(['battery', ...told]);
 
   const holds = () => call(login, `${manager}.ListInhibitors`);
   const release = services.power.keepAwake!('An agent is working');

@@ -1,12 +1,16 @@
 import type { HTMLAttributes } from 'preact';
 import { useLayoutEffect, useMemo } from 'preact/hooks';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { editableFields } from '../../controls/listen.ts';
 import { MouseHand } from './mouse-hand.ts';
 import { PadHand } from './pad-hand.ts';
 import type { RemoteFrameViewProps } from './remote-frame-view.tsx';
 import { cleanText, keyInput } from './remote-input.ts';
 import type { ShownPicture } from './shown-picture.ts';
 import { TapHand } from './tap-hand.ts';
+
+/** Where somebody may be in the middle of a word, which must not end up in a web page. */
+const typedInto = `${editableFields}, iframe, [role="application"]`;
 
 /** What makes the picture's surface one that the person's mouse, keys and fingers can use. */
 export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProps): HTMLAttributes<HTMLDivElement> {
@@ -19,7 +23,9 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     [picture, takeover, mode],
   );
   useLayoutEffect(() => {
-    if (takeover && autoFocus) picture.surface.current?.focus({ preventScroll: true });
+    // Others may have taken the browser over, from wherever they are.
+    if (!takeover || !autoFocus || document.activeElement?.matches(typedInto)) return;
+    picture.surface.current?.focus({ preventScroll: true });
   }, [takeover]);
   if (!takeover) return {};
 

@@ -7,6 +7,7 @@ test('a login service that is slow to answer keeps the app from nothing', async 
     has: async () => true,
     listen: async () => () => {},
     call: () => new Promise<never>(() => {}),
+    property: () => new Promise<never>(() => {}),
   };
   expect(await LinuxPower.open(slow, new Programs({}), {})).toBeInstanceOf(LinuxPower);
 });

@@ -9,15 +9,20 @@ type Event = Parameters<Listener>[0];
 const login = 'org.freedesktop.login1';
 const properties = 'org.freedesktop.DBus.Properties';
 const manager: Place = { name: login, path: '/org/freedesktop/login1', interface: `${login}.Manager` };
-const battery: Place = { name: 'org.freedesktop.UPower', path: '/org/freedesktop/UPower', interface: properties };
+const battery: Place = {
+  name: 'org.freedesktop.UPower',
+  path: '/org/freedesktop/UPower',
+  interface: 'org.freedesktop.UPower',
+};
 
 /** Sleep, lock, shutdown and battery, as the system tells of them. */
 export class LinuxPower implements Power {
   readonly #listeners = new Set<Listener>();
+  #onBattery = false;
   keepAwake?: (reason: string) => () => void;
 
   static async open(
-    bus: Pick<Bus, 'call' | 'has' | 'listen'> | undefined,
+    bus: Pick<Bus, 'call' | 'has' | 'listen' | 'property'> | undefined,
     programs: Programs,
     env: NodeJS.ProcessEnv,
   ): Promise<LinuxPower> {
@@ -32,20 +37,32 @@ export class LinuxPower implements Power {
     return power;
   }
 
+  /** The PC may be on its battery since before anybody listened. */
   onEvent(listener: Listener): () => void {
     this.#listeners.add(listener);
+    if (this.#onBattery) listener('battery');
     return () => void this.#listeners.delete(listener);
   }
 
-  async #listen(bus: Pick<Bus, 'listen'>): Promise<void> {
+  async #listen(bus: Pick<Bus, 'listen' | 'property'>): Promise<void> {
     await bus.listen(manager, (member, [begins]) => {
       if (member === 'PrepareForSleep') this.#tell(begins ? 'suspend' : 'resume');
       if (member === 'PrepareForShutdown' && begins) this.#tell('shutdown');
     });
-    await bus.listen(battery, (_, [, changed]) => {
-      const onBattery = entryOf(changed, 'OnBattery');
-      if (onBattery !== undefined) this.#tell(onBattery ? 'battery' : 'ac');
-    });
+    await bus.listen({ ...battery, interface: properties }, (_, [, changed]) =>
+      this.#runsOn(entryOf(changed, 'OnBattery')),
+    );
+    // As below: it may have to start first.
+    void bus.property(battery, 'OnBattery').then(
+      (onBattery) => this.#runsOn(onBattery),
+      () => {},
+    );
+  }
+
+  #runsOn(onBattery: unknown): void {
+    if (typeof onBattery !== 'boolean' || onBattery === this.#onBattery) return;
+    this.#onBattery = onBattery;
+    this.#tell(onBattery ? 'battery' : 'ac');
   }
 
   async #listenToSession(bus: Pick<Bus, 'call' | 'listen'>): Promise<void> {

@@ -44,8 +44,9 @@ test('old pointers, those of other pages and the own one are not drawn', () => {
   const shown = (own: Parameters<typeof visiblePointers>[3]) =>
     visiblePointers(points, surface, 15_000, own).map(({ point: { x } }) => x);
   expect(shown({ id: 'human' })).toEqual([1, 5]);
-  expect(shown({ sent: { x: 4.2, y: 0 } })).toEqual([1, 5]);
-  expect(shown({})).toEqual([1, 4, 5]);
+  const sent = [4.2, 40].map((x) => ({ x, y: 0 }));
+  expect(shown({ sent })).toEqual([1, 5]);
+  expect(shown({ sent: [] })).toEqual([1, 4, 5]);
 });
 
 test('of many moves the first goes out at once and the newest after a pause', () => {

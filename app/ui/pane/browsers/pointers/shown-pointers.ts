@@ -18,8 +18,11 @@ export interface PageTime {
   wall: number;
 }
 
-/** By what this page knows its own pointer: the person's id, or else the last point it sent. */
-export type OwnPointer = { id: string } | { sent?: Point };
+/**
+ * By what this page knows its own pointer: the person's id, or else the points it sent last. Over a slow link one comes
+ * back when others have followed it.
+ */
+export type OwnPointer = { id: string } | { sent: readonly Point[] };
 
 export function pageTime(): PageTime {
   return { page: performance.now(), wall: Date.now() };
@@ -70,5 +73,5 @@ export function visiblePointers<Shown extends { point: PointerPoint }>(
 
 function isOwn({ actor, x, y }: PointerPoint, own: OwnPointer): boolean {
   if ('id' in own) return actor.id === own.id;
-  return own.sent !== undefined && Math.abs(own.sent.x - x) < 0.5 && Math.abs(own.sent.y - y) < 0.5;
+  return own.sent.some((sent) => Math.abs(sent.x - x) < 0.5 && Math.abs(sent.y - y) < 0.5);
 }

@@ -6,7 +6,7 @@ import type { LiveFrame } from '../../../../../common/records/live-view.ts';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { listen, together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { canCall } from '../../../foundation/link/session.ts';
+import { canCall, session } from '../../../foundation/link/session.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { framePoint } from '../../../live/remote/remote-input.ts';
 import { PointerThrottle } from './pointer-throttle.ts';
@@ -20,11 +20,14 @@ import {
   visiblePointers,
 } from './shown-pointers.ts';
 
+/** Some seconds of them. */
+const keptSent = 40;
+
 /** Who else points on the surface. The view renders again while they move, and when one is to go. */
 export function usePointers(surface: string, own: OwnPointer): ShownPointer[] {
   const [pointers, setPointers] = useState<readonly ShownPointer[]>([]);
   const [, setDrawnAt] = useState(0);
-  const allowed = canCall('pointers.list');
+  const allowed = mayPoint() && canCall('pointers.list');
 
   useLayoutEffect(() => {
     setPointers([]);
@@ -67,15 +70,15 @@ export function usePointers(surface: string, own: OwnPointer): ShownPointer[] {
 /** Tells the others where this page's person points on the picture in `holder`. */
 export function useOwnPointer(surface: string, frame: LiveFrame, holder: RefObject<HTMLElement | null>): OwnPointer {
   const latestFrame = useLatest(frame);
-  const sent = useRef<Point | undefined>(undefined);
-  const allowed = canCall('pointers.point');
+  const sent = useRef<readonly Point[]>([]);
+  const allowed = mayPoint() && canCall('pointers.point');
 
   useLayoutEffect(() => {
-    sent.current = undefined;
+    sent.current = [];
     const element = holder.current;
     if (!allowed || !element) return;
     const send = ({ x, y }: Point, action?: 'click') => {
-      sent.current = { x, y };
+      sent.current = [...sent.current, { x, y }].slice(-keptSent);
       rpc.call('pointers.point', { surface, x, y, ...(action && { action }) }).catch(() => {});
     };
     const throttle = new PointerThrottle(send);
@@ -97,4 +100,9 @@ export function useOwnPointer(surface: string, frame: LiveFrame, holder: RefObje
   }, [surface, allowed]);
 
   return isPcWindow ? { id: humanId } : { sent: sent.current };
+}
+
+/** Colleagues may do so only in the browsers of their chats, not in an agent's own. */
+function mayPoint(): boolean {
+  return session.value?.kind !== 'person';
 }

@@ -19,11 +19,12 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
   const people = withProfile(peopleList.value).filter(
     ({ status, fromEmployer }) => status !== 'revoked' && !fromEmployer,
   );
-  // Whoever asks chooses the name: it must not lead to the owner's own devices.
-  const known = people.find(({ name, owner }) => !owner && sameName(name, proposedName));
+  // A device becomes the owner's only when somebody picks the owner, whatever name it asks by.
+  const others = people.filter(({ owner }) => !owner);
+  const known = others.find(({ name }) => sameName(name, proposedName));
   const [deviceName, setDeviceName] = useState(request.name);
   const [whose, setWhose] = useState<'new' | 'existing'>(known ? 'existing' : 'new');
-  const [personId, setPersonId] = useState(known?.id ?? people[0]?.id);
+  const [personId, setPersonId] = useState((known ?? others[0])?.id);
   const [replaces, setReplaces] = useState(true);
   const [edited, setEdited] = useState<PersonFormValue>();
   const [busy, run] = useBusyAction();

@@ -1,0 +1,26 @@
+import { generateKeyPairSync } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { CompanyIsland } from '../company/company-island.ts';
+import { buildCompanyAnswer } from './company-answer.ts';
+import { openGrant, sealGrant } from './pairing-crypto.ts';
+
+test('a company of thousands that has removed many devices still takes one in, also through the relay', async () => {
+  const services = await testServices();
+  const island = new CompanyIsland(services, async () => {});
+  await island.keys.make();
+  const newKey = () => generateKeyPairSync('ed25519').publicKey.export({ format: 'jwk' }).x ?? '';
+  for (let n = 0; n < 60; n++) island.remove(newKey());
+  const { numbers } = services;
+  const [owner] = numbers.users();
+  const agents = Array.from({ length: 4000 }, (_, n) => ({ ...owner!, n: n + 2, role: 'member' as const }));
+  vi.spyOn(numbers, 'users').mockReturnValue([owner!, ...agents]);
+
+  const secret = new Uint8Array(32);
+  const sealed = (isShort: boolean) => {
+    const answer = buildCompanyAnswer(services, island, { publicKey: island.selfKey, companyName: 'Acme', isShort });
+    return sealGrant(secret, secret, answer);
+  };
+  expect(openGrant(secret, secret, sealed(false))).toMatchObject({ company: { name: 'Acme' } });
+  expect(sealed(true).length).toBeLessThan(16_000);
+});
