@@ -90,6 +90,10 @@ export class BrowserWatch {
     try {
       this.cast = await Screencast.start(page, {
         moved: () => void this.update(),
+        lost: () => {
+          this.cast = undefined;
+          void this.update();
+        },
         picture: (picture) => {
           const tab = this.watched.view()?.tabs.find((one) => one.page === page)?.tab;
           if (!tab || this.cast?.page !== page) return;

@@ -87,7 +87,9 @@ export class FramePuller<State extends { at: number }, Frame extends LiveFrame> 
       const { state, frame } = await this.source.current(viewer.view);
       const now = this.clock.now();
       const isNew = frame !== undefined && frame.at > (after.frame ?? -1);
-      const dueIn = isNew ? (this.#sent.get(key) ?? -Infinity) + viewer.gapMs - now : Infinity;
+      const since = now - (this.#sent.get(key) ?? -Infinity);
+      // A clock that went back holds no picture up.
+      const dueIn = isNew ? (since >= 0 ? viewer.gapMs - since : 0) : Infinity;
       if (isNew && dueIn <= 0) return this.#answer(key, state, frame, maxBytes);
       if (state.at > (after.state ?? -1) || news.signal.aborted || now >= deadline) {
         this.#cut.delete(key);

@@ -1,9 +1,12 @@
 import type { CDPSession, Page } from 'playwright-core';
 import { type InputCommand, type PictureGeometry, pictureGeometry } from '../../../common/browser/input-commands.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 
 const settings = { format: 'jpeg', quality: 60, maxWidth: 1280, maxHeight: 1280, everyNthFrame: 1 } as const;
 const gapMs = 500;
+/** A page that hangs answers no command, but the browser has it all the same. */
+const answerMs = 2000;
 
 interface Picture {
   data: string;
@@ -16,13 +19,16 @@ interface Viewers {
   picture(picture: Picture): void;
   /** The page has another address. */
   moved(): void;
+  /** The page went elsewhere before it answered, and no picture will come. */
+  lost(): void;
 }
 
 /** The moving picture of one page, and the way for input into it. */
 export class Screencast {
   /** Of the newest picture. */
   geometry?: PictureGeometry;
-  readonly #inputs = new SerialQueue();
+  /** What the person does, in order. */
+  readonly inputs = new SerialQueue();
   #waiting?: Picture;
   #timer?: NodeJS.Timeout;
   #passedAt = -Infinity;
@@ -46,9 +52,10 @@ export class Screencast {
     devtools.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) viewers.moved();
     });
+    const started = devtools.send('Page.enable').then(() => devtools.send('Page.startScreencast', settings));
     try {
-      await devtools.send('Page.enable');
-      await devtools.send('Page.startScreencast', settings);
+      const isPrompt = await waitAtMost(answerMs, started);
+      if (!isPrompt) started.catch(() => cast.#lose());
     } catch (error) {
       await cast.stop();
       throw error;
@@ -56,17 +63,21 @@ export class Screencast {
     return cast;
   }
 
-  send({ method, params }: InputCommand): Promise<void> {
-    return this.#inputs.run(async () => {
-      await this.devtools.send(method, params as never);
-    });
+  async send({ method, params }: InputCommand): Promise<void> {
+    await waitAtMost(answerMs, this.devtools.send(method, params as never));
   }
 
   async stop(): Promise<void> {
     this.#stopped = true;
     clearTimeout(this.#timer);
-    await this.devtools.send('Page.stopScreencast').catch(() => {});
+    this.devtools.send('Page.stopScreencast').catch(() => {});
     await this.devtools.detach().catch(() => {});
+  }
+
+  async #lose(): Promise<void> {
+    if (this.#stopped) return;
+    await this.stop();
+    this.viewers.lost();
   }
 
   #offer(picture: Picture): void {

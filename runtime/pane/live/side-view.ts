@@ -147,7 +147,8 @@ export class SideView {
   /** The desktop ends a picture that nobody asks for again. */
   #renew(watched: WatchedTab, atOnce: boolean): void {
     const now = this.services.clock.now();
-    if (!atOnce && now - watched.renewedAt < renewMs) return;
+    const since = now - watched.renewedAt;
+    if (!atOnce && since >= 0 && since < renewMs) return;
     watched.renewedAt = now;
     const cast = this.#cast(watched);
     watched.ready ??= cast;

@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { asObject, isPlainObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject } from '../../../common/json.ts';
 import { maxTabIdLength } from '../../../common/methods/tabs.ts';
 import type { StoredTab } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
@@ -13,11 +13,10 @@ export function readEntry(entry: unknown): StoredTab {
   const { id, panel, url, ...others } = entry;
   if (panel !== undefined && (typeof panel !== 'string' || !id)) refuse();
   // A website of another PC may have no address that can be told.
-  const isAddress = url === undefined || (panel === 'remote' && url === '');
-  if (!isAddress && (typeof url !== 'string' || !attempt(() => webUrl(url)))) {
-    throwBadRequest('A website tab needs an http(s) address.', { param: 'entry.url' });
-  }
-  return { ...others, id, ...(panel !== undefined && { panel }), ...(url !== undefined && { url }) };
+  const hasNone = url === undefined || (panel === 'remote' && url === '');
+  const address = hasNone ? url : attempt(() => new URL(webUrl(asText(url))).href);
+  if (!hasNone && !address) throwBadRequest('A website tab needs an http(s) address.', { param: 'entry.url' });
+  return { ...others, id, ...(panel !== undefined && { panel }), ...(address !== undefined && { url: address }) };
 }
 
 export function isTabId(value: unknown): value is string {

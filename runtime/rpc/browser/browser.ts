@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personSideTabs } from '../../visibility/person-side-tabs.ts';
@@ -42,9 +43,12 @@ export const unsubscribeBrowser: Handler<'browser.unsubscribe'> = ({ agentId }, 
 /** On the PC that the agent runs on. */
 export function useBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
   return (params, context) => {
-    const pc = otherPcOfAgent(context.services, agentOf(params));
+    const { services, scope } = context;
+    const pc = otherPcOfAgent(services, agentOf(params));
+    // An agent would take the page away from under the person's hands.
+    if (name === 'browser.navigate' && callingAgentId(scope)) services.browsers.takeovers.guard(agentOf(params));
     if ('window' in params && params.window !== undefined) {
-      if (context.scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
+      if (scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
       if (pc !== undefined) throwBadRequest('The window shows on the PC the agent runs on.');
     }
     if (pc === undefined) return browserHere[name](params, viewerOf(context));

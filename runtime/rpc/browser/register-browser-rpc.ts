@@ -5,6 +5,8 @@ import type { SharedBrowserMethod } from './browser-here.ts';
 
 const look = { agent: 'open', secure: true } as const;
 const use = { agent: 'web', secure: true } as const;
+/** Agents have tools of their own, which ask before they send or pay. */
+const personally = { agent: 'person', secure: true } as const;
 
 function shared<Name extends SharedBrowserMethod>(name: Name) {
   return { run: useBrowser(name), forPerson: useSharedBrowser(name) };
@@ -17,6 +19,6 @@ export const registerBrowserRpc = registrar(browserMethods, {
   'browser.pull': { ...look, ...shared('browser.pull') },
   'browser.pullPart': { ...look, ...shared('browser.pullPart') },
   'browser.navigate': { ...use, ...shared('browser.navigate') },
-  'browser.input': { ...use, ...shared('browser.input') },
-  'browser.takeover': { ...use, ...shared('browser.takeover') },
+  'browser.input': { ...personally, ...shared('browser.input') },
+  'browser.takeover': { ...personally, ...shared('browser.takeover') },
 });

@@ -32,6 +32,13 @@ test("a colleague sees and uses an agent's browser as long as it is shared with 
   expect(await call('browser.navigate', { agentId: mara, action: 'reload' })).toEqual(state);
   await expect(call('browser.navigate', { agentId: mara, window: 'show' })).rejects.toThrow('only be shown on the PC');
 
+  // An agent would press "Pay" past the question that its tools ask.
+  const input = { agentId: mara, tab: 't1', input: { kind: 'text', text: 'a' } };
+  await expect(callMethod(services, 'browser.input', input, callers.agent(mara))).rejects.toThrow('own step');
+  const away = () => callMethod(services, 'browser.navigate', { agentId: mara, action: 'back' }, callers.agent(mara));
+  expect(await away()).toEqual(state);
+  services.browsers.takeovers.start(mara);
+  await expect(away()).rejects.toThrow('has taken over my browser');
   // Taken back while Ann waits for the next picture.
   asked.mockImplementationOnce(async () => {
     await callMethod(services, 'pane.share', { entry, people: [] });
