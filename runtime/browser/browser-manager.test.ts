@@ -100,3 +100,19 @@ test('a page that hangs, floods or crashes keeps neither its agent nor the runti
   devtools.send('Page.crash').catch(() => {});
   await expect.poll(async () => (await manager.tabs(agent)).tabs).toMatchObject([{ tab: 't1' }]);
 }, 60_000);
+
+test('a step under which the tab closes may have had its effect', async () => {
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: 'about:blank' });
+  await manager.open(agent, { url: 'about:blank', newTab: true });
+  const done = await manager.batch(agent, {
+    steps: [{ action: 'press', key: 'Enter' }],
+    before: async (_index, _step, page) => void (await page.close()),
+  });
+  expect(done).toMatchObject({
+    tab: 't1',
+    done: 0,
+    mayHaveRun: true,
+    failure: expect.stringContaining('may have run'),
+  });
+}, 60_000);

@@ -39,7 +39,7 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
   const { changed, url, changes } = done;
   return {
     ...textResult(tabReport(context, done, changes.text, headOf(steps, done))),
-    ...(done.done === 0 && done.failure !== undefined && { isError: true }),
+    ...(done.done === 0 && done.failure !== undefined && !done.mayHaveRun && { isError: true }),
     ...effectOf(steps, done),
     structured: { done: done.done, total: done.total, changed, url, tab: done.tab, full: changes.full },
   };
@@ -61,10 +61,14 @@ function headOf(
 }
 
 /** How a step that reaches beyond the company ended, as far as the page shows it. */
-function effectOf(steps: readonly ToolStep[], { done, total, changed }: BatchResult): Pick<ToolCallResult, 'effect'> {
+function effectOf(
+  steps: readonly ToolStep[],
+  { done, total, changed, mayHaveRun }: BatchResult,
+): Pick<ToolCallResult, 'effect'> {
   if (!steps.some(({ submit }) => submit)) return {};
   if (done === total) return { effect: { status: changed ? 'confirmed' : 'unknown' } };
-  return { effect: { status: steps.slice(0, done).some(({ submit }) => submit) ? 'unknown' : 'failed' } };
+  const ran = mayHaveRun ? done + 1 : done;
+  return { effect: { status: steps.slice(0, ran).some(({ submit }) => submit) ? 'unknown' : 'failed' } };
 }
 
 /** People who watch see where the agent went. */

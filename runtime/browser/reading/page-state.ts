@@ -32,6 +32,8 @@ export interface BatchResult extends PageReview {
   total: number;
   /** Why the last step did not run to its end. */
   failure?: string;
+  /** It may have had its effect all the same. */
+  mayHaveRun?: boolean;
   points: StepPoint[];
 }
 

@@ -24,9 +24,13 @@ interface RunOptions extends StepOptions {
   stop(): string | undefined;
 }
 
+const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
+
 interface StepsDone {
   done: number;
   failure?: string;
+  /** The step that failed may have had its effect. */
+  mayHaveRun?: boolean;
   points: StepPoint[];
 }
 
@@ -38,7 +42,8 @@ export async function runSteps(page: Page, steps: readonly BrowserStep[], option
       const point = await runNext(page, step, index, options);
       if (point) points.push({ ...point, step: index, tab: options.tab });
     } catch (error) {
-      return { done: index, failure: actionError(error, step.target).message, points };
+      const { code, message } = actionError(error, step.target);
+      return { done: index, failure: message, mayHaveRun: code === 'unknown_effect', points };
     }
     await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
   }
@@ -49,18 +54,24 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   const { before, timeoutMs, workspace } = options;
   checkGoesOn(page, options);
   const step = { ...given, ...(await secretValue(page, given, options)) };
-  return runStep(
-    page,
-    { ...step, files: step.files?.map((path) => uploadPath(workspace, path)) },
-    options,
-    async () => {
-      const agreed = await before?.(index, given, page, timeoutMs);
-      if (!agreed) return;
+  let acts = false;
+  const approve = async () => {
+    const agreed = await before?.(index, given, page, timeoutMs);
+    if (agreed) {
       // The person had minutes to answer.
       checkGoesOn(page, options);
       await recheckElement(page, given, agreed, timeoutMs);
-    },
-  );
+    }
+    acts = true;
+  };
+  try {
+    const files = step.files?.map((path) => uploadPath(workspace, path));
+    return await runStep(page, { ...step, files }, options, approve);
+  } catch (error) {
+    // A window for a payment closes itself at the click that pays.
+    if (acts && page.isClosed()) throw new OstrelError('unknown_effect', closedText, { cause: error });
+    throw error;
+  }
 }
 
 function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
