@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -7,6 +7,7 @@ import { Bus } from '../../../desktop/platform/linux/services/bus.ts';
 import { callCompanyRuntime } from '../../../desktop/start/companies/call-company-runtime.ts';
 import { readRunState } from '../../../desktop/start/launch/run-state.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { desktopApp } from '../../../scripts/folders.ts';
 import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { playSession } from '../services/play-session.ts';
@@ -43,4 +44,10 @@ test('once the first company is removed, the app opens the other one, which stay
   await expect.poll(() => runningCompany(studio)).toBeUndefined();
   open();
   await expect.poll(() => runningCompany(studio)).toBeDefined();
+
+  const app = pidOf(studio);
+  process.kill(app, 'SIGINT');
+  await expect.poll(() => processAlive(app)).toBe(false);
+  // The browser's own watchers end a moment after it.
+  await expect.poll(() => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(studio);
 });
