@@ -70,12 +70,13 @@ export async function approveStep(
     name,
     text: textHash + typed,
   });
-  const text = [preview, firstChars(oneLine(typed), 120)].filter(Boolean).join(' · ');
+  const shown = (part: string) => firstChars(oneLine(services.secrets.redact(part)), 120);
+  const text = [preview, typed].filter(Boolean).map(shown).join(' · ');
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
     capability,
-    summary: summaryOf(step, verdict, capability, host, name, services.secrets.redact(text)),
+    summary: summaryOf(step, verdict, capability, host, name, text),
     fingerprint: `${fingerprint}:${capability}`,
     chatId,
     taskId,

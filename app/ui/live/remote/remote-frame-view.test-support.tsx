@@ -1,5 +1,6 @@
-import type { LiveInput } from '../../../../common/browser/live-input.ts';
 // A played live picture, for the tests that use it with real hands.
+
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import '../../tokens.css';
 import '../../base.css';
 import { signal } from '@preact/signals';
