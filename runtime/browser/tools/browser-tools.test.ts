@@ -115,6 +115,8 @@ const tricky: Record<string, string> = {
   '/chat': `<textarea onkeydown="if (event.key === 'Enter') fetch('/sent')" placeholder="Message"></textarea>`,
   '/': `<h1>Deals</h1> <iframe src="/chat"></iframe> <iframe src="//"></iframe>
     <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
+ <label for="pictured">More</label>
+    <button id="tick" role="checkbox" aria-checked="false" onclick="fetch('/sent')">Pay now</button>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
 
@@ -132,6 +134,12 @@ test('what a click presses and where keys go decides, not what the agent names',
     [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],
     [{ action: 'type', ref: message, value: ' and bye\n' }, 'text: "Hello · and bye"'],
     [{ action: 'click', css: '#pictured img' }, 'click "Pay now" would pay'],
+    [{ action: 'click', text: 'More' }, 'click "Pay now" would pay'],
+    [{ action: 'check', css: '#tick' }, 'check "Pay now" would pay'],
+    [{ action: 'press', key: 'Space', css: '#tick' }, 'press Space "Pay now" would pay'],
+    [{ action: 'press', key: 'Shift+Enter', css: '#tick' }, 'press Shift+Enter "Pay now" would pay'],
+    [{ action: 'type', value: 'a b', css: '#tick' }, 'type "Pay now" would pay'],
+    [{ action: 'press', key: 'Tab+Enter', css: '#pictured' }, 'may press something'],
     [{ action: 'click', css: '#turning', motion: 'instant' }, 'click "Buy now" would pay'],
   ] as const;
   for (const [way, question] of ways) {
