@@ -1,0 +1,10 @@
+// What this window does with sound, for screens that need to know before any of that code is loaded.
+import { signal } from '@preact/signals';
+
+/** The chat whose composer is being spoken into. */
+export const dictatingChat = signal<string | undefined>(undefined);
+export const startingDictation = signal<string | undefined>(undefined);
+/** The chats whose dictation or recording is being turned into text. */
+export const transcribingChats = signal<ReadonlySet<string>>(new Set());
+/** Some widget records sound, video or the screen. */
+export const recordingActive = signal(false);
