@@ -112,7 +112,8 @@ export class DeviceChooser {
     const fresh = devices.findLast(({ id }) => before.every((old) => old.id !== id));
     if (this.kind === 'video' && before.length > 0 && fresh) {
       this.#remember(fresh.id);
-      return this.#set({ devices, selected: fresh.id, added: fresh.id }, fresh.id !== preferred);
+      this.#set({ devices, selected: fresh.id, added: fresh.id }, fresh.id !== preferred);
+      return;
     }
     const next = [preferred, selected].find(isListed);
     this.#set({ devices, selected: next, added: isListed(added) ? added : undefined }, maySwitch && next !== selected);
