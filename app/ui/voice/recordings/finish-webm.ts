@@ -45,13 +45,8 @@ interface Found {
   cues: Cue[];
 }
 
-export interface Finished {
-  blob: Blob;
-  /** Nothing when the file could not be read; it then stays as it is. */
-  seconds?: number;
-}
-
-export async function finishWebm(blob: Blob): Promise<Finished> {
+/** A file that cannot be read stays as it is, and gives no length. */
+export async function finishWebm(blob: Blob): Promise<{ blob: Blob; seconds?: number }> {
   const { segmentAt, info, tracks, video = 1, firstCluster, end, lastTime, cues } = await scan(blob);
   if (segmentAt === undefined || !info || !tracks || firstCluster === undefined || end <= firstCluster) return { blob };
   const length = element(ids.duration, float(lastTime));
