@@ -1,4 +1,5 @@
 import type { Method } from '../../../../common/methods/methods.ts';
+import { sttDownloadProblem } from '../../data/speech-models.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 
@@ -13,7 +14,7 @@ export function dictationProblem(): string | undefined {
 
 /** Why no speech can become text here. It may still be recorded. */
 export function voiceProblem(): string | undefined {
-  return callProblem('voice.transcribe') ?? callProblem('files.upload') ?? dictationProblem();
+  return callProblem('voice.transcribe') ?? callProblem('files.upload') ?? dictationProblem() ?? sttDownloadProblem();
 }
 
 function callProblem(method: Method): string | undefined {
