@@ -8,6 +8,8 @@ export const startingDictation = signal<string | undefined>(undefined);
 export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 /** Some widget records sound, video or the screen. */
 export const recordingActive = signal(false);
+/** How many takes are being recorded, for whatever purpose. */
+export const takesRunning = signal(0);
 /** The draft keys of recordings that are being made, or are made and not sent. */
 export const unsentRecordings = signal<ReadonlySet<string>>(new Set());
 /** The chats whose composer is getting a recording attached. */

@@ -46,6 +46,11 @@ export class PieceCutter {
     return undefined;
   }
 
+  /** What the next piece begins with so far. */
+  rest(): Uint8Array[] {
+    return this.#blocks.map(({ pcm }) => pcm);
+  }
+
   /** The rest. */
   flush(): Piece | undefined {
     return this.#blocks.length > 0 ? this.#cut(this.#blocks.length) : undefined;

@@ -1,4 +1,4 @@
-import { pcm16WavHead } from '../../../../common/sound/wav.ts';
+import { wavHead } from '../../../../common/sound/wav.ts';
 import type { KeptTake } from '../../data/storage/take-store.ts';
 import { finishWebm } from './finish-webm.ts';
 import { pcmType } from './wav-recorder.ts';
@@ -11,7 +11,7 @@ export async function finishTake({ parts, mime, seconds }: KeptTake): Promise<{ 
   if (first instanceof File) return { blob: first, seconds };
   const blob = new Blob([...parts], { type: mime });
   if (first?.type === pcmType) {
-    const wav = new Blob([pcm16WavHead(blob.size), blob], { type: mime });
+    const wav = new Blob([wavHead(blob.size), blob], { type: mime });
     return { blob: wav, seconds: blob.size / pcmBytesPerSecond };
   }
   const finished = mime.includes('webm') ? await finishWebm(blob) : { blob };
