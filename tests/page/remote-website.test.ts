@@ -38,7 +38,7 @@ async function openWebsite(screen: BrowserContextOptions) {
 
 test.each([screens[0]!, screens[3]!])(
   '$name: a website in the window of another PC is seen and used',
-  async ({ name, screen }) => {
+  async ({ screen }) => {
     const { sites, window, page, button, picture } = await openWebsite(screen);
     const stage = page.locator('.stage');
     const size = () => stage.evaluate(({ clientWidth, clientHeight }) => [clientWidth, clientHeight]);
