@@ -1,6 +1,6 @@
 import { audioLimits } from './pcm.ts';
 
-const headBytes = 44;
+export const wavHeadBytes = 44;
 
 /** A mono 16-bit WAV file of these blocks of PCM. */
 export function pcm16Wav(
@@ -8,11 +8,23 @@ export function pcm16Wav(
   sampleRate: number = audioLimits.sampleRate,
 ): Uint8Array<ArrayBuffer> {
   const dataBytes = blocks.reduce((sum, block) => sum + block.length, 0);
-  const file = new Uint8Array(headBytes + dataBytes);
-  const head = new DataView(file.buffer);
-  const write = (at: number, text: string) => file.set(new TextEncoder().encode(text), at);
+  const file = new Uint8Array(wavHeadBytes + dataBytes);
+  file.set(wavHead(dataBytes, sampleRate));
+  let at = wavHeadBytes;
+  for (const block of blocks) {
+    file.set(block, at);
+    at += block.length;
+  }
+  return file;
+}
+
+/** What stands before so many bytes of mono 16-bit PCM. */
+export function wavHead(dataBytes: number, sampleRate: number = audioLimits.sampleRate): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(wavHeadBytes);
+  const head = new DataView(bytes.buffer);
+  const write = (at: number, text: string) => bytes.set(new TextEncoder().encode(text), at);
   write(0, 'RIFF');
-  head.setUint32(4, headBytes - 8 + dataBytes, true);
+  head.setUint32(4, wavHeadBytes - 8 + dataBytes, true);
   write(8, 'WAVEfmt ');
   head.setUint32(16, 16, true);
   head.setUint16(20, 1, true);
@@ -23,10 +35,5 @@ export function pcm16Wav(
   head.setUint16(34, 16, true);
   write(36, 'data');
   head.setUint32(40, dataBytes, true);
-  let at = headBytes;
-  for (const block of blocks) {
-    file.set(block, at);
-    at += block.length;
-  }
-  return file;
+  return bytes;
 }

@@ -8,3 +8,5 @@ export const startingDictation = signal<string | undefined>(undefined);
 export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 /** Some widget records sound, video or the screen. */
 export const recordingActive = signal(false);
+/** How many takes are being recorded, for whatever purpose. */
+export const takesRunning = signal(0);

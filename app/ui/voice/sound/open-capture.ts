@@ -1,5 +1,9 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+
 const scriptBlockFrames = 4096;
 const leastBlockFrames = 128;
+const startLimitMs = 5000;
 
 export type OnSamples = (samples: Float32Array, sampleRate: number) => void;
 
@@ -32,32 +36,24 @@ interface Tap {
 /** Opens a microphone, and hands over its sound in blocks. Nothing stays open after a failure. */
 export async function openCapture(options: CaptureOptions): Promise<Capture> {
   const { onSamples } = options;
-  if (!onSamples) {
-    const stream = await openStream(options);
-    return { stream, close: () => closeOwn(stream, options) };
-  }
-  const making = makeTap(onSamples, options, options.sampleRate);
-  making.catch(() => {});
-  const stream = await openStream(options).catch(async (error) => {
-    await making.then(closeTap, () => {});
+  const making = onSamples && makeTap(onSamples, options, options.sampleRate);
+  // Whatever comes of it, it is seen once there is a microphone.
+  making?.catch(() => {});
+  const stream = await openStream(options).catch((error) => {
+    making?.then(closeTap, () => {});
     throw error;
   });
-  let tap: Tap | undefined;
   try {
-    tap = await making;
-    const { tap: used, disconnect } = await connect(stream, tap, onSamples, options);
-    tap = used;
+    const disconnect = making && (await connect(stream, await making, options));
     return {
       stream,
       close() {
-        disconnect();
+        disconnect?.();
         closeOwn(stream, options);
-        closeTap(used);
       },
     };
   } catch (error) {
     closeOwn(stream, options);
-    if (tap) closeTap(tap);
     throw error;
   }
 }
@@ -71,27 +67,43 @@ async function openStream({ stream, mediaDevices, constraints, arm }: CaptureOpt
   return mediaDevices.getUserMedia({ audio: constraints ?? true });
 }
 
-/** Some browsers refuse a microphone of another rate than their graph's: then the graph takes the default rate. */
-async function connect(stream: MediaStream, first: Tap, onSamples: OnSamples, options: CaptureOptions) {
-  let tap = first;
-  let source: MediaStreamAudioSourceNode;
+/** Leads the sound through the tap, and gives what ends that. */
+async function connect(stream: MediaStream, made: Tap, options: CaptureOptions): Promise<() => void> {
+  let tap = made;
   try {
-    source = tap.context.createMediaStreamSource(stream);
+    let source = attempt(() => tap.context.createMediaStreamSource(stream));
+    if (!source && options.onSamples && options.sampleRate) {
+      // Some browsers refuse a microphone of another rate than their graph's: then the graph takes the default rate.
+      closeTap(tap);
+      tap = await makeTap(options.onSamples, options);
+    }
+    source ??= tap.context.createMediaStreamSource(stream);
+    // The graph runs only while it leads somewhere.
+    const silence = tap.context.createGain();
+    silence.gain.value = 0;
+    source.connect(tap.node).connect(silence).connect(tap.context.destination);
+    await keepRunning(tap.context);
+    const nodes = [source, tap.node, silence];
+    return () => {
+      for (const node of nodes) node.disconnect();
+      closeTap(tap);
+    };
   } catch (error) {
-    if (!options.sampleRate) throw error;
     closeTap(tap);
-    tap = await makeTap(onSamples, options);
-    source = tap.context.createMediaStreamSource(stream);
+    throw error;
   }
-  // The graph runs only while it leads somewhere.
-  const silence = tap.context.createGain();
-  silence.gain.value = 0;
-  source.connect(tap.node).connect(silence).connect(tap.context.destination);
-  await tap.context.resume();
-  function disconnect(): void {
-    for (const node of [source, tap.node, silence]) node.disconnect();
-  }
-  return { tap, disconnect };
+}
+
+/** A browser stops a graph when the PC sleeps or a phone rings, and may not start one that no press asked for. */
+async function keepRunning(context: AudioContext): Promise<void> {
+  context.onstatechange = () => {
+    if (context.state !== 'running' && context.state !== 'closed') context.resume().catch(() => {});
+  };
+  await inTime(context.resume());
+}
+
+async function inTime(work: Promise<unknown>): Promise<void> {
+  if (!(await waitAtMost(startLimitMs, work))) throw new Error('The browser did not start its sound in time.');
 }
 
 async function makeTap(onSamples: OnSamples, options: CaptureOptions, sampleRate?: number): Promise<Tap> {
@@ -127,11 +139,14 @@ async function workletTap(
   if (!worklet || !context.audioWorklet) return undefined;
   const wanted = blockMs ? Math.round((context.sampleRate * blockMs) / 1000) : scriptBlockFrames;
   try {
-    await context.audioWorklet.addModule(worklet.module);
+    await inTime(context.audioWorklet.addModule(worklet.module));
     const node = new AudioWorkletNode(context, worklet.name, {
       numberOfInputs: 1,
       numberOfOutputs: 1,
       outputChannelCount: [1],
+      // Of a device with several channels, any may hold the voice.
+      channelCount: 1,
+      channelCountMode: 'explicit',
       processorOptions: { blockFrames: Math.max(leastBlockFrames, wanted) },
     });
     node.port.onmessage = ({ data }) => give(data);
