@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
 import { AudioPlayer, type SpeakRequest } from './audio-player.ts';
 import type { ReadingOptions } from './speech-engine.ts';
 import { speechPieces } from './speech-pieces.ts';
 import { SpeechQueue } from './speech-queue.ts';
+import { systemVoice } from './system-voice.ts';
 
 const words = (length: number) => 'word '.repeat(length / 5).trim();
 
@@ -151,4 +152,27 @@ test('a cancelled line falls silent, is not done, and makes room for the next ch
   out.endFallback();
   expect(log).toEqual(['sound', 'stopped', `device: ${second}`, 'other done']);
   expect(asked.map(({ text }) => text)).toEqual([first, second]);
+});
+
+test('a line whose end the browser never tells is over in its time, and does not hold up the next', async () => {
+  const said: { lang: string; voice?: object; onend?(): void }[] = [];
+  const anna = { name: 'Anna', lang: 'de-DE' };
+  const cancel = vi.fn();
+  vi.stubGlobal('SpeechSynthesisUtterance', class {});
+  vi.stubGlobal('speechSynthesis', {
+    speaking: true,
+    cancel,
+    getVoices: () => [anna],
+    speak: (it: never) => said.push(it),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const done: string[] = [];
+  const channel = new SpeechQueue(systemVoice).channel(() => ({ ttsVoice: 'Anna', language: 'en' }));
+  for (const line of ['lost', 'heard']) channel.speak(line, () => done.push(line));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([done, cancel.mock.calls.length]).toEqual([[], 0]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([done, cancel.mock.calls.length]).toEqual([['lost'], 1]);
+  said[1]!.onend?.();
+  expect([done, said[1]]).toEqual([['lost', 'heard'], expect.objectContaining({ voice: anna, lang: 'de-DE' })]);
 });

@@ -10,12 +10,13 @@ import type { ReadingOptions } from './speech-engine.ts';
 /** Twice as long as a slow reader needs. */
 const limitFor = (text: string) => 10 * secondMs + text.length * 200;
 
-const synthesis = (globalThis as { speechSynthesis?: SpeechSynthesis }).speechSynthesis;
+/** Some browsers have none. */
+const synthesis = () => (globalThis as { speechSynthesis?: SpeechSynthesis }).speechSynthesis;
 let lines = 0;
 let stopLine = () => {};
 
 export function systemVoices(): SpeechSynthesisVoice[] {
-  return synthesis?.getVoices() ?? [];
+  return synthesis()?.getVoices() ?? [];
 }
 
 /** The Android app speaks, since its page cannot. */
@@ -27,8 +28,8 @@ export function prefersNativeVoice(): boolean {
 export const systemVoice: FallbackVoice = {
   canSpeak: () => phoneHostPort !== undefined || systemVoices().length > 0,
   onVoices(listener) {
-    synthesis?.addEventListener('voiceschanged', listener);
-    return () => synthesis?.removeEventListener('voiceschanged', listener);
+    synthesis()?.addEventListener('voiceschanged', listener);
+    return () => synthesis()?.removeEventListener('voiceschanged', listener);
   },
   stop: () => stopLine(),
   play(text, options, onEnd) {
@@ -70,8 +71,8 @@ function speakHere(text: string, { ttsVoice, language }: ReadingOptions, end: ()
     if (voice) line.voice = voice;
     line.lang = voice?.lang ?? language ?? '';
     line.onend = line.onerror = end;
-    synthesis?.speak(line);
-    return synthesis;
+    synthesis()?.speak(line);
+    return synthesis();
   });
   if (!started) end();
   return () => {
@@ -81,5 +82,5 @@ function speakHere(text: string, { ttsVoice, language }: ReadingOptions, end: ()
 
 /** To be called in a press, like `unlockAudio`. */
 export function unlockSystemVoice(): void {
-  attempt(() => synthesis?.speak(new SpeechSynthesisUtterance('')));
+  attempt(() => synthesis()?.speak(new SpeechSynthesisUtterance('')));
 }
