@@ -10,3 +10,16 @@ export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 export const recordingActive = signal(false);
 /** How many takes are being recorded, for whatever purpose. */
 export const takesRunning = signal(0);
+/** The draft keys of recordings that are being made, or are made and not sent. */
+export const unsentRecordings = signal<ReadonlySet<string>>(new Set());
+/** The chats whose composer is getting a recording attached. */
+export const attachingChats = signal<ReadonlySet<string>>(new Set());
+
+export function composerKey(chatId: string): string {
+  return `compose:${chatId}`;
+}
+
+/** Until its recording is attached or discarded, nothing is sent from a composer. */
+export function composerBusy(chatId: string): boolean {
+  return unsentRecordings.value.has(composerKey(chatId)) || attachingChats.value.has(chatId);
+}
