@@ -16,7 +16,7 @@ function devices() {
   return { opened, openMicrophone };
 }
 
-const settled = () => new Promise(setImmediate);
+const settled = () => new Promise((resolve) => setTimeout(resolve));
 const block = new Float32Array(1);
 
 test('the next microphone takes over from one that is unplugged, until there is none', async () => {

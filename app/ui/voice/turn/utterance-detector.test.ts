@@ -24,7 +24,7 @@ async function edges(sound: string, detector: UtteranceDetector): Promise<string
     const edge = detector.feed(frames[letter as keyof typeof frames]());
     if (edge) heard.push(`${edge} ${at + 1}`);
     // The models answer before the next frame comes.
-    await new Promise(setImmediate);
+    await new Promise((resolve) => setTimeout(resolve));
   }
   return heard;
 }
