@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { mebibyte } from '../common/sizes.ts';
 import { toneWav, wavOf, withChunks } from '../runtime/media/audio/audio.test-support.ts';
 import { decodeRecording } from '../runtime/media/audio/decode-recording.ts';
-import { hasVoice } from '../runtime/media/audio/speech-ms.ts';
+import { hasVoice } from '../runtime/media/audio/has-voice.ts';
 import { report, timeOf } from './measure.ts';
 import { withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';

@@ -17,14 +17,19 @@ const target = ['chrome120', 'safari17', 'firefox120'];
 
 /** Writes the folder `ui` of the build. Scripts and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
-  const { outputs, script, sheet } = await bundle();
+  const markdownWorker = await buildSideScript('pane/contents/reading/markdown-worker.ts');
+  const pcmWorklet = await buildSideScript('voice/sound/pcm-worklet.ts');
+  const { outputs, script, sheet } = await bundle({
+    markdownWorkerAddress: JSON.stringify(markdownWorker),
+    pcmWorkletAddress: JSON.stringify(pcmWorklet),
+  });
   await Promise.all([
     writeEntryPage(script, sheet, staticImports(outputs, script)),
     buildSandboxLibrary(),
     buildPairPage(),
     ...plainFiles.map((name) => copyFile(join(sourceDir, name), join(pageDir, name))),
   ]);
-  await buildWorker(outputs, [script, sheet, ...staticImports(outputs, script)]);
+  await buildWorker(outputs, [script, sheet, ...staticImports(outputs, script)], [pcmWorklet]);
 }
 
 interface Bundle {
@@ -35,7 +40,7 @@ interface Bundle {
 }
 
 /** Made twice: the first time shows which small files the lazy parts share. */
-async function bundle(): Promise<Bundle> {
+async function bundle(define: Record<string, string>): Promise<Bundle> {
   let shared: string[] = [];
   const page = await context({
     absWorkingDir: projectDir,
@@ -44,7 +49,7 @@ async function bundle(): Promise<Bundle> {
     entryNames: '[name]-[hash]',
     // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
-    define: { markdownWorkerAddress: JSON.stringify(await buildMarkdownWorker()) },
+    define,
     plugins: [iconSheet, oneFirstChunk(entry, () => shared)],
     bundle: true,
     splitting: true,
@@ -82,11 +87,11 @@ function entryOf({ outputs }: Metafile): { script: string; sheet: string } {
   return { script, sheet };
 }
 
-/** Gives the address of the script that parses Markdown files apart from the page. */
-async function buildMarkdownWorker(): Promise<string> {
+/** Builds a script that runs beside the page, and gives its address. */
+async function buildSideScript(path: string): Promise<string> {
   const { metafile } = await build({
     absWorkingDir: projectDir,
-    entryPoints: [join(sourceDir, 'pane', 'contents', 'reading', 'markdown-worker.ts')],
+    entryPoints: [join(sourceDir, path)],
     outdir: pageDir,
     entryNames: '[name]-[hash]',
     bundle: true,
@@ -152,14 +157,14 @@ async function feedbackReceiver(): Promise<string> {
 }
 
 /** The worker keeps all of our own screens for offline use; a library that is loaded on demand, once it was used. */
-async function buildWorker(outputs: Metafile['outputs'], firstScreen: string[]): Promise<void> {
+async function buildWorker(outputs: Metafile['outputs'], firstScreen: string[], beside: string[]): Promise<void> {
   const own = Object.keys(outputs).filter(
     (path) => path.endsWith('.js') && outputs[path]?.entryPoint?.startsWith('lazy:'),
   );
   const later = new Set(own.flatMap((path) => [path, ...staticImports(outputs, path)]));
   const files = {
     required: firstScreen.map(addressOf),
-    further: [...later].filter((path) => !firstScreen.includes(path)).map(addressOf),
+    further: [...[...later].filter((path) => !firstScreen.includes(path)).map(addressOf), ...beside],
   };
   const page = await readFile(join(pageDir, 'index.html'));
   const tag = createHash('sha256').update(page).update(JSON.stringify(files)).digest('hex').slice(0, 12);

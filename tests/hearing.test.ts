@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../common/errors.ts';
 import { mebibyte } from '../common/sizes.ts';
+import { pcm16Bytes } from '../common/sound/pcm.ts';
 import { gate } from '../fakes/model-server/steps.ts';
 import { tone, toneWav, wavOf, withChunks } from '../runtime/media/audio/audio.test-support.ts';
-import { pcm16Bytes } from '../runtime/media/audio/pcm.ts';
-import { pcm16Wav } from '../runtime/media/audio/write-wav.ts';
+import { wavFile } from '../runtime/media/audio/wav-file.ts';
 import { transcriptionProvider, transcriptions } from '../runtime/media/hearing/hearing.test-support.ts';
 import { damaged, sample } from '../runtime/media/samples.test-support.ts';
 import { launchRuntime } from './support/runtime.ts';
@@ -71,7 +71,7 @@ test('paid use is checked before every piece, and after a billed piece no other 
     runtime.call('settings.update', { routing: { stt: 'whisper-1', allowPaidFallback } });
   const hear = (fileId: string) => runtime.call('voice.transcribe', { fileId }).then(({ text }) => text, errorText);
   await allowPaid(true);
-  const quarterHour = await store(pcm16Wav(Array(900).fill(pcm16Bytes(tone(1)))));
+  const quarterHour = await store(wavFile(Array(900).fill(pcm16Bytes(tone(1)))));
 
   const firstPiece = gate();
   provider.answer(transcriptions, { json: { text: 'One.' }, wait: firstPiece.wait });

@@ -29,6 +29,7 @@ export const voiceMethods = {
     chatId: is.text(64, { allowEmpty: true }).maybe(),
     before: is.text(2000, { allowEmpty: true, multiline: true }).maybe().about('What was said just before.'),
     live: flag.about('true while the person is still talking.'),
+    unasked: flag.about('true when nobody asked for it: what may have been billed before is not sent out again.'),
   }),
   'voice.localModels': method<LocalSpeechModels>().takesOnly('The speech models that can run on this PC.'),
   'voice.pullLocal': method().takesOnly('Downloads a local speech model and chooses it.', { id: modelId('ced-mini') }),

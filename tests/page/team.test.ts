@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
 import { hourMs } from '../../common/time/durations.ts';
-import { pcm16Wav } from '../../runtime/media/audio/write-wav.ts';
+import { wavFile } from '../../runtime/media/audio/wav-file.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, screens } from './browser.ts';
 import { finger, keys, mouse } from './hands.ts';
@@ -152,7 +152,7 @@ test('a picture becomes the avatar by its centred square; a portrait and a voice
   expect(link.refusedByRuntime).toEqual([]);
 });
 
-const silence = pcm16Wav([new Uint8Array(4800)]).toString('base64');
+const silence = wavFile([new Uint8Array(4800)]).toString('base64');
 
 test('the tree shows who works; all work is stopped and resumed', async () => {
   const { page, runtime, scout, row, button, item } = await openTeam();

@@ -1,4 +1,4 @@
-import { floatWav, pcm16Wav } from './write-wav.ts';
+import { soundFile, wavFile } from './wav-file.ts';
 
 /** A tone, which counts as voice. */
 export function tone(seconds: number, { rate = 16_000, hz = 440 } = {}): Float32Array {
@@ -9,12 +9,12 @@ export function tone(seconds: number, { rate = 16_000, hz = 440 } = {}): Float32
 
 /** Recordings of different pitches are different files. */
 export function toneWav(hz = 440, seconds = 0.5): Buffer {
-  return floatWav(tone(seconds, { hz }), 16_000);
+  return soundFile(tone(seconds, { hz }), 16_000);
 }
 
 /** A WAV file whose header says what the test likes. */
 export function wavOf(data: Uint8Array, { tag = 1, channels = 1, rate = 16_000, bits = 16 } = {}): Buffer {
-  const wav = pcm16Wav([data], rate);
+  const wav = wavFile([data], rate);
   wav.writeUInt16LE(tag, 20);
   wav.writeUInt16LE(channels, 22);
   wav.writeUInt16LE(bits, 34);

@@ -1,15 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
+import { pcm16Bytes } from '../../../common/sound/pcm.ts';
+import { speechMs } from '../../../common/sound/speech-ms.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { damaged, sample } from '../samples.test-support.ts';
 import { tone, wavOf, withChunks } from './audio.test-support.ts';
 import { decodeRecording } from './decode-recording.ts';
+import { hasVoice } from './has-voice.ts';
 import { needsDesktopText } from './hearing-check.ts';
-import { pcm16Bytes } from './pcm.ts';
 import { readWav } from './read-wav.ts';
 import { resample } from './resample.ts';
-import { hasVoice, speechMs } from './speech-ms.ts';
-import { floatWav } from './write-wav.ts';
+import { soundFile } from './wav-file.ts';
 
 const furthest = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, at) => Math.max(most, Math.abs(sample - (b[at] ?? 9))), 0);
@@ -29,7 +30,7 @@ test.each([
 ])('a file that cannot be read says why (%#)', (bytes, why) => expect(() => readWav(bytes)).toThrow(why));
 
 test('samples survive writing, an odd chunk and a cut in the middle of a frame', () => {
-  const wav = withChunks(floatWav(Float32Array.of(-1, 2, Number.NaN, 0.5), 8000), 3);
+  const wav = withChunks(soundFile(Float32Array.of(-1, 2, Number.NaN, 0.5), 8000), 3);
   expect([...readWav(wav.subarray(0, -1)).samples]).toEqual([-1, 32_767 / 32_768, 0]);
 });
 
@@ -43,7 +44,7 @@ test('voice is what stands out: not silence, not a quiet hum, not a click', asyn
   const hum = tone(1, { hz: 50 }).map((loud) => loud / 20);
   const withWord = (seconds: number) => hum.map((level, at) => level + (at < seconds * 16_000 ? Math.sin(at) / 50 : 0));
   expect([speechMs(tone(1), 16_000), speechMs(tone(0.02), 16_000)]).toEqual([992, 0]);
-  const wavs = [new Float32Array(16_000), hum, withWord(0.1), withWord(0.3)].map((one) => floatWav(one, 16_000));
+  const wavs = [new Float32Array(16_000), hum, withWord(0.1), withWord(0.3)].map((one) => soundFile(one, 16_000));
   expect(await Promise.all([...wavs, sample('sound.mp3')].map(hasVoice))).toEqual([
     false,
     false,
@@ -55,7 +56,7 @@ test('voice is what stands out: not silence, not a quiet hum, not a click', asyn
 
 test('a window decoded second by second is the window resampled whole', async () => {
   const services = await testServices();
-  const wav = floatWav(tone(4, { rate: 44_100 }), 44_100);
+  const wav = soundFile(tone(4, { rate: 44_100 }), 44_100);
   const { id } = await services.files.put(wav);
   const { samples, ...facts } = await decodeRecording(services, id, { startMs: 1000, maxMs: 2500 });
   expect(facts).toEqual({ sampleRate: 16_000, durationMs: 4000, startMs: 1000, partial: true });

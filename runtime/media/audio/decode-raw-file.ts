@@ -1,9 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { audioLimits } from '../../../common/sound/pcm.ts';
 import type { WindowReader } from '../../../machine/files/read-window.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
 import type { AudioWindow, DecodedAudio } from './decode-recording.ts';
-import { audioLimits } from './pcm.ts';
 import type { SoundLayout } from './read-wav.ts';
 import { mixDown, pcmLayout, wavLayout } from './read-wav.ts';
 import { Resampler } from './resample.ts';

@@ -3,12 +3,12 @@ import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
+import type { Sound } from '../../../common/sound/pcm.ts';
+import { audioLimits, pcm16ToFloat } from '../../../common/sound/pcm.ts';
 import type { Services } from '../../services.ts';
 import { audioKind, hostDecodesAudio } from './audio-kind.ts';
 import { decodeRawFile } from './decode-raw-file.ts';
 import { needsDesktopText } from './hearing-check.ts';
-import type { Sound } from './pcm.ts';
-import { audioLimits, pcm16ToFloat } from './pcm.ts';
 
 /** A window of a recording, at 16 kHz. */
 export interface DecodedAudio extends Sound {

@@ -1,7 +1,7 @@
 import { baseType } from '../../../common/media/mime-type.ts';
+import { audioLimits } from '../../../common/sound/pcm.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { audioKind } from './audio-kind.ts';
-import { audioLimits } from './pcm.ts';
 
 export const needsDesktopText = 'Only WAV recordings can be heard here; this format needs the desktop app.';
 

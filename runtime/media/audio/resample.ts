@@ -1,5 +1,5 @@
+import type { Sound } from '../../../common/sound/pcm.ts';
 import { nextRound } from '../../../machine/next-round.ts';
-import type { Sound } from './pcm.ts';
 
 const zeroCrossings = 8;
 const stepsPerSample = 512;

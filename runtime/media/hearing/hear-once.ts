@@ -6,7 +6,7 @@ import type { Hearing } from '../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { Services } from '../../services.ts';
 import { maxWholeAudioBytes } from '../audio/decode-raw-file.ts';
-import { hasVoice } from '../audio/speech-ms.ts';
+import { hasVoice } from '../audio/has-voice.ts';
 import { accountTerms } from './dictation-context.ts';
 import { hearingChain } from './hearing-chain.ts';
 import type { HearingOptions } from './hearing-job.ts';

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
+import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../fakes/media-provider/media-provider.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { streamFetch } from '../../models/http/stream-fetch.ts';
 import { tone, toneWav } from '../audio/audio.test-support.ts';
-import { pcm16Bytes } from '../audio/pcm.ts';
-import { pcm16Wav } from '../audio/write-wav.ts';
+import { wavFile } from '../audio/wav-file.ts';
 import { sample } from '../samples.test-support.ts';
 import { formFields, hearingCompany, transcriptionProvider, transcriptions } from './hearing.test-support.ts';
 import { hearingRetryable } from './hearing-errors.ts';
@@ -46,7 +46,7 @@ test('silence costs no request, and the name of an account is not a transcript',
   const { services, service, record } = await hearingCompany();
   const provider = await service();
   provider.answer(transcriptions, says('Ortiz, Dana.'));
-  const [silence, noise] = [await record(pcm16Wav([Buffer.alloc(32_000)])), await record()];
+  const [silence, noise] = [await record(wavFile([Buffer.alloc(32_000)])), await record()];
   expect(await services.stt.transcribe({ fileId: silence.id })).toEqual({ text: '' });
   await expect(services.stt.hearFile(noise.id, asFile)).rejects.toThrow('The transcription returned no usable text.');
   expect([provider.posts.length, cachedTranscript(services.db, noise.id)]).toEqual([1, undefined]);

@@ -3,7 +3,7 @@ import { readDictationMarks } from '../../../common/dictation/read-dictation-mar
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import type { PullOptions } from '../speech/install/model-pulls.ts';
 import type { SpeakRequest } from '../speech/local-speech.ts';
@@ -15,7 +15,8 @@ import type { SttState } from './stt-ways.ts';
 import { sttState, sttWays } from './stt-ways.ts';
 
 const freshMs = 5 * minuteMs;
-const keptMs = 10 * minuteMs;
+/** A page that lost the answer asks again when its link is back, and nothing is heard or paid twice. */
+const keptMs = dayMs;
 
 /** Speech to text. A recording is heard once: its transcript is stored with the file. */
 export class Transcriber {

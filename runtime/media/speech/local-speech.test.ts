@@ -2,14 +2,14 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
+import { pcm16ToFloat } from '../../../common/sound/pcm.ts';
 import { speechModelDir } from '../../../machine/files/speech-model-places.ts';
 import { canary, parakeet, plantModel, voiceModel, withLocalSpeech } from '../../../tests/support/speech-models.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
-import { pcm16ToFloat } from '../audio/pcm.ts';
 import { readWav } from '../audio/read-wav.ts';
-import { floatWav } from '../audio/write-wav.ts';
+import { soundFile } from '../audio/wav-file.ts';
 import { noteChecksums } from './install/model-damage.ts';
 import { speakLocally } from './voice/speak-locally.ts';
 
@@ -25,7 +25,7 @@ async function speaking(parts: Parameters<typeof withLocalSpeech>[1] = {}) {
       services.settings.update({ voice: id === voiceModel ? { localTts: id } : { localStt: id } });
     },
     async hear(seconds: number, language?: string) {
-      const wav = floatWav(new Float32Array(seconds * 8000).fill(0.1), 8000);
+      const wav = soundFile(new Float32Array(seconds * 8000).fill(0.1), 8000);
       const { id, mime, name } = await services.files.put(wav, 'note.wav');
       return local.speech.hear({ fileId: id, mime, name, language, dictation: true });
     },
@@ -155,6 +155,6 @@ test('a model picked for a use is downloaded, and then hears what the person dic
     { kind: 'this-pc', state: 'ready', modelId: canary },
     { state: 'done' },
   ]);
-  const { id } = await services.files.put(floatWav(new Float32Array(16_000).fill(0.1), 16_000), 'sound.wav');
+  const { id } = await services.files.put(soundFile(new Float32Array(16_000).fill(0.1), 16_000), 'sound.wav');
   expect(await services.stt.hearFile(id, { purpose: 'file' })).toMatchObject({ by: 'local', text: 'Heard 1 s in en.' });
 });

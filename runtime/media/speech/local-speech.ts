@@ -7,12 +7,12 @@ import { speechModels } from '../../../common/models/local-speech-models.ts';
 import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
 import { speechModelOffers } from '../../../common/models/speech-model-offers.ts';
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
+import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { speechModelsDir } from '../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../services.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
-import { pcm16Bytes } from '../audio/pcm.ts';
 import { resampleInTurns } from '../audio/resample.ts';
 import { LocalSpeechEngine } from './engine/local-speech-engine.ts';
 import type { SpeechParts } from './engine/speech-parts.ts';
@@ -165,7 +165,7 @@ export class LocalSpeech {
       const sampleRate = Math.min(givenRate, speakLimits.sampleRate);
       const samples = await resampleInTurns({ ...spoken, sampleRate: givenRate }, sampleRate);
       const durationMs = Math.round((samples.length / sampleRate) * secondMs);
-      return { audio: pcm16Bytes(samples).toString('base64'), sampleRate, durationMs };
+      return { audio: Buffer.from(pcm16Bytes(samples)).toString('base64'), sampleRate, durationMs };
     } finally {
       this.#speaking--;
     }

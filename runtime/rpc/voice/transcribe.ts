@@ -7,8 +7,10 @@ import { voiceMethods } from '../../../common/methods/voice.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 
-export const transcribe: Handler<'voice.transcribe'> = ({ fileId, language, chatId, before, live }, { services }) =>
-  services.stt.transcribe({ fileId, language, chatId, before, live });
+export const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
+  const { fileId, language, chatId, before, live, unasked } = params;
+  return services.stt.transcribe({ fileId, language, chatId, before, live, unasked });
+};
 
 /** Only a colleague's own recording from just now, once. The chat they name is not read to the transcriber. */
 export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, context) => {
@@ -16,7 +18,7 @@ export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, c
   const person = requirePerson(context);
   const sent = sentOf(params);
   rejectUnknownParams(sent, Object.keys(voiceMethods['voice.transcribe'].fields));
-  const { live, language, before, chatId: _checked } = params;
+  const { live, language, before, unasked, chatId: _checked } = params;
   const fileId = asText(sent.fileId).toLowerCase();
   if (!isFileId(fileId)) rejectParam('fileId', 'the id of a recorded utterance');
 
@@ -28,7 +30,7 @@ export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, c
   speechLimits.refuseBusy(person.id);
   speechLimits.take(person.id, fileId, now);
   try {
-    return await speechLimits.hear(person.id, () => stt.transcribe({ fileId, language, before, live }));
+    return await speechLimits.hear(person.id, () => stt.transcribe({ fileId, language, before, live, unasked }));
   } catch (error) {
     speechLimits.note(person.id, fileId, now);
     throw error;

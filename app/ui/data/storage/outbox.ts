@@ -8,6 +8,8 @@ interface OutboxKind<Item> {
   key(item: Item): string;
   at(item: Item): number;
   valid(value: unknown): value is Item;
+  /** Too large for the page's memory, where they stay only until they are written. */
+  large?: true;
 }
 
 /** Records that wait for the runtime and outlive the page. When the store fails, they live in memory. */
@@ -22,16 +24,18 @@ export class Outbox<Item> {
     private readonly store: KeyValueStore | null = idbKv,
   ) {}
 
-  /** The record survives a reload from the moment of the call. */
+  /** The record survives a reload from the moment of the call; a large one from the moment when it is written. */
   async put(item: Item): Promise<void> {
+    const { large } = this.kind;
     const key = this.kind.key(item);
     const storeKey = this.kind.prefix + key;
     this.#memory.set(key, item);
     this.#written.delete(key);
-    noteUnwritten(storeKey, item);
+    if (!large) noteUnwritten(storeKey, item);
     await this.run(async (store) => {
       await store.set(storeKey, item);
       if (this.#memory.get(key) !== item) return;
+      if (large) return void this.#memory.delete(key);
       forgetUnwritten(storeKey);
       this.#written.add(key);
     });
@@ -44,6 +48,8 @@ export class Outbox<Item> {
   /** With `until`, a newer record that another tab has put in its place stays. */
   async remove(key: string, until = Infinity): Promise<void> {
     const { prefix, at, valid } = this.kind;
+    const held = this.#memory.get(key);
+    if (held && at(held) > until) return;
     this.#memory.delete(key);
     this.#written.delete(key);
     forgetUnwritten(prefix + key);

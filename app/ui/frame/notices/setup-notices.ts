@@ -23,6 +23,7 @@ import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
+import { startSpeechDownloadNotice } from './speech-download-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
@@ -34,6 +35,7 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),
+    startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
   );
 }
@@ -95,8 +97,9 @@ function allowPaidUse(): NoticeAction[] {
   return canCall('settings.update') ? [{ label: 'Allow', run }] : [];
 }
 
-function toSettings(label: string, section: string): NoticeAction[] {
-  return allowedPages().some(({ id }) => id === section) ? [{ label, run: () => goTo.settings(section) }] : [];
+function toSettings(label: string, section: string, title?: string): NoticeAction[] {
+  const isAllowed = allowedPages().some(({ id }) => id === section);
+  return isAllowed ? [{ label, title, run: () => goTo.settings(section) }] : [];
 }
 
 function currentTime(): number {

@@ -2,12 +2,12 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import { baseType } from '../../../../common/media/mime-type.ts';
 import type { HeardInPart } from '../../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import type { Sound } from '../../../../common/sound/pcm.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { canDecode, hostDecodesAudio } from '../../audio/audio-kind.ts';
 import { decodeRecording } from '../../audio/decode-recording.ts';
-import type { Sound } from '../../audio/pcm.ts';
-import { floatWav } from '../../audio/write-wav.ts';
+import { soundFile } from '../../audio/wav-file.ts';
 import { worded } from '../hearing-errors.ts';
 import { maxUploadBytes, uploadExtension } from './upload-format.ts';
 
@@ -80,7 +80,7 @@ async function decodedPieces(services: Services, fileId: string, pieceMs: number
   return {
     count: cuts.length,
     piece: (index) => ({
-      bytes: floatWav(samples.subarray(cuts[index - 1] ?? 0, cuts[index]), sampleRate),
+      bytes: soundFile(samples.subarray(cuts[index - 1] ?? 0, cuts[index]), sampleRate),
       mime: 'audio/wav',
       name: cuts.length === 1 ? 'dictation.wav' : `dictation-${index + 1}.wav`,
     }),

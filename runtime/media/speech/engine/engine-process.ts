@@ -1,9 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { errorText } from '../../../../common/errors.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
+import type { Sound } from '../../../../common/sound/pcm.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
-import type { Sound } from '../../audio/pcm.ts';
 
 /** Sample numbers. */
 export interface SampleSpan {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { clamp } from '../../../../common/clamp.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
-import { audioLimits } from '../../audio/pcm.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 
 const { sampleRate } = audioLimits;
 

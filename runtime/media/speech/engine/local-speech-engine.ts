@@ -1,9 +1,9 @@
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
 import type { TimedText } from '../../../../common/records/hearing.ts';
+import type { Sound } from '../../../../common/sound/pcm.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import type { Services } from '../../../services.ts';
-import type { Sound } from '../../audio/pcm.ts';
-import { audioLimits } from '../../audio/pcm.ts';
 import { resampleInTurns } from '../../audio/resample.ts';
 import { discardIfDamaged } from '../install/model-damage.ts';
 import { EngineLoader } from './engine-loader.ts';

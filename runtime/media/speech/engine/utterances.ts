@@ -1,4 +1,4 @@
-import { audioLimits } from '../../audio/pcm.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import type { SampleSpan } from './engine-process.ts';
 
 const { sampleRate } = audioLimits;

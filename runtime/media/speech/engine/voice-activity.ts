@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { errorText } from '../../../../common/errors.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
-import { audioLimits } from '../../audio/pcm.ts';
 import { sha256OfFile } from '../../store/file-pieces.ts';
 import { isSpeechModelInstalled, markUninstalled } from '../install/installed-model.ts';
 import type { EngineLoader } from './engine-loader.ts';

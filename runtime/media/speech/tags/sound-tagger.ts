@@ -1,10 +1,10 @@
 import { errorText, OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { soundModel } from '../../../../common/models/helper-speech-models.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
-import { audioLimits } from '../../audio/pcm.ts';
 import type { EngineLoader } from '../engine/engine-loader.ts';
 import type { EngineProcess } from '../engine/engine-process.ts';
 import { speechThreads, taggerSettings } from '../engine/engine-settings.ts';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { canary, plantModel, withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
-import { pcm16Bytes } from '../../audio/pcm.ts';
-import { floatWav } from '../../audio/write-wav.ts';
+import { soundFile } from '../../audio/wav-file.ts';
 import { sample } from '../../samples.test-support.ts';
 import { soundFields } from './sound-labels.ts';
 
@@ -20,7 +20,7 @@ async function tagging() {
     return (await call(tool, { fileId, ...more })).structured;
   };
   const listen = (level: number) =>
-    ask('media.listen', floatWav(sound(level), 16_000), 'yard.wav', { question: 'What?' });
+    ask('media.listen', soundFile(sound(level), 16_000), 'yard.wav', { question: 'What?' });
   return { ...company, ...withLocalSpeech(services), ask, listen };
 }
 

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { audioLimits } from '../../audio/pcm.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import type { SampleSpan } from '../engine/engine-process.ts';
 
 const second = audioLimits.sampleRate;

@@ -4,7 +4,7 @@ import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../../../services.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
-import { pcm16Wav } from '../../audio/write-wav.ts';
+import { wavFile } from '../../audio/wav-file.ts';
 import type { GeneratedMedia, GenerationRequest } from '../../making/generation-request.ts';
 import { spokenText } from '../../making/generation-request.ts';
 import type { SpeakRequest } from '../local-speech.ts';
@@ -74,7 +74,7 @@ async function speakPieces({ localSpeech }: Services, request: SpeakRequest, onS
   }
   if (!rate) throwUnavailable('The local voice returned no audio.');
   const samples = blocks.reduce((sum, { length }) => sum + length / 2, 0);
-  return { bytes: pcm16Wav(blocks, rate), durationMs: Math.round((samples / rate) * secondMs) };
+  return { bytes: wavFile(blocks, rate), durationMs: Math.round((samples / rate) * secondMs) };
 }
 
 /** Ends the wait at a stop or at the limit. Work that does not heed its signal, such as a download, goes on. */

@@ -7,7 +7,7 @@ import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';
 import { decodeRecording } from '../../audio/decode-recording.ts';
-import { floatWav } from '../../audio/write-wav.ts';
+import { soundFile } from '../../audio/wav-file.ts';
 import type { SoundReport } from '../../speech/tags/sound-labels.ts';
 import { soundLabelLines } from '../../speech/tags/sound-labels.ts';
 import { readySoundTagger, tagSounds } from '../../speech/tags/sound-tags.ts';
@@ -52,7 +52,7 @@ export async function prepareListening(
   const sounds = await installedTags(context, async () => cut);
   const path = join(services.paths.temp, `listen-${randomUUID()}.wav`);
   await mkdir(services.paths.temp, { recursive: true, mode: 0o700 });
-  await writeFile(path, floatWav(samples, sampleRate), { mode: 0o600 });
+  await writeFile(path, soundFile(samples, sampleRate), { mode: 0o600 });
   return {
     audio: { path, name: `${name.replace(/\.[a-z\d]{1,5}$/i, '') || 'recording'}.wav`, mime: 'audio/wav' },
     startMs,

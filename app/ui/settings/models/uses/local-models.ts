@@ -3,7 +3,7 @@ import type { ModelUse } from '../../../../../common/models/model-uses.ts';
 import { functionOfUse } from '../../../../../common/models/model-uses.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import type { SelectOption } from '../../../controls/select/option-list.tsx';
-import { isPulling, pullPercent, speechPulls } from '../../../data/speech-models.ts';
+import { isPulling, pullPercent, pullText, speechPulls } from '../../../data/speech-models.ts';
 import type { UseFacts } from './use-options.ts';
 
 // What the row of a use shows of this PC's speech models.
@@ -34,13 +34,7 @@ export function downloadOf(use: ModelUse, facts: UseFacts): { hint: string; perc
     return pull ? [{ ...pull, label, installed }] : [];
   });
   const running = pulls.find(({ id }) => isPulling(id));
-  if (running) {
-    const percent = pullPercent(running);
-    return {
-      percent,
-      hint: `${running.state === 'unpacking' ? 'Unpacking…' : `Downloading ${percent} %`} · ${running.label}`,
-    };
-  }
+  if (running) return { percent: pullPercent(running), hint: `${pullText(running)} · ${running.label}` };
   const failed = pulls.find(({ state, installed }) => state === 'failed' && !installed);
   return failed && { hint: failed.error || `${failed.label} could not be downloaded.` };
 }

@@ -1,7 +1,7 @@
 import { asNumber, asText } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { hasMark } from '../../../../../machine/files/marks.ts';
-import { pcm16Wav } from '../../../audio/write-wav.ts';
+import { wavFile } from '../../../audio/wav-file.ts';
 import type { GenerationKind } from '../../generation-kinds.ts';
 import { generationKinds } from '../../generation-kinds.ts';
 import type { GeneratedMedia } from '../../generation-request.ts';
@@ -62,6 +62,6 @@ function bareName(model: string): string {
 function wavOf(pcm: Buffer, type: string, sampleRate = 0): GeneratedMedia {
   const rate = sampleRate > 0 ? sampleRate : Number(/rate=(\d+)/i.exec(type)?.[1]) || 24_000;
   const samples = Math.floor(pcm.length / 2);
-  const bytes = pcm16Wav([pcm.subarray(0, 2 * samples)], rate);
+  const bytes = wavFile([pcm.subarray(0, 2 * samples)], rate);
   return { bytes, mime: 'audio/wav', extension: 'wav', durationMs: Math.round((samples / rate) * 1000) };
 }

@@ -1,6 +1,6 @@
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs } from '../time/durations.ts';
 
-/** Sound as the runtime works on it: mono, each sample between −1 and 1. */
+/** Sound in memory: mono, each sample between −1 and 1. */
 export interface Sound {
   samples: Float32Array;
   sampleRate: number;
@@ -20,9 +20,9 @@ export function pcm16ToFloat(bytes: Uint8Array): Float32Array {
   return samples;
 }
 
-export function pcm16Bytes(samples: ArrayLike<number>): Buffer {
-  const bytes = Buffer.alloc(2 * samples.length);
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+export function pcm16Bytes(samples: ArrayLike<number>): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(2 * samples.length);
+  const view = new DataView(bytes.buffer);
   for (let at = 0; at < samples.length; at++) {
     const sample = clampSample(samples[at] ?? 0);
     view.setInt16(2 * at, Math.round(sample * (sample < 0 ? 32768 : 32767)), true);

@@ -1,11 +1,8 @@
-import { attempt } from '../../../common/attempt.ts';
-import { nextRound } from '../../../machine/next-round.ts';
-import { mixDown, wavLayout } from './read-wav.ts';
-
 const frameMs = 32;
-const leastVoiceMs = 160;
 const highPassHz = 100;
-const samplesPerRound = 2 ** 18;
+
+/** A recording with less of it holds no voice. */
+export const leastVoiceMs = 160;
 
 /** How many milliseconds stand out from the recording's own noise. */
 export function speechMs(samples: Float32Array, sampleRate: number): number {
@@ -14,22 +11,8 @@ export function speechMs(samples: Float32Array, sampleRate: number): number {
   return meter.voicedMs();
 }
 
-/** No answer for bytes that cannot be read as WAV. Lets other work run meanwhile. */
-export async function hasVoice(wav: Uint8Array): Promise<boolean | undefined> {
-  const layout = attempt(() => wavLayout(wav));
-  if (!layout) return undefined;
-  const meter = new VoiceMeter(layout.sampleRate);
-  const step = Math.ceil(samplesPerRound / layout.channels);
-  for (let frame = 0; frame < layout.frames; frame += step) {
-    const bytes = wav.subarray(layout.dataStart + frame * layout.channels * layout.sampleBytes);
-    meter.add(mixDown(bytes, layout, Math.min(step, layout.frames - frame)));
-    await nextRound();
-  }
-  return meter.voicedMs() >= leastVoiceMs;
-}
-
 /** Keeps the level of each whole frame, as it is and after two high-pass filters, which take out hum. */
-class VoiceMeter {
+export class VoiceMeter {
   readonly #frameLength: number;
   readonly #alpha: number;
   readonly #rawLevels: number[] = [];

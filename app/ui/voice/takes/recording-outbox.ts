@@ -1,0 +1,123 @@
+import { asObject } from '../../../../common/json.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import type { HeldRecording } from '../../data/files/held-recording.ts';
+import { Outbox } from '../../data/storage/outbox.ts';
+import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
+import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
+
+interface StoredRecording extends HeldRecording {
+  at: number;
+  /** The chat whose composer shows it. */
+  owner?: string;
+  /** The line that takes it along, and sends it. */
+  line?: string;
+  blob: Blob;
+}
+
+export type Held = Omit<StoredRecording, 'blob'>;
+
+/** Recordings that the runtime does not have yet. They outlive the page. */
+export class RecordingOutbox {
+  readonly #outbox: Outbox<StoredRecording>;
+  readonly #delivery: OutboxDelivery<StoredRecording>;
+  readonly #urls = new Map<string, string>();
+  #holds = 0;
+  #send?: { upload(blob: Blob, name: string): Promise<StoredFile>; uploaded(held: Held, file: StoredFile): unknown };
+
+  constructor(store?: KeyValueStore | null) {
+    this.#outbox = new Outbox<StoredRecording>(
+      { prefix: 'dictation:', key: ({ key }) => key, at: ({ at }) => at, valid: isRecording, large: true },
+      store,
+    );
+    this.#delivery = this.#outbox.delivery((recording) => this.#deliver(recording), {
+      list: async () => (this.#send ? (await this.#outbox.list()).filter(({ line }) => !line) : []),
+    });
+  }
+
+  async hold(blob: Blob, name: string, owner?: string): Promise<Held> {
+    const at = Date.now();
+    const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
+    const key = `${at.toString(36)}-${(++this.#holds).toString(36)}${random}`;
+    const recording = { key, name, size: blob.size, at, owner, blob };
+    await this.#outbox.put(recording);
+    return facts(recording);
+  }
+
+  async get(key: string): Promise<Blob | undefined> {
+    return (await this.#outbox.get(key))?.blob;
+  }
+
+  /** From now on the line sends it, and nobody else. */
+  async giveToLine(key: string, line: string): Promise<void> {
+    const recording = await this.#outbox.get(key);
+    if (recording) await this.#outbox.put({ ...recording, line, at: Date.now() });
+  }
+
+  /** The line was refused: back to the composer. */
+  async takeBack(key: string): Promise<void> {
+    const recording = await this.#outbox.get(key);
+    if (recording) await this.#outbox.put({ ...recording, line: undefined, at: Date.now() });
+  }
+
+  /** Those that no line takes along, oldest first. */
+  async list(): Promise<Held[]> {
+    return (await this.#outbox.list()).filter(({ line }) => !line).map(facts);
+  }
+
+  /** An address to play it from. */
+  async url(key: string): Promise<string | undefined> {
+    const known = this.#urls.get(key);
+    if (known) return known;
+    const blob = await this.get(key);
+    const url = blob && URL.createObjectURL(blob);
+    if (url) this.#urls.set(key, url);
+    return url;
+  }
+
+  async drop(key: string): Promise<void> {
+    this.#forgetUrl(key);
+    await this.#outbox.remove(key);
+  }
+
+  /** Uploads what waits, now and whenever the link opens. */
+  async flush(
+    upload: (blob: Blob, name: string) => Promise<StoredFile>,
+    uploaded: (held: Held, file: StoredFile) => unknown,
+  ): Promise<void> {
+    if (!this.#send) this.#delivery.start();
+    this.#send = { upload, uploaded };
+    await this.#delivery.run();
+  }
+
+  async #deliver(recording: StoredRecording): Promise<Outcome> {
+    const file = await this.#send?.upload(recording.blob, recording.name).catch(() => undefined);
+    if (!file) return 'waiting';
+    const now = await this.#outbox.get(recording.key);
+    // Dropped, or sent with a line, while it was on its way.
+    if (!now || now.line) return 'sent';
+    this.#forgetUrl(recording.key);
+    await this.#send?.uploaded(facts(recording), file);
+    return 'sent';
+  }
+
+  #forgetUrl(key: string): void {
+    const url = this.#urls.get(key);
+    if (url) URL.revokeObjectURL(url);
+    this.#urls.delete(key);
+  }
+}
+
+function facts({ blob, ...held }: StoredRecording): Held {
+  return { ...held, mime: blob.type || 'audio/wav' };
+}
+
+function isRecording(value: unknown): value is StoredRecording {
+  const { key, name, at, blob } = asObject(value);
+  return (
+    typeof key === 'string' &&
+    typeof name === 'string' &&
+    typeof at === 'number' &&
+    blob instanceof Blob &&
+    blob.size > 0
+  );
+}

@@ -1,0 +1,23 @@
+import type { KeptRecording } from './take.ts';
+
+export class DictationCancelled extends Error {
+  override readonly name = 'DictationCancelled';
+
+  constructor() {
+    super('Dictation was cancelled.');
+  }
+}
+
+/** Not a word came of the take. Its recordings are kept. */
+export class TakeNotTranscribed extends Error {
+  override readonly name = 'TakeNotTranscribed';
+
+  constructor(
+    message: string,
+    readonly kept: KeptRecording[],
+    /** Call it once the recordings are where the person sees them. */
+    readonly landed: () => Promise<void>,
+  ) {
+    super(message);
+  }
+}

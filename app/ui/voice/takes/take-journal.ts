@@ -1,0 +1,150 @@
+// What is being recorded also lies in the browser's storage, so that a page which dies takes at most a few seconds of
+// it along. Storage failures are ignored: then the take lives in memory alone.
+
+import { newId } from '../../../../common/ids.ts';
+import { asObject } from '../../../../common/json.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
+import type { TextSelection } from '../../data/dictation/text-change.ts';
+import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import type { Transcript } from './transcript.ts';
+
+/** Where the words go. */
+export interface WordsPlace {
+  /** A chat, or another place with a draft. */
+  key: string;
+  /** The draft's text at the start, and where its caret stood. */
+  text: string;
+  caret?: TextSelection;
+}
+
+interface JournalHead extends WordsPlace {
+  id: string;
+  /** When the recording began. */
+  at: number;
+}
+
+export interface JournalPiece {
+  /** From 1 on. */
+  number: number;
+  name: string;
+  ms: number;
+  voiceless: boolean;
+  /** Until it has been heard. */
+  blob?: Blob;
+  heard?: Transcript;
+}
+
+export interface LeftTake {
+  journal: TakeJournal;
+  pieces: JournalPiece[];
+  /** 16-bit PCM that had not become a piece yet. */
+  rest?: Uint8Array;
+}
+
+const prefix = 'dictation-take:';
+
+export class TakeJournal {
+  readonly #queue = new SerialQueue();
+  #release?: () => void;
+
+  constructor(readonly head: JournalHead) {}
+
+  /** As long as this page lives, no other takes the recording for left behind. False when another has it. */
+  claim(): Promise<boolean> {
+    const { locks } = navigator;
+    if (!locks) return Promise.resolve(true);
+    return new Promise((resolve) => {
+      locks
+        .request(`ot.${this.#key()}`, { ifAvailable: true }, (lock) => {
+          resolve(lock !== null);
+          return lock ? new Promise<void>((release) => (this.#release = release)) : undefined;
+        })
+        .catch(() => resolve(false));
+    });
+  }
+
+  /** Lets the next visit, or this page, take it up. */
+  async leave(): Promise<void> {
+    await this.#queue.run(async () => this.#release?.());
+  }
+
+  /** True once it is written. `piece` is new, and `rest` what has been recorded since. */
+  write(rest: readonly Uint8Array[], piece?: JournalPiece): Promise<boolean> {
+    const head = [this.#key(), { ...this.head, rest: joined(rest) }] as const;
+    return this.#run(() => kvSetAll(piece ? [head, [this.#key(piece), piece]] : [head]));
+  }
+
+  writePiece(piece: JournalPiece): Promise<boolean> {
+    return this.#run(() => kvSetAll([[this.#key(piece), piece]]));
+  }
+
+  async blob(number: number): Promise<Blob | undefined> {
+    const piece = await idbKv?.get(this.#key({ number }));
+    return isPiece(piece) ? piece.blob : undefined;
+  }
+
+  async forget(): Promise<void> {
+    await this.#run(() => kvRemoveAll(this.#key()));
+    await this.leave();
+  }
+
+  #run(work: () => Promise<unknown>): Promise<boolean> {
+    return this.#queue
+      .run(async () => (idbKv ? work() : Promise.reject()))
+      .then(
+        () => true,
+        () => false,
+      );
+  }
+
+  #key(piece?: Pick<JournalPiece, 'number'>): string {
+    return `${prefix}${this.head.id}${piece ? `/${String(piece.number).padStart(4, '0')}` : ''}`;
+  }
+}
+
+export function beginJournal(place: WordsPlace, at: number): TakeJournal {
+  const journal = new TakeJournal({ ...place, id: newId('take'), at });
+  void journal.claim();
+  return journal;
+}
+
+/** The takes whose pages are gone. Each is this page's from now on. */
+export async function leftTakes(): Promise<LeftTake[]> {
+  const left: LeftTake[] = [];
+  for (const [key, record] of await kvEntries(prefix).catch(() => [])) {
+    if (key.includes('/')) continue;
+    if (!isHead(record)) continue;
+    const { rest, ...facts } = record;
+    const journal = new TakeJournal(facts);
+    // Its page may have written on until now.
+    if (await journal.claim()) left.push(await readTake(journal, key));
+  }
+  return left;
+}
+
+async function readTake(journal: TakeJournal, key: string): Promise<LeftTake> {
+  const [head, ...records] = await kvEntries(key);
+  const { rest } = asObject(head?.[1]);
+  const pieces = records.map(([, piece]) => piece).filter(isPiece);
+  return { journal, pieces, rest: rest instanceof Uint8Array ? rest : undefined };
+}
+
+function isHead(value: unknown): value is JournalHead & { rest?: unknown } {
+  const { id, at, key, text } = asObject(value);
+  return [id, key, text].every((field) => typeof field === 'string') && typeof at === 'number';
+}
+
+function isPiece(value: unknown): value is JournalPiece {
+  const { number, name, ms } = asObject(value);
+  return typeof number === 'number' && typeof name === 'string' && typeof ms === 'number';
+}
+
+function joined(runs: readonly Uint8Array[]): Uint8Array {
+  const all = new Uint8Array(runs.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const run of runs) {
+    all.set(run, at);
+    at += run.length;
+  }
+  return all;
+}

@@ -1,0 +1,303 @@
+import { errorText } from '../../../../common/errors.ts';
+import type { Sent } from '../../../../common/methods/methods.ts';
+import type { Hearing } from '../../../../common/records/hearing.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
+import { attachmentOf } from '../../../../common/records/message.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { audioLimits } from '../../../../common/sound/pcm.ts';
+import { pcm16Wav } from '../../../../common/sound/wav.ts';
+import { lastChars } from '../../../../common/text/cut-text.ts';
+import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
+import { accountList } from '../../data/models.ts';
+import { hasVoice, type Piece } from '../pieces/piece-cutter.ts';
+import { Resampler } from '../sound/resampler.ts';
+import { accountTerms, isOnlyAccountName } from '../speech-text/account-names.ts';
+import { languageTag } from '../speech-text/language-tag.ts';
+import { joinRecordings } from './join-recordings.ts';
+import { recordingName } from './recording-name.ts';
+import { DictationCancelled, TakeNotTranscribed } from './take-errors.ts';
+import type { JournalPiece, LeftTake, TakeJournal, WordsPlace } from './take-journal.ts';
+import { joinTranscripts, type Transcript } from './transcript.ts';
+
+export interface Cutter {
+  push(pcm: Uint8Array): Piece | undefined;
+  flush(): Piece | undefined;
+  /** What the next piece begins with so far. */
+  rest(): Uint8Array[];
+}
+
+export interface TakeOptions {
+  language?: string;
+  /** The chat whose last answer helps to recognise words. */
+  chatId?: string;
+  /** False: record only. */
+  hear?: boolean;
+  /** The chat that a held recording belongs to. */
+  owner?: string;
+  /** Where the next visit puts the words, should the page not live to do so. */
+  place?: WordsPlace;
+}
+
+export interface TakeDeps {
+  upload(recording: Blob, name: string): Promise<StoredFile>;
+  transcribe(params: Sent<'voice.transcribe'>): Promise<Hearing>;
+  now(): number;
+  /** The error says only that the connection broke: nobody knows whether the runtime did its part. */
+  lost?(error: unknown): boolean;
+  offline?(): boolean;
+  /** Keeps a recording on this device until it can be uploaded. */
+  hold?(recording: Blob, name: string, owner?: string): Promise<HeldRecording>;
+  /** Speech recognition on the phone itself. */
+  direct?: { ready(): boolean; hear(wav: Blob, language?: string): Promise<string | undefined> };
+}
+
+interface TakePiece extends JournalPiece {
+  stored?: Promise<StoredFile>;
+  error?: unknown;
+  /** It got an answer, so it is not sent again by itself. */
+  refused?: boolean;
+  missedBy?: Hearing['by'];
+}
+
+/** What a piece came to, in order. */
+export type HeardPiece = { ms: number; text: string } | { ms: number; error: string };
+
+export interface KeptRecording {
+  attachment: Attachment;
+  lengthMs: number;
+  error?: string;
+}
+
+export interface FinishedTake extends Transcript {
+  kept: KeptRecording[];
+  /** Who wrote the words when the ChatGPT plan's dictation was not reachable. */
+  missedBy?: Hearing['by'];
+  /** Call it once the words are where the person sees them: until then the next visit brings them back. */
+  landed(): Promise<void>;
+}
+
+const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
+const leastKeptMs = 1000;
+const maxBeforeChars = 2000;
+const journalEveryMs = 3000;
+/** A line carries 20 files, and the person may have some others. */
+const mostKept = 16;
+const offlineText = 'The connection is down: the recording uploads once it is back.';
+const failedText = 'The transcription failed.';
+
+/** What one person says into one place, cut into pieces that are heard while they go on speaking. */
+export class Take {
+  readonly #pieces: TakePiece[] = [];
+  readonly #queue = new SerialQueue();
+  #encoder?: Resampler;
+  #journaledAt = 0;
+  #cancelled = false;
+  startedAt: number;
+
+  constructor(
+    private readonly deps: TakeDeps,
+    public options: TakeOptions,
+    private readonly cutter?: Cutter,
+    private readonly journal?: TakeJournal,
+    private readonly onHeard: (pieces: HeardPiece[]) => void = () => {},
+  ) {
+    this.startedAt = deps.now();
+  }
+
+  /** Goes on with what an earlier page has recorded. */
+  static left(deps: TakeDeps, options: TakeOptions, { journal, pieces, rest }: LeftTake): Take {
+    const take = new Take(deps, options, undefined, journal);
+    take.startedAt = journal.head.at;
+    take.#pieces.push(...pieces);
+    if (rest) take.#add({ pcm: [rest], ms: rest.length / bytesPerMs });
+    return take;
+  }
+
+  push(samples: Float32Array, sampleRate: number): void {
+    if (this.#encoder?.inputRate !== sampleRate) {
+      this.#cut(this.#encoder?.flush());
+      this.#encoder = new Resampler(sampleRate, undefined, { lowPass: true });
+    }
+    this.#cut(this.#encoder.push(samples));
+    if (this.deps.now() - this.#journaledAt >= journalEveryMs) this.save();
+  }
+
+  /** Everything that was said so far outlives the page. */
+  save(): void {
+    this.#journaledAt = this.deps.now();
+    void this.journal?.write(this.cutter?.rest() ?? []);
+  }
+
+  end(): void {
+    this.#cut(this.#encoder?.flush());
+    const rest = this.cutter?.flush();
+    if (rest) this.#add(rest);
+  }
+
+  cancel(): void {
+    this.#cancelled = true;
+    void this.journal?.forget();
+  }
+
+  /** Another take was started. What this one holds waits in the page's store. */
+  leave(): void {
+    this.#cancelled = true;
+    void this.journal?.leave();
+  }
+
+  /** The words of all pieces. What gave none is kept as a recording. */
+  async finish(): Promise<FinishedTake> {
+    await this.#hear();
+    if (this.#cancelled) throw new DictationCancelled();
+    const transcript = joinTranscripts(this.#pieces.flatMap(({ heard }) => heard ?? []));
+    const missing = this.#pieces.filter(({ heard }) => !heard);
+    const kept = await this.#keep(missing);
+    const landed = async () => this.journal?.forget();
+    if (!transcript.text && missing.length > 0) throw new TakeNotTranscribed(textOf(missing[0]?.error), kept, landed);
+    const missedBy = transcript.text ? this.#pieces.find((piece) => piece.missedBy)?.missedBy : undefined;
+    return { ...transcript, kept, missedBy, landed };
+  }
+
+  /** The recordings of all that was said. */
+  async keep(): Promise<Pick<FinishedTake, 'kept' | 'landed'>> {
+    const kept = await this.#keep(this.#pieces);
+    return { kept, landed: async () => this.journal?.forget() };
+  }
+
+  #cut(pcm = new Uint8Array()): void {
+    const piece = this.cutter?.push(pcm);
+    if (!piece) return;
+    this.#add(piece);
+    if (this.options.hear !== false) void this.#hear();
+  }
+
+  #add({ pcm, ms }: Piece): void {
+    const blob = new Blob([pcm16Wav(pcm)], { type: 'audio/wav' });
+    const number = (this.#pieces.at(-1)?.number ?? 0) + 1;
+    const piece: TakePiece = {
+      number,
+      name: recordingName(this.startedAt, number),
+      ms,
+      voiceless: !hasVoice(pcm),
+      blob,
+    };
+    const record = { ...piece };
+    this.#pieces.push(piece);
+    // A long take must not fill the memory: what is written is read again when it is needed.
+    void this.journal?.write(this.cutter?.rest() ?? [], record).then((written) => written && delete piece.blob);
+    if (!piece.voiceless && !this.deps.direct?.ready() && !this.deps.offline?.()) this.#upload(piece).catch(() => {});
+  }
+
+  /** What the connection has kept from being heard is tried again with every later piece, and at the end. */
+  #hear(): Promise<void> {
+    return this.#queue.run(async () => {
+      for (const piece of this.#pieces) {
+        if (this.#cancelled || piece.heard || piece.refused) continue;
+        await this.#hearPiece(piece);
+        this.onHeard(this.#pieces.flatMap(heardPiece));
+      }
+    });
+  }
+
+  async #hearPiece(piece: TakePiece): Promise<void> {
+    try {
+      const heard = piece.voiceless ? { text: '' } : ((await this.#hearHere(piece)) ?? (await this.#hearThere(piece)));
+      piece.heard = heard;
+      delete piece.error;
+      delete piece.stored;
+      delete piece.blob;
+      const { number, name, ms, voiceless } = piece;
+      if (!this.#cancelled) void this.journal?.writePiece({ number, name, ms, voiceless, heard });
+    } catch (error) {
+      piece.error = error;
+      piece.refused = !this.deps.offline?.() && !this.deps.lost?.(error);
+    }
+  }
+
+  async #hearHere(piece: TakePiece): Promise<Transcript | undefined> {
+    const { direct } = this.deps;
+    const recording = direct?.ready() && (await this.#blob(piece));
+    const text = recording ? await direct?.hear(recording, languageTag(this.options.language)) : undefined;
+    if (text === undefined) return undefined;
+    return { text: isOnlyAccountName(text, accountTerms(accountList.peek())) ? '' : text };
+  }
+
+  async #hearThere(piece: TakePiece): Promise<Transcript> {
+    if (this.deps.offline?.()) throw new Error(offlineText);
+    // The runtime knows a recording by its content: asked again after a lost answer, it does not hear it twice.
+    const { text, marks, planMissed, by } = await this.#ask(piece).catch((error) => {
+      if (!this.deps.lost?.(error)) throw error;
+      delete piece.stored;
+      return this.#ask(piece);
+    });
+    if (planMissed && by !== 'plan') piece.missedBy = by;
+    return { text, ...(marks?.length && { marks: { uncertain: marks } }) };
+  }
+
+  async #ask(piece: TakePiece): Promise<Hearing> {
+    const { id: fileId } = await this.#upload(piece);
+    const earlier = this.#pieces.slice(0, this.#pieces.indexOf(piece)).flatMap(({ heard }) => heard ?? []);
+    return this.deps.transcribe({
+      fileId,
+      language: languageTag(this.options.language),
+      chatId: this.options.chatId,
+      before: lastChars(joinTranscripts(earlier).text, maxBeforeChars) || undefined,
+      unasked: true,
+    });
+  }
+
+  #upload(piece: TakePiece): Promise<StoredFile> {
+    piece.stored ??= this.#blob(piece)
+      .then((recording) => this.deps.upload(recording, piece.name))
+      .catch((error) => {
+        delete piece.stored;
+        throw error;
+      });
+    return piece.stored;
+  }
+
+  async #blob(piece: TakePiece): Promise<Blob> {
+    const recording = piece.blob ?? (await this.journal?.blob(piece.number));
+    if (!recording) throw new Error('The recording is gone.');
+    return recording;
+  }
+
+  async #keep(pieces: readonly TakePiece[]): Promise<KeptRecording[]> {
+    const long = pieces.filter(({ ms }) => ms >= leastKeptMs);
+    const recordings = long.length > mostKept ? await this.#joined(long) : long;
+    const kept = await Promise.all(
+      recordings.map(async (piece) => {
+        const attachment = await this.#attachment(piece).catch(() => undefined);
+        const error = piece.error ? { error: textOf(piece.error) } : undefined;
+        return attachment && { attachment, lengthMs: piece.ms, ...error };
+      }),
+    );
+    return kept.filter((recording) => recording !== undefined);
+  }
+
+  async #joined(pieces: readonly TakePiece[]): Promise<TakePiece[]> {
+    return joinRecordings(
+      await Promise.all(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) }))),
+    );
+  }
+
+  /** The runtime forgets a recording that it has heard, so one whose answer was lost stays on this device too. */
+  async #attachment(piece: TakePiece): Promise<Attachment | undefined> {
+    const { hold, offline } = this.deps;
+    const answered = !piece.error || piece.refused;
+    const stored = answered && !offline?.() ? await this.#upload(piece).catch(() => undefined) : undefined;
+    if (stored) return attachmentOf(stored);
+    const held = await hold?.(await this.#blob(piece), piece.name, this.options.owner);
+    return held && heldAttachment(held);
+  }
+}
+
+function heardPiece({ ms, heard, error }: TakePiece): HeardPiece[] {
+  if (heard) return [{ ms, text: heard.text }];
+  return error ? [{ ms, error: textOf(error) }] : [];
+}
+
+function textOf(error: unknown): string {
+  return error ? errorText(error) || failedText : failedText;
+}
