@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, Download, Page } from 'playwright-core';
-import { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
@@ -281,7 +281,7 @@ function newSession(agentId: string, context: BrowserContext): BrowserSession {
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),
-    hidden: new HiddenValues(),
+    hidden: new HiddenBySite(),
     passes: new SitePasses(),
     personSteps: 0,
     arriving: new ArrivingTabs(),
