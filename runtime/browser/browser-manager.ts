@@ -283,10 +283,9 @@ export class BrowserManager {
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
-  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {
-    if (newTab) return session.context.newPage();
-    if (tab !== undefined) return this.#sessions.page(session, tab);
-    return activePage(session) ?? session.context.newPage();
+  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Promise<Page> {
+    const page = newTab ? undefined : tab === undefined ? activePage(session) : this.#sessions.page(session, tab);
+    return page ? this.#sessions.awake(session, page) : session.context.newPage();
   }
 }
 

@@ -47,6 +47,8 @@ export interface BrowserView {
   shown: boolean;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
+  /** The tab, or a new one in its place when it hangs. */
+  awake(page: Page): Promise<Page>;
   /** Makes the tab the one that the window shows. */
   turnTo(page: Page): Promise<void>;
   /** Brings the window to the screen, or takes it away. */
