@@ -74,6 +74,7 @@ export const iconNames = [
   'user-plus',
   'users',
   'users-three',
+  'video-camera',
   'warning-circle',
   'wifi-slash',
   'wrench',
