@@ -10,6 +10,9 @@ import { CameraPreview } from '../../../voice/devices/camera-preview.tsx';
 import { canRecord } from '../../../voice/devices/can-record.ts';
 import { DeviceSelect } from '../../../voice/devices/device-select.tsx';
 import type { RecordKind } from '../../../voice/devices/record-kind.ts';
+import { liveWordsLine, liveWordsTitle, useLiveWords } from '../../../voice/prompter/live-words.ts';
+import { Pace } from '../../../voice/prompter/pace.tsx';
+import { Prompter } from '../../../voice/prompter/prompter.tsx';
 import { RecordDot } from '../../../voice/recordings/record-dot.tsx';
 import type { Take } from '../../../voice/recordings/recording.ts';
 import { extensionOf } from '../../../voice/recordings/recording-names.ts';
@@ -30,7 +33,7 @@ const startSteps: Record<RecordKind, { label: string; icon: IconName }> = {
 
 /** Records what an agent asks for, here or with the system's own recorder, and answers with the stored file. */
 export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: RecordWidgetProps) {
-  const { mode: kind, camera = 'any', maxSeconds, instructions } = block;
+  const { mode: kind, camera = 'any', maxSeconds, instructions, script, bullets = [] } = block;
   const recorder = useRecorder(kind, { camera, maxSeconds, maxBytes, draftKey });
   const { state, error, stream, elapsed, started, take, facing, devices, resumable } = recorder.view.value;
   const [uploaded, setUploaded] = useState<number>();
@@ -39,6 +42,8 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
   const isSending = busy || uploaded !== undefined;
   const isResting = state === 'idle' || state === 'error';
   const isOffered = state === 'idle' && resumable !== undefined;
+  const isRunning = state === 'recording' && started;
+  const words = useLiveWords(stream, isRunning);
 
   async function chooseFile(): Promise<void> {
     const capture = camera === 'back' ? 'environment' : 'user';
@@ -74,6 +79,9 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
     <div class="record-widget">
       {state === 'idle' && instructions && <MarkdownView text={instructions} />}
       {isOffered && <p role="status">{`Unsent recording · ${durationText(resumable.seconds * secondMs)}`}</p>}
+      {(script || bullets.length > 0) && !take && !isOffered && (
+        <Prompter script={script} bullets={bullets} running={isRunning} heard={words.text} wpm={words.wpm} />
+      )}
       {kind !== 'audio' && stream && (
         <CameraPreview
           stream={stream}
@@ -86,6 +94,12 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
           {state === 'recording' && <RecordDot started={started} />}
           {take || started ? durationText((take?.seconds ?? elapsed) * secondMs) : 'Starting…'}
           {started && maxSeconds !== undefined && ` / ${durationText(maxSeconds * secondMs)}`}
+          {state === 'recording' && <Pace wpm={words.wpm} />}
+        </p>
+      )}
+      {state === 'recording' && (
+        <p class="muted" title={liveWordsTitle}>
+          {liveWordsLine(words, started)}
         </p>
       )}
       {error && (

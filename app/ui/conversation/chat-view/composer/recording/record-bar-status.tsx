@@ -1,6 +1,8 @@
 import { durationText, secondMs } from '../../../../../../common/time/durations.ts';
 import { classes } from '../../../../controls/classes.ts';
 import { DeviceSelect } from '../../../../voice/devices/device-select.tsx';
+import { liveWordsLine, liveWordsTitle, useLiveWords } from '../../../../voice/prompter/live-words.ts';
+import { Pace } from '../../../../voice/prompter/pace.tsx';
 import { attachProgress } from '../../../../voice/recordings/attach-recording.ts';
 import { RecordDot } from '../../../../voice/recordings/record-dot.tsx';
 import type { Recording } from '../../../../voice/recordings/recording.ts';
@@ -16,12 +18,16 @@ interface StatusProps {
 
 /** What the recording bar is at. */
 export function RecordBarStatus({ chatId, recorder, isFile, isAttaching, problem }: StatusProps) {
-  const { state, take, error, started, elapsed, devices } = recorder.view.value;
+  const { state, stream, take, error, started, elapsed, devices } = recorder.view.value;
+  const words = useLiveWords(stream, state === 'recording' && started, chatId);
   if (state === 'recording' && !take) {
     return (
       <span class="grow ellipsis" role="status">
         <RecordDot started={started} />
         {started ? durationText(elapsed * secondMs) : 'Starting…'}
+        <Pace wpm={words.wpm} />
+        {started && ' · '}
+        <span title={liveWordsTitle}>{liveWordsLine(words, started)}</span>
       </span>
     );
   }
