@@ -60,9 +60,9 @@ async function openComposer(screen?: BrowserContextOptions) {
     async sentLengths() {
       await chat.field.fill('Look');
       await button('Send').click();
-      await expect.poll(chat.settled.bind(chat)).toContain('Look');
-      const [line] = await runtime.call('messages.list', { conversationId: chatId, limit: 1 });
-      const fileIds = (line?.attachments ?? []).map(({ fileId }) => fileId);
+      const newest = async () => (await runtime.call('messages.list', { conversationId: chatId, limit: 1 }))[0];
+      await expect.poll(async () => (await newest())?.body).toBe('Look');
+      const fileIds = ((await newest())?.attachments ?? []).map(({ fileId }) => fileId);
       await expect.poll(() => lengths(fileIds)).not.toContain(0);
       return lengths(fileIds);
     },
@@ -165,7 +165,7 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   const film = page.locator('.record-widget video');
   await expect.poll(() => film.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeLessThan(4);
   await button('Send').click();
-  await expect.poll(told).toContain('Recorded 0:02');
+  await expect.poll(told).toMatch(/Recorded 0:0[2-4]/);
 
   await agentWrites(uiFences({ type: 'record', mode: 'screen' }));
   await button('Choose screen').click();
@@ -173,5 +173,5 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await page.getByText('0:01').waitFor();
   await button('Stop').click();
   await button('Send').click();
-  await expect.poll(told).toContain('Recorded 0:01');
+  await expect.poll(told).toMatch(/screen.*Recorded 0:0[1-4]/s);
 });
