@@ -86,7 +86,6 @@ test("a colleague uses an agent's browser on their phone while it is shared with
   await button(phone, 'Browser').tap();
   await button(phone, 'Take over').tap();
   await phone.getByRole('application').waitFor();
-  await phone.screenshot({ path: '/tmp/shots/max.png' });
   await order(phone, 'Max');
   await expect.poll(() => sites.hits).toContain('127.0.0.1/order?by=Max');
   await button(phone, 'Hand back').tap();
@@ -94,7 +93,6 @@ test("a colleague uses an agent's browser on their phone while it is shared with
   await button(page, 'Browser menu').click();
   await page.getByRole('menuitem', { name: 'Share with' }).click();
   await page.getByRole('menuitemcheckbox', { name: 'Max', checked: true }).waitFor();
-  await page.screenshot({ path: '/tmp/shots/share.png' });
   await page.getByRole('menuitem', { name: 'Stop sharing' }).click();
   await page.getByText('Stopped sharing').waitFor();
   await phone.getByRole('application').waitFor({ state: 'detached' });
