@@ -1,0 +1,183 @@
+import { useRef, useState } from 'preact/hooks';
+import { isFileId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { durationText, secondMs } from '../../../../common/time/durations.ts';
+import { Button } from '../../controls/button.tsx';
+import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
+import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
+import type { WidgetProps } from '../../conversation/blocks/asks/widget.ts';
+import { MediaUnplayable } from '../../conversation/blocks/media/media-notes.tsx';
+import { useMediaSource } from '../../conversation/blocks/media/use-media-source.tsx';
+import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
+import { tokenMediaProps } from '../../data/files/stored-file-url.ts';
+import { uploadInPieces } from '../../data/files/upload-file.ts';
+import { useLiveWords } from '../prompter/live-words.ts';
+import type { Take } from '../recordings/recording.ts';
+import { useRecorder } from '../recordings/use-recorder.ts';
+import { rewind, VoiceOverCapture } from './voice-over-capture.ts';
+import { VoiceOverStage } from './voice-over-stage.tsx';
+import './voice-over.css';
+
+interface VoiceOverProps extends WidgetProps<'record'> {
+  maxBytes?: number;
+}
+
+/** Plays a silent video, and records what the person says to it. */
+export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: VoiceOverProps) {
+  const { video: src = '', fileId, cues = [], instructions, maxSeconds } = block;
+  const video = useRef<HTMLVideoElement>(null);
+  const voice = useRef<HTMLAudioElement>(null);
+  const capture = useRef<VoiceOverCapture>(undefined);
+  const [uploaded, setUploaded] = useState<number>();
+  const [broken, setBroken] = useState<string>();
+  const recorder = useRecorder('audio', { maxSeconds, maxBytes, draftKey, makeRecorder });
+  const { state, error, stream, started, take, resumable } = recorder.view.value;
+  const media = useMediaSource({ src, fileId }, 'video');
+  const resting = state === 'idle' || state === 'error';
+  // A better copy that turns up in the middle must not take the place of the one that is spoken to.
+  const shown = useRef<string>(undefined);
+  if (resting || !shown.current) shown.current = media.url;
+  const url = shown.current;
+  const playable = url !== undefined && url !== broken;
+  const isOffered = state === 'idle' && resumable !== undefined;
+  const recording = state === 'recording' && started;
+  const { wpm } = useLiveWords(stream, recording && cues.length > 0);
+  const isSending = busy || uploaded !== undefined;
+
+  function makeRecorder(microphone: MediaStream): VoiceOverCapture {
+    if (!video.current) throw new Error('The video could not be opened.');
+    capture.current = new VoiceOverCapture(microphone, video.current);
+    return capture.current;
+  }
+
+  async function playTogether(): Promise<void> {
+    if (!video.current || !voice.current) return;
+    rewind(video.current);
+    voice.current.currentTime = 0;
+    await Promise.all([video.current.play(), voice.current.play()]);
+  }
+
+  async function send({ blob, mime, seconds }: Take): Promise<void> {
+    if (maxBytes !== undefined && blob.size > maxBytes) {
+      return toastError(new Error('This recording is too large. Record a shorter take.'), 'Upload failed');
+    }
+    const name = `voice-over-${new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-')}.wav`;
+    setUploaded(0);
+    const file = await runOrNotify(() => uploadInPieces(blob, name, { onProgress: setUploaded }), 'Upload failed');
+    if (file) {
+      const length = Math.round(seconds * 10) / 10;
+      const answer: JsonObject = { file: file.id, name: file.name || name, mime, seconds: length, size: file.size };
+      const videoId = [fileId, src].find(isFileId);
+      if (await submit(videoId ? { ...answer, video: videoId } : answer)) recorder.reset();
+    }
+    setUploaded(undefined);
+  }
+
+  return (
+    <div class="voice-over">
+      {resting && instructions && <MarkdownView text={instructions} />}
+      {playable && (
+        <video
+          ref={video}
+          src={url}
+          {...tokenMediaProps(url)}
+          muted
+          playsInline
+          preload="auto"
+          aria-label="Video to speak to"
+          controls={resting || state === 'ready'}
+          onError={() => setBroken(url)}
+        />
+      )}
+      {!playable && (url ? <MediaUnplayable kind="video" fileId={media.id} size={media.size} /> : media.note)}
+      {resting && cues.length > 0 && (
+        <section class="stack" aria-label="Lines to speak">
+          <small>Lines to speak</small>
+          {cues.map(({ text, start }, place) => (
+            <p key={place} class="cue-row">
+              <span class="muted">{durationText(start * secondMs)}</span>
+              <span>{text}</span>
+            </p>
+          ))}
+        </section>
+      )}
+      {(state === 'recording' || (state === 'ready' && cues.length > 0)) && (
+        <VoiceOverStage
+          cues={cues}
+          video={video.current}
+          recording={recording}
+          count={started ? undefined : capture.current?.count.value}
+          wpm={wpm}
+        />
+      )}
+      {take && (
+        <>
+          {/* biome-ignore lint/a11y/useMediaCaption: the person has just spoken it. */}
+          <audio ref={voice} src={take.url} controls aria-label="Your voice" />
+          <p class="muted" role="status">
+            {durationText(take.seconds * secondMs)} · from the first frame of the video
+          </p>
+        </>
+      )}
+      {isOffered && <p role="status">{`Unsent recording · ${durationText(resumable.seconds * secondMs)}`}</p>}
+      {error && (
+        <p class="problem" role="alert">
+          {error}
+        </p>
+      )}
+      {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
+      <div class="line wrap">
+        {isOffered && (
+          <>
+            <Button large variant="primary" icon="arrow-counter-clockwise" onClick={recorder.resume}>
+              Resume unsent recording
+            </Button>
+            <Button large variant="ghost" onClick={recorder.forget}>
+              Discard
+            </Button>
+          </>
+        )}
+        {((resting && !isOffered) || state === 'preparing') && (
+          <Button
+            large
+            variant="primary"
+            icon="microphone"
+            busy={state === 'preparing'}
+            disabled={!playable}
+            onClick={recorder.prepare}
+          >
+            Start microphone
+          </Button>
+        )}
+        {state === 'ready' && (
+          <Button large variant="primary" onClick={recorder.start}>
+            Record
+          </Button>
+        )}
+        {recording && (
+          <Button large variant="primary" icon="stop" onClick={recorder.stop}>
+            Stop
+          </Button>
+        )}
+        {(state === 'ready' || (state === 'recording' && !started)) && (
+          <Button large variant="ghost" onClick={recorder.discard}>
+            Cancel
+          </Button>
+        )}
+        {take && (
+          <>
+            <Button large variant="primary" busy={isSending} onClick={() => send(take)}>
+              Send
+            </Button>
+            <Button large disabled={isSending} onClick={playTogether}>
+              Play with video
+            </Button>
+            <Button large disabled={isSending} onClick={recorder.retake}>
+              Retake
+            </Button>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
