@@ -75,6 +75,19 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   expect(asked).toEqual(['click']);
 }, 60_000);
 
+test('a page that asks without end, and by itself, gets no yes and does not keep its agent', async () => {
+  const { at, hits } = await webSites((path) =>
+    path === '/' ? `<p>Hello<script>setInterval(() => confirm('Delete all?') && fetch('/deleted'), 20)</script>` : path,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  for (const _ of [1, 2]) await manager.open(agent, { url: at('1') });
+  expect(await manager.open(agent, { url: at('1', '/out') })).toMatchObject({
+    snapshot: expect.stringContaining('/out'),
+  });
+  expect(hits.filter((hit) => hit.endsWith('/deleted'))).toEqual([]);
+}, 60_000);
+
 test('in Secure mode no way that a page takes leads to a closed site', async () => {
   const closed = '127.0.0.3';
   const ways: Record<string, string> = {
