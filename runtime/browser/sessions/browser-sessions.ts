@@ -283,9 +283,12 @@ export class BrowserSessions {
     const count = (by: number) => this.#downloading.set(agentId, (this.#downloading.get(agentId) ?? 0) + by);
     count(1);
     session.downloadNews.set(download, 'A download is under way. browser.tabs lists it once it is saved.');
-    const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
+    let failed = 'A download failed.';
+    const onFull = () => (failed = 'A download was stopped: the disk is almost full.');
+    const place = { workspace: paths.workspace, agentId, now: clock.now(), log, onFull };
+    const path = await saveDownload(download, place);
     count(-1);
-    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : 'A download failed.');
+    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : failed);
     // The browser shows its window with the news of a download.
     await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
