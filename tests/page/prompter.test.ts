@@ -69,6 +69,8 @@ test('a script follows the words that are heard, and marks the last of them', as
   await expect.poll(marked).toBe('Attic');
   await expect.poll(place).toBeGreaterThan(100);
   expect(await button('Faster').isDisabled()).toBe(true);
+  await show({ heard: `${heard} No, once more. ${lines[0]}`, wpm: 150 });
+  await expect.poll(place).toBeLessThan(60);
   await show({ heard: '' });
   await expect.poll(marked).toBe('');
   expect(await button('Faster').isDisabled()).toBe(false);
