@@ -35,6 +35,8 @@ export interface FrameHooks {
   onHeight?(height: number): void;
   onDisplayMode(mode: DisplayMode): void;
   onFreeze(note: string): void;
+  /** Has the person record something for the app. */
+  record(args: JsonObject): Promise<JsonObject>;
 }
 
 class UnknownMethod extends Error {}
@@ -115,7 +117,7 @@ export function handleFrameMessages(
         const answersToDo = params.name === 'ot_complete' && block.attrs.todo;
         if (answersToDo && !(await answers.isPersons(args.data, block.attrs.title)))
           return toolError('The person did not send the answer.');
-        return runHostTool(block, params.name, args);
+        return runHostTool(block, params.name, args, hooks.current.record);
       }
       case 'ui/message': {
         const text = appMessageText(params);

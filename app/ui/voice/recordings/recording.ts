@@ -70,7 +70,8 @@ export class Recording {
   /** Grows with whatever makes an answer that is still awaited worthless. */
   #turn = 0;
   #closed = false;
-  #timer?: ReturnType<typeof setInterval>;
+  #ticking?: ReturnType<typeof setInterval>;
+  #limit?: ReturnType<typeof setTimeout>;
   #release?: () => void;
 
   constructor(
@@ -231,34 +232,33 @@ export class Recording {
   }
 
   #follow(recorder: MediaRecorder | StreamRecorder, kept: KeptTake): void {
+    const { maxSeconds } = this.options;
     let startedAt: number | undefined;
     const seconds = () => (startedAt === undefined ? 0 : (performance.now() - startedAt) / secondMs);
     const begin = () => {
       if (startedAt !== undefined) return;
       startedAt = performance.now();
       this.#set({ started: true });
+      if (maxSeconds !== undefined) this.#limit = setTimeout(this.stop, maxSeconds * secondMs);
     };
-    const { maxSeconds = Infinity } = this.options;
-    const stopAtLimit = () => (kept.size >= this.#maxBytes || seconds() >= maxSeconds) && this.stop();
     recorder.onstart = begin;
     recorder.ondataavailable = ({ data }: { data: Blob }) => {
       if (data.size === 0) return;
       begin();
       kept.add(data, seconds());
-      stopAtLimit();
+      // A page in the background has slow timers.
+      if (kept.size >= this.#maxBytes || seconds() >= (maxSeconds ?? Infinity)) this.stop();
     };
     recorder.onstop = () => {
       this.#ended(recorder);
       void this.#finish(kept);
     };
-    this.#timer = setInterval(() => {
-      this.#set({ elapsed: seconds() });
-      stopAtLimit();
-    }, tickMs);
+    this.#ticking = setInterval(() => this.#set({ elapsed: seconds() }), tickMs);
   }
 
   #ended(recorder: MediaRecorder | StreamRecorder): void {
-    clearInterval(this.#timer);
+    clearInterval(this.#ticking);
+    clearTimeout(this.#limit);
     setRecording(recorder, false);
     if (this.#recorder === recorder) this.#recorder = undefined;
   }
