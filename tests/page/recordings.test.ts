@@ -85,8 +85,15 @@ test('sound and film are recorded in the composer, and reach the chat with their
   expect(await devicesOf(page)).toEqual([]);
 
   for (const ms of await sentLengths()) expect(Math.abs(ms - 2500)).toBeLessThan(1200);
-  const film = chat.log.locator('video');
-  await expect.poll(() => film.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeLessThan(10);
+  await chat.log.getByTitle(/^Video /).click();
+  const film = page.locator('video');
+  const sought = await film.evaluate(async (player: HTMLVideoElement) => {
+    if (player.readyState === 0) await new Promise((done) => (player.onloadedmetadata = done));
+    player.currentTime = 1.5;
+    await new Promise((done) => (player.onseeked = done));
+    return [player.duration < 10, player.currentTime];
+  });
+  expect(sought).toEqual([true, 1.5]);
 });
 
 test('a recording outlives its page, and an upload that failed', async () => {
@@ -127,11 +134,10 @@ test('whoever leaves a chat closes its camera, and finds the recording there unt
   expect(await page.getByText('Unsent recording').count()).toBe(0);
 });
 
-test.each(screens)('the recording bar: $name', async ({ name, screen }) => {
+test.each(screens)('the recording bar: $name', async ({ screen }) => {
   const { page, button, record } = await openComposer(screen);
   await record('Record audio');
   await page.getByText('0:01').waitFor();
-  await page.screenshot({ path: `/tmp/rec/bar ${name}.png` });
   expect([
     ...(await seriousProblems(page)),
     ...(screen.hasTouch ? await smallTouchTargets(page, '.record-bar') : []),
@@ -160,7 +166,6 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await button('Record').click();
   await page.getByText('0:01 / 0:02').waitFor();
   await button('Send').waitFor();
-  await page.screenshot({ path: `/tmp/rec/block.png` });
   expect(await devicesOf(page)).toEqual([]);
   const film = page.locator('.record-widget video');
   await expect.poll(() => film.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeLessThan(4);

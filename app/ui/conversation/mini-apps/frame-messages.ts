@@ -3,7 +3,6 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
-import { miniAppThemeTokens } from '../../boot/theme.ts';
 import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
@@ -29,6 +28,7 @@ import {
   readFrameRequest,
   toolError,
 } from './protocol.ts';
+import { miniAppThemeTokens } from './theme-tokens.ts';
 import { watchFrame } from './watch-frame.ts';
 
 export interface FrameHooks {

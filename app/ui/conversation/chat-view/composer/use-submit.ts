@@ -9,7 +9,7 @@ import { uploadingNames } from './attach-files.ts';
 import { draftProblem } from './draft-problem.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
 import { sendComposer } from './send-composer.ts';
-import { parseSlash, runSlashCommand } from './slash-commands.ts';
+import { parseSlash } from './slash-commands.ts';
 
 export type Submit = ReturnType<typeof useSubmit>;
 
@@ -30,7 +30,8 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
     if (!possible()) return;
     const command = !as && parseSlash(draftOf(chat.id).text);
     if (scheduling) void run(async () => (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as));
-    else if (command) void run(() => runSlashCommand(command, chat, openModelMenu));
+    else if (command)
+      void run(async () => (await import('./run-slash-command.ts')).runSlashCommand(command, chat, openModelMenu));
     else void sendComposer(chat, { as });
   }
 
