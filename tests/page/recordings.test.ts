@@ -1,11 +1,11 @@
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { openPage, screens } from './browser.ts';
+import { openPage, phoneScreen, screens } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
-import { openScriptedChat, uiFences } from './scripted-chat.ts';
+import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
 
 declare const openDevices: () => string[];
 
@@ -146,12 +146,37 @@ test.each(screens)('the recording bar: $name', async ({ screen }) => {
   await page.getByText(/^Recording .*\.wav$/).waitFor();
 });
 
+test('a phone films with its own camera, and a mini-app gets what the person speaks for it', async () => {
+  const { page, profile, button, agentWrites } = await openScriptedChat(phoneScreen);
+  await profile.grantPermissions(['microphone']);
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Record video' }).click();
+  await (await choosing).setFiles('runtime/media/samples/film.webm');
+  await page.getByText('film.webm').waitFor();
+
+  await agentWrites(fence('app title="Talk" todo permissions="microphone"', '<p>Hi</p>'));
+  await button('Allow').click();
+  const frame = await (await page.locator('.mini-app iframe.ready').elementHandle())?.contentFrame();
+  const handed = frame?.evaluate('ot.ready.then(() => ot.record({ maxSeconds: 5 }))');
+  const dialog = page.getByRole('dialog', { name: 'Record for mini-app' });
+  await dialog.getByRole('button', { name: 'Start microphone' }).click();
+  await dialog.getByRole('button', { name: 'Record', exact: true }).click();
+  await dialog.getByText('0:01 / 0:05').waitFor();
+  expect(await smallTouchTargets(page, '.record-widget')).toEqual([]);
+  await dialog.getByRole('button', { name: 'Stop' }).click();
+  await dialog.getByRole('button', { name: 'Send' }).click();
+  expect(await handed).toMatchObject({ name: expect.stringMatching(/^recording-.*\.wav$/), mime: 'audio/wav' });
+});
+
 test('an agent gets the film, the screen and the voice that it asked for', async () => {
   const { page, profile, button, agentWrites, told } = await openScriptedChat();
   await profile.grantPermissions(['microphone', 'camera']);
   await watchDevices(profile);
   await page.reload();
-  await agentWrites(uiFences({ type: 'record', mode: 'video', maxSeconds: 2, instructions: 'Say hello.' }));
+  await agentWrites(
+    uiFences({ type: 'record', mode: 'video', maxSeconds: 2, instructions: 'Say hello.', script: 'Hello, I am Ann.' }),
+  );
   await page.evaluate(() => {
     const { mediaDevices } = navigator;
     const open = mediaDevices.getUserMedia;

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { KeptTake } from '../../data/storage/take-store.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { armMedia } from '../devices/arm-media.ts';
@@ -127,15 +128,18 @@ export class Recording {
     try {
       const recorder = this.#makeRecorder(stream);
       void this.#kept?.leave();
-      const kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
-      this.#chooser?.pause();
-      this.#follow(recorder, kept);
-      recorder.start(deliveryMs);
+      this.#kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
       this.#recorder = recorder;
-      this.#kept = kept;
+      this.#chooser?.pause();
+      this.#follow(recorder, this.#kept);
+      recorder.start(deliveryMs);
       setRecording(recorder, true);
       this.#set({ state: 'recording', elapsed: 0, started: false, resumable: undefined });
     } catch (error) {
+      if (this.#recorder) {
+        this.#ended(this.#recorder);
+        this.#dropKept();
+      }
       this.#fail(captureErrorText(error));
     }
   };
@@ -246,8 +250,11 @@ export class Recording {
       if (data.size === 0) return;
       begin();
       kept.add(data, seconds());
+      if (recorder.state === 'inactive') return;
+      const isFull = kept.size >= this.#maxBytes;
+      if (isFull) showToast({ title: 'The recording was stopped', body: 'It is as large as it can be sent.' }, 0);
       // A page in the background has slow timers.
-      if (kept.size >= this.#maxBytes || seconds() >= (maxSeconds ?? Infinity)) this.stop();
+      if (isFull || seconds() >= (maxSeconds ?? Infinity)) this.stop();
     };
     recorder.onstop = () => {
       this.#ended(recorder);
