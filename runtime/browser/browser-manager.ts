@@ -211,6 +211,15 @@ export class BrowserManager {
     return { host: hostOf(page), keys: findTotpKeys(await readSetupTexts(page)) };
   }
 
+  /** What the agent last read of a page, unless its browser is closed or a person holds it. */
+  lastSeen(agentId: string, tab?: string): { url: string; snapshot?: string } | undefined {
+    const session = this.takeovers.active(agentId) ? undefined : this.#sessions.get(agentId);
+    const page =
+      session &&
+      (tab === undefined ? activePage(session) : openPages(session).find((one) => session.tabIds.get(one) === tab));
+    return page && { url: page.url(), snapshot: session.texts.get(page) };
+  }
+
   /** Refused while a person holds the browser; starts it otherwise. */
   async tabOf(
     agentId: string,
