@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { ModelServer } from '../fakes/model-server/model-server.ts';
+import { restMs } from '../runtime/browser/browser-manager.ts';
 import { findChromium } from '../scripts/find-chromium.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { connectScriptedModel, modelOfWire } from '../tests/support/scripted-company.ts';
@@ -28,7 +29,8 @@ export async function run(): Promise<void> {
       const bare = await measureBare(folder, url);
       const ours = await measureOurs(join(folder, 'company'), url);
       const driver = { label: 'the bare driver', value: bare.click };
-      report('ms', { label: 'a click and what changed on the page', value: ours.click }, driver);
+      const click = { label: 'a click and what changed, without the page’s rest', value: ours.click - restMs };
+      report('ms', click, driver);
       const alone = { label: 'unwatched', value: ours.click };
       report('ms', { label: 'the same while somebody watches the live picture', value: ours.watched }, alone);
       const memory = { label: 'as many bare ones', value: bare.memory };
