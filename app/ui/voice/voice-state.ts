@@ -10,3 +10,5 @@ export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 export const recordingActive = signal(false);
 /** How many takes are being recorded, for whatever purpose. */
 export const takesRunning = signal(0);
+/** Where a composer puts its caret, once spoken words have gone into its text. */
+export const caretRequest = signal<{ key: string; caret: number } | undefined>(undefined);
