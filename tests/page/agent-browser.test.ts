@@ -32,7 +32,7 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   const picture = page.getByRole('application', { name: `Browser of ${name}: Old Foundry` });
   await picture.waitFor();
   expect(await seriousProblems(page)).toEqual([]);
-  if (screen.hasTouch) expect(await smallTouchTargets(page, '.agent-browser > :not(.stage)')).toEqual([]);
+  if (screen.hasTouch) expect(await smallTouchTargets(page, '.live-browser > :not(.stage)')).toEqual([]);
   const box = (await picture.locator('img').boundingBox())!;
   const at = { x: box.x + box.width / 2, y: box.y + box.height / 4 };
   await (screen.hasTouch ? page.touchscreen.tap(at.x, at.y) : page.mouse.click(at.x, at.y));

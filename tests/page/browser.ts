@@ -32,9 +32,11 @@ function browserFor({ serviceWorkers }: BrowserContextOptions): Promise<Browser>
  * A browser profile of its own, closed when the test ends. The test fails when one of its pages throws, logs an
  * error, misses a file or breaks the content policy.
  */
-export async function newProfile(options: BrowserContextOptions = desktopWindow): Promise<BrowserContext> {
-  const browser = await browserFor(options);
-  const profile = await browser.newContext({ serviceWorkers: 'block', ...options });
+export async function newProfile(
+  options: BrowserContextOptions = desktopWindow,
+  browser?: Browser,
+): Promise<BrowserContext> {
+  const profile = await (browser ?? (await browserFor(options))).newContext({ serviceWorkers: 'block', ...options });
   // On a busy machine, a large upload or a strip of 500 tabs takes more than Playwright's half a minute.
   profile.setDefaultTimeout(60_000);
   const problems: string[] = [];

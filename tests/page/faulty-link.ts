@@ -12,7 +12,7 @@ export class FaultyLink {
   readonly refusedByRuntime: string[] = [];
   /** A refusal to give in the runtime's place, or nothing to let the request through; a promise holds it back. */
   refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
-  /** A result to give in the runtime's place. */
+  /** A result to give in the runtime's place, or a promise of one. */
   answer: (request: RpcRequest) => unknown = () => undefined;
   /** Whatever the runtime says is lost on the way. */
   deaf = false;
@@ -64,7 +64,7 @@ export class FaultyLink {
       const request: RpcRequest = JSON.parse(String(frame));
       this.requests.push(request);
       const error = await this.refuse(request);
-      const result = this.answer(request);
+      const result = await this.answer(request);
       if (error) socket.send(JSON.stringify({ id: request.id, error }));
       else if (result !== undefined) socket.send(JSON.stringify({ id: request.id, result }));
       else runtime.send(frame);

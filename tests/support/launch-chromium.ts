@@ -25,7 +25,7 @@ const ownPopups = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'WebUIOmniboxFul
 /** A process kept ready for the next page of a profile, which seldom comes. */
 const spareProcess = 'SpareRendererForSitePerProcess';
 
-export function launchChromium(executablePath = findChromium()): Promise<Browser> {
+export function launchChromium(executablePath = findChromium(), furtherArgs: string[] = []): Promise<Browser> {
   if (!executablePath) throw new Error('No Chromium or Chrome found. Install one, or set CHROMIUM to its path.');
   const args = [
     `--disable-features=${[...offInPlaywright, ...ownPopups, spareProcess]}`,
@@ -33,6 +33,7 @@ export function launchChromium(executablePath = findChromium()): Promise<Browser
     // The headless shell needs to be told: a mini-app's frame has a process of its own, and who may listen is not asked.
     '--site-per-process',
     '--use-fake-ui-for-media-stream',
+    ...furtherArgs,
   ];
   return chromium.launch({ executablePath, args });
 }

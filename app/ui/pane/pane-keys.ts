@@ -4,6 +4,7 @@ import { hasCommandKey } from '../foundation/shortcuts.ts';
 import { addressAsk, closeTab, newTab, reopenClosed, showByCommand } from './tabs/tab-actions.ts';
 import { shownTab } from './tabs/tab-store.ts';
 
+const hasAddressField = new Set<string | undefined>(['file', 'folder', 'remote']);
 const commandKeys: Record<string, string> = { t: 'new-tab', w: 'close-tab', l: 'address' };
 
 /** A browser has these keys for its own tabs, so only the desktop window hands them to the pane. */
@@ -31,7 +32,7 @@ function actionOf(event: KeyboardEvent): string | undefined {
 
 function paneKeyAction(action: string, space: string): void {
   const tab = shownTab(space);
-  if (action === 'address' && (tab?.kind === 'file' || tab?.kind === 'folder')) addressAsk.value = space;
+  if (action === 'address' && hasAddressField.has(tab?.kind)) addressAsk.value = space;
   else if (action === 'address' || action === 'new-tab') newTab(space);
   else if (action === 'close-tab') closeTab(tab?.id ?? '', space);
   else if (action === 'reopen') reopenClosed(space);

@@ -12,3 +12,16 @@ export const recordingActive = signal(false);
 export const takesRunning = signal(0);
 /** Where a composer puts its caret, once spoken words have gone into its text. */
 export const caretRequest = signal<{ key: string; caret: number } | undefined>(undefined);
+/** The draft keys of recordings that are being made, or are made and not sent. */
+export const unsentRecordings = signal<ReadonlySet<string>>(new Set());
+/** The chats whose composer is getting a recording attached. */
+export const attachingChats = signal<ReadonlySet<string>>(new Set());
+
+export function composerKey(chatId: string): string {
+  return `compose:${chatId}`;
+}
+
+/** Until its recording is attached or discarded, nothing is sent from a composer. */
+export function composerBusy(chatId: string): boolean {
+  return unsentRecordings.value.has(composerKey(chatId)) || attachingChats.value.has(chatId);
+}

@@ -1,53 +1,155 @@
-import { asNumber, asObject } from '../../../../common/json.ts';
+import { newId } from '../../../../common/ids.ts';
+import { asNumber, asObject, asText } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { weekMs } from '../../../../common/time/durations.ts';
-import { idbKv, kvEntries } from '../../foundation/storage/idb-kv.ts';
+import { secondMs, weekMs } from '../../../../common/time/durations.ts';
+import { idbKv, kvEntries, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 
-// Recordings that the person has made and not sent yet. Storage failures are ignored.
+// Recordings that the person makes and has not sent yet. Their parts are stored while they are made, so that a page
+// that ends in the middle loses the last moment only. Whoever has one under their hands holds its lock: no other
+// widget or tab then offers it. A browser that stores nothing still records: its takes live as long as their page.
 
-interface Take {
-  blob: Blob;
-  mime: string;
-  seconds: number;
-  at: number;
-}
-
-const prefix = 'take:';
 const maxTakeBytes = 500 * mebibyte;
-const queue = new SerialQueue();
+/** A widget that has just been closed may still be storing the end of its recording. */
+const longestWaitMs = 10 * secondMs;
 
-export async function saveTake(key: string, take: Take): Promise<void> {
-  if (take.blob.size > maxTakeBytes) return dropTake(key);
-  await inTurn(async () => {
-    await idbKv?.set(prefix + key, take);
-    await prune();
-  });
-}
+const headsOf = (draftKey: string) => `take:${draftKey}:`;
+const partsOf = (id: string) => `take-part:${id}:`;
+const partKey = (id: string, index: number) => partsOf(id) + String(index).padStart(6, '0');
 
-export function loadTake(key: string): Promise<Take | undefined> {
-  return inTurn(async () => {
-    await prune();
-    const take = await idbKv?.get(prefix + key);
-    return isTake(take) ? take : undefined;
-  });
-}
+export class KeptTake {
+  seconds = 0;
+  #parts: Blob[] = [];
+  /** So many parts are in the store. */
+  #stored = 0;
+  #dropped = false;
+  #lock: Promise<(() => void) | undefined>;
+  readonly #writes = new SerialQueue();
 
-async function dropTake(key: string): Promise<void> {
-  await inTurn(async () => idbKv?.remove(prefix + key));
-}
+  private constructor(
+    private draftKey: string | undefined,
+    readonly mime: string,
+    private readonly id = newId('rec'),
+    private readonly at = Date.now(),
+    signal?: AbortSignal,
+  ) {
+    this.#lock = lockOf(id, signal);
+  }
 
-function isTake(value: unknown): value is Take {
-  const { blob } = asObject(value);
-  return blob instanceof Blob && blob.size > 0;
-}
+  /** Without a draft key it is not stored. */
+  static begin(draftKey: string | undefined, mime: string): KeptTake {
+    return new KeptTake(draftKey, mime);
+  }
 
-async function prune(): Promise<void> {
-  for (const [key, take] of await kvEntries(prefix)) {
-    if (Date.now() - (asNumber(asObject(take).at) ?? 0) > weekMs) await idbKv?.remove(key);
+  /** The newest one under this key that nobody holds. */
+  static async find(draftKey: string): Promise<KeptTake | undefined> {
+    await dropOld().catch(() => {});
+    const signal = AbortSignal.timeout(longestWaitMs);
+    const heads = await kvEntries(headsOf(draftKey)).catch(() => []);
+    for (const [key, head] of heads.reverse()) {
+      const { id, mime, seconds, at } = asObject(head);
+      if (key !== headsOf(draftKey) + id) continue;
+      const take = new KeptTake(draftKey, asText(mime), asText(id), asNumber(at), signal);
+      take.seconds = asNumber(seconds) ?? 0;
+      // Whoever held it may have added to it, or sent it.
+      const parts = (await take.#lock) ? await kvEntries(partsOf(take.id)).catch(() => []) : [];
+      take.#parts = parts.flatMap(([, part]) => (part instanceof Blob ? [part] : []));
+      take.#stored = take.#parts.length;
+      if (take.#stored > 0) return take;
+      take.#letGo();
+    }
+    return undefined;
+  }
+
+  get parts(): readonly Blob[] {
+    return this.#parts;
+  }
+
+  get size(): number {
+    return this.#parts.reduce((sum, part) => sum + part.size, 0);
+  }
+
+  add(part: Blob, seconds: number): void {
+    this.#parts.push(part);
+    this.seconds = seconds;
+    void this.#save();
+  }
+
+  /** A message that was streaming may end under another id, and its widget's recording moves with it. */
+  async moveTo(draftKey: string): Promise<void> {
+    await this.#write(async () => {
+      const before = this.#headKey;
+      this.draftKey = draftKey;
+      if (before && this.#stored > 0) await kvSetAll([[before, undefined], this.#head]);
+    });
+  }
+
+  /** Lets others have it, once all of it is stored. */
+  async leave(): Promise<void> {
+    await this.#save();
+    this.#letGo();
+  }
+
+  async drop(): Promise<void> {
+    this.#dropped = true;
+    await this.#write(async () => {
+      const keys = [this.#headKey, ...this.#parts.map((_, index) => partKey(this.id, index))];
+      if (this.#stored > 0) await kvSetAll(keys.map((key) => [key ?? '', undefined]));
+    });
+    this.#letGo();
+  }
+
+  get #headKey(): string | undefined {
+    return this.draftKey === undefined ? undefined : headsOf(this.draftKey) + this.id;
+  }
+
+  get #head(): [string, unknown] {
+    const { id, mime, seconds, at } = this;
+    return [this.#headKey ?? '', { id, mime, seconds, at }];
+  }
+
+  /** Parts that could not be stored are tried again with the next one, so that the store never has a gap. */
+  #save(): Promise<void> {
+    return this.#write(async () => {
+      const from = this.#stored;
+      const parts = this.#parts.slice(from);
+      if (this.#dropped || !this.#headKey || parts.length === 0 || this.size > maxTakeBytes) return;
+      await kvSetAll([this.#head, ...parts.map((part, index) => [partKey(this.id, from + index), part] as const)]);
+      this.#stored += parts.length;
+      for (let index = from; index < this.#stored; index++) await this.#readBack(index);
+    });
+  }
+
+  /** What was recorded is in memory; what comes from the store lies on the disk. */
+  async #readBack(index: number): Promise<void> {
+    const stored = await idbKv?.get(partKey(this.id, index));
+    if (stored instanceof Blob && stored.size === this.#parts[index]?.size) this.#parts[index] = stored;
+  }
+
+  async #write(work: () => Promise<void>): Promise<void> {
+    if (idbKv) await this.#writes.run(work).catch((error) => console.warn('[ostrel] recording not stored', error));
+  }
+
+  #letGo(): void {
+    void this.#lock.then((letGo) => letGo?.());
   }
 }
 
-function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
-  return queue.run(work).catch(() => undefined);
+/** The way to let it go again; nothing when somebody else holds it for too long. */
+function lockOf(id: string, signal?: AbortSignal): Promise<(() => void) | undefined> {
+  // Browsers have no locks on plain http, where nothing can be recorded either.
+  if (!navigator.locks) return Promise.resolve(() => {});
+  return new Promise((resolve) => {
+    const hold = () => new Promise<void>((letGo) => resolve(letGo));
+    navigator.locks.request(`take:${id}`, { signal }, hold).catch(() => resolve(undefined));
+  });
+}
+
+async function dropOld(): Promise<void> {
+  for (const [key, head] of await kvEntries('take:')) {
+    const { id, at } = asObject(head);
+    if (Date.now() - (asNumber(at) ?? 0) <= weekMs) continue;
+    const parts = await kvEntries(partsOf(asText(id)));
+    await kvSetAll([key, ...parts.map(([part]) => part)].map((old) => [old, undefined]));
+  }
 }

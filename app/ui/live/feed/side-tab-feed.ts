@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import type { SideTabState } from '../../../../common/records/live-view.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -6,8 +7,19 @@ import { LiveViewFeed } from './live-view-feed.ts';
 const retryMs = 5000;
 const keptFrames = 6;
 
+interface ViewSize {
+  width: number;
+  height: number;
+}
+
 /** How large each tab is shown here, by its key. The PC lays the page out for that size. */
-export const sideViewSizes = new Map<string, { width: number; height: number }>();
+export const sideViewSizes = new Map<string, ViewSize>();
+
+/** Within what a PC draws. */
+export function viewSize({ width, height }: ViewSize): ViewSize {
+  const side = (length: number) => clamp(Math.round(length), 200, 4096);
+  return { width: side(width), height: side(height) };
+}
 
 /** The websites in the side panes of PCs, by `sideTabKey`. */
 export const sideTabFeed = new LiveViewFeed<SideTabState>({

@@ -2,7 +2,6 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import { IconButton } from '../../controls/button.tsx';
 import { Centered } from '../../controls/empty-state.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
@@ -20,8 +19,9 @@ import { AgentBrowserBar } from './agent-browser-bar.tsx';
 import { browserStatus } from './agent-browser-texts.ts';
 import { LiveAddressBar } from './live-address-bar.tsx';
 import { PointersOverlay } from './pointers/pointers-overlay.tsx';
+import { SteerButtons } from './steer-buttons.tsx';
 import { TabsMenu } from './tabs-menu.tsx';
-import './agent-browser.css';
+import './live-browser.css';
 
 interface AgentBrowserViewProps {
   agentId: string;
@@ -67,28 +67,11 @@ export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewPro
   });
   const title = visibleName(active?.title ?? '');
   return (
-    <div class="agent-browser">
+    <div class="live-browser">
       <div class="pane-toolbar">
-        <IconButton
-          icon="caret-left"
-          size="small"
-          label="Back"
-          disabled={!steers}
-          onClick={() => navigate({ action: 'back' })}
-        />
-        <IconButton
-          icon="caret-right"
-          size="small"
-          label="Forward"
-          disabled={!steers}
-          onClick={() => navigate({ action: 'forward' })}
-        />
-        <IconButton
-          icon="arrow-clockwise"
-          size="small"
-          label="Reload"
-          disabled={!steers}
-          onClick={() => navigate({ action: 'reload' })}
+        <SteerButtons
+          can={{ back: steers, forward: steers, reload: steers }}
+          onStep={(action) => navigate({ action })}
         />
         <LiveAddressBar url={active?.url ?? ''} disabled={!steers} onGo={(url) => navigate({ url })} />
         <TabsMenu tabs={open ? state.tabs : []} onChoose={(tab) => navigate({ tab })} />

@@ -1,6 +1,8 @@
 import { canCall, session } from '../../foundation/link/session.ts';
+import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 
-/** Before the first answer nobody is turned away. */
-export function mayWatchBrowsers(): boolean {
-  return session.value === null || canCall('browser.pull');
+/** Whether the tab is a browser that runs elsewhere and is shown here. Before the first answer nobody is turned away. */
+export function showsLiveBrowser({ kind }: Pick<WorkspaceTab, 'kind'>): boolean {
+  if (kind !== 'agent' && kind !== 'remote') return false;
+  return session.value === null || canCall(kind === 'agent' ? 'browser.pull' : 'side.pull');
 }

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { newId } from '../../../../common/ids.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
+import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
 import { tabAfterClose, tabByCommand } from './tab-order.ts';
 import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
@@ -40,6 +41,7 @@ export function closeOthers(id: string, space: string): void {
 function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {
   const closed = tabsOf(space).flatMap((tab, place) => (isPanelTab(tab) && !stays(tab) ? { space, tab, place } : []));
   closedTabs.value = [...closed, ...closedTabs.peek()].slice(0, maxRemembered);
+  for (const { tab } of closed) if (tab.kind === 'remote') forgetRemoteTab(tab.device, tab.tab);
   changeSpace(space, { tabs: tabsOf(space).filter(stays), shown });
 }
 

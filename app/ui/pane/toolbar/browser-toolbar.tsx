@@ -1,5 +1,5 @@
 import { displayUrl } from '../../../../common/web-address.ts';
-import { mayWatchBrowsers } from '../browsers/may-watch.ts';
+import { showsLiveBrowser } from '../browsers/may-watch.ts';
 import { tabAddress, tabKindTitle } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 import { AddressBar } from './address-bar.tsx';
@@ -9,7 +9,7 @@ import './browser-toolbar.css';
 
 /** A browser that runs elsewhere brings its own. */
 export function BrowserToolbar({ tab }: { tab: WorkspaceTab }) {
-  if (tab.kind === 'agent' && mayWatchBrowsers()) return null;
+  if (showsLiveBrowser(tab)) return null;
   return (
     <div class="pane-toolbar">
       <AddressArea key={tab.id} tab={tab} />

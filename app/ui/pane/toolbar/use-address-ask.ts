@@ -3,8 +3,8 @@ import { usePaneSpace } from '../pane-space.ts';
 import { addressAsk } from '../tabs/tab-actions.ts';
 
 /** Answers the request for the address field of this pane, also one that was made before the field was there. */
-export function useAddressAsk(answer: () => void): void {
-  const asked = addressAsk.value === usePaneSpace();
+export function useAddressAsk(answer: () => void, active = true): void {
+  const asked = addressAsk.value === usePaneSpace() && active;
   useLayoutEffect(() => {
     if (!asked) return;
     addressAsk.value = null;

@@ -1,0 +1,48 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+
+type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'personId' | 'joinedAs'>;
+
+export interface AgentPlace {
+  /** Absent for this PC. */
+  id?: string;
+  name: string;
+  here: boolean;
+  /** It is the company's, and this PC a member's. */
+  company: boolean;
+  online: boolean;
+}
+
+export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
+  return devices.filter(({ kind, status }) => kind === 'pc' && status !== 'revoked' && status !== 'pairing');
+}
+
+/** The PC that an agent runs on; nothing while there is only one. */
+export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly Pc[]): AgentPlace | undefined {
+  const others = pcs.filter(({ self }) => !self);
+  const thisPc = pcs.find(({ self }) => self);
+  if (others.length === 0) return undefined;
+  if (!deviceId || deviceId === thisPc?.id)
+    return { name: thisPc?.name || 'This PC', here: true, company: false, online: true };
+  const pc = others.find(({ id }) => id === deviceId);
+  const company = (pc ? [pc] : others).some(({ joinedAs }) => joinedAs === 'employee');
+  const name = pc?.name || (company ? 'a company PC' : 'another PC');
+  return { id: deviceId, name, here: false, company, online: pc?.status === 'online' };
+}
+
+export function placeLabel({ name, here, company, online }: AgentPlace): string {
+  if (here) return `This PC (${name})`;
+  return presentTexts([name, company && 'company PC', !online && 'offline']).join(' · ');
+}
+
+export function pcNameOf(id: string, pcs: readonly Pc[]): string {
+  return pcs.find((pc) => pc.id === id)?.name || 'another of your PCs';
+}
+
+/** This PC, and the owner's others that can be reached now. */
+export function ownOnlinePcs<One extends Pc>(pcs: readonly One[]): One[] {
+  return pcs.filter(
+    ({ self, personId, joinedAs, status }) => self || (!personId && joinedAs !== 'employee' && status === 'online'),
+  );
+}

@@ -1,0 +1,168 @@
+import type { ComponentChildren } from 'preact';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { LiveInput } from '../../../../../common/browser/live-input.ts';
+import { errorText } from '../../../../../common/errors.ts';
+import type { Sent } from '../../../../../common/methods/methods.ts';
+import { Button, IconButton } from '../../../controls/button.tsx';
+import { Centered } from '../../../controls/empty-state.tsx';
+import { Icon } from '../../../controls/icon.tsx';
+import { runOrNotify, toastError } from '../../../controls/notices/toasts.ts';
+import { Spinner } from '../../../controls/spinner.tsx';
+import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
+import { coarsePointer } from '../../../foundation/layout.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { shownError, useDelayedError } from '../../../live/feed/shown-error.ts';
+import { sideTabFeed, sideTabKey } from '../../../live/feed/side-tab-feed.ts';
+import { useLiveView } from '../../../live/feed/use-live-view.ts';
+import { RemoteFrameView } from '../../../live/remote/remote-frame-view.tsx';
+import { PaneNote } from '../../contents/pane-content.tsx';
+import { useKeptFocus } from '../../use-kept-focus.ts';
+import { LiveAddressBar } from '../live-address-bar.tsx';
+import { SteerButtons } from '../steer-buttons.tsx';
+import { useInputMode } from './input-mode.ts';
+import { RemoteWebDialog } from './remote-web-dialog.tsx';
+import { usePcName } from './use-pc-name.ts';
+import { useViewSize } from './use-view-size.ts';
+import '../live-browser.css';
+import './remote-web-tab.css';
+
+const REMOTE_IN_FLIGHT = 8;
+const KEYS_AFTER_TAP_MS = 2000;
+const sameFailureMs = 5000;
+
+interface RemoteWebTabProps {
+  /** The PC whose window has the tab; empty for the one that this page talks to. */
+  device: string;
+  tab: string;
+  /** What is known of the page before its first word. */
+  title?: string;
+  url?: string;
+  /** Stands at the toolbar's end. */
+  trail?: ComponentChildren;
+}
+
+/** A website in the window of a PC, seen and used from elsewhere. */
+export function RemoteWebTab({ device, tab, title = '', url = '', trail }: RemoteWebTabProps) {
+  const key = sideTabKey(device, tab);
+  const place = { tab, ...(device && { device }) };
+  const stage = useRef<HTMLDivElement>(null);
+  const keys = useRef<HTMLInputElement>(null);
+  const lastUp = useRef(Number.NEGATIVE_INFINITY);
+  const lastFailure = useRef({ text: '', at: 0 });
+  const [zoom, setZoom] = useState(1);
+  const [mode, toggleMode] = useInputMode();
+  useViewSize(key, stage, keys);
+  const view = useLiveView(sideTabFeed, key);
+  const { state, frame } = view;
+  const error = useDelayedError(shownError(view));
+  const pc = usePcName(device, state?.pc);
+  const touch = coarsePointer.value;
+  const takesInput = canCall('side.input');
+  const steers = state !== null && error === undefined && canCall('side.nav');
+  const pageTitle = visibleName(state?.title || title);
+  const editing = state?.editing;
+  useKeptFocus(stage, '.remote-frame[tabindex]');
+
+  useEffect(() => {
+    const field = keys.current;
+    const isTyping = field !== null && document.activeElement === field;
+    if (editing === undefined && isTyping) field.blur();
+    if (editing === undefined || isTyping || Date.now() - lastUp.current >= KEYS_AFTER_TAP_MS) return;
+    field?.focus({ preventScroll: true });
+  }, [editing]);
+
+  function navigate(to: Omit<Sent<'side.nav'>, 'tab' | 'device'>): void {
+    void runOrNotify(() => rpc.call('side.nav', { ...place, ...to }), 'The page could not do that');
+  }
+
+  function send(shownTab: string, input: LiveInput): Promise<unknown> {
+    if (input.kind === 'mouse' && input.type === 'up') lastUp.current = Date.now();
+    return rpc.call('side.input', { ...place, tab: shownTab, input });
+  }
+
+  function onRefused(refusal: unknown): void {
+    const text = errorText(refusal);
+    const { text: before, at } = lastFailure.current;
+    if (text === before && Date.now() - at < sameFailureMs) return;
+    lastFailure.current = { text, at: Date.now() };
+    toastError(refusal, 'The page did not take that');
+  }
+
+  function openKeyboard(): void {
+    // A field that has the focus already would not open it again.
+    keys.current?.blur();
+    keys.current?.focus({ preventScroll: true });
+  }
+
+  return (
+    <section class="live-browser remote-web" aria-label="Website on another PC">
+      <div class="pane-toolbar">
+        <SteerButtons
+          can={{ back: steers && state.back, forward: steers && state.forward, reload: steers }}
+          onStep={(action) => navigate({ action })}
+        />
+        <span class="place" title={`This page runs on ${pc} – clicks and keys go there`}>
+          <Icon name="monitor" size={16} />
+          <span class="ellipsis">on {pc}</span>
+        </span>
+        {touch && (
+          <IconButton
+            icon="cursor-click"
+            size="small"
+            label={mode === 'pad' ? 'Touchpad: drag to move the cursor, tap to click' : 'Touch: tap where you click'}
+            pressed={mode === 'pad'}
+            onClick={toggleMode}
+          />
+        )}
+        <LiveAddressBar
+          url={state?.url || url}
+          disabled={!steers}
+          takesAsks
+          onGo={(typed) => navigate({ url: typed })}
+        />
+        {trail}
+      </div>
+      <div class="stage" ref={stage}>
+        {error !== undefined ? (
+          <PaneNote icon="monitor" text={error} />
+        ) : frame ? (
+          <RemoteFrameView
+            frame={frame}
+            takeover={takesInput}
+            alt={`Page on ${pc}${pageTitle && `: ${pageTitle}`}`}
+            send={send}
+            onError={onRefused}
+            inFlight={REMOTE_IN_FLIGHT}
+            autoFocus={false}
+            appKeys
+            zoom={touch ? zoom : 1}
+            onZoom={setZoom}
+            mode={touch ? mode : 'touch'}
+            keys={touch ? keys : undefined}
+          />
+        ) : (
+          <Centered>
+            <Spinner label="Loading the page" />
+          </Centered>
+        )}
+        {touch && takesInput && frame && error === undefined && (
+          <div class="touch-tools">
+            <Button title="Open the keyboard and type into the page" onClick={openKeyboard}>
+              Type
+            </Button>
+            <IconButton
+              icon={zoom > 1 ? 'arrows-in' : 'arrows-out'}
+              label={zoom > 1 ? 'Fit the page into the view' : 'Show the page at twice the size'}
+              pressed={zoom > 1}
+              onClick={() => setZoom(zoom > 1 ? 1 : 2)}
+            />
+          </div>
+        )}
+        {steers && state.dialog && (
+          <RemoteWebDialog dialog={state.dialog} pc={pc} onAnswer={(dialog) => navigate({ dialog })} />
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,93 @@
+import { clamp } from '../../../../common/clamp.ts';
+import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
+import { soundLevel } from '../sound/levels.ts';
+
+/** 16-bit samples, 16,000 a second. */
+const bytesPerMs = 32;
+const pause = { afterMs: 1500, quietMs: 200 } as const;
+const forced = { afterMs: 3500, searchMs: 800 } as const;
+const leadInMs = 200;
+const leastVoicedMs = 150;
+const floorRiseMs = 10_000;
+
+interface Block {
+  pcm: Uint8Array;
+  ms: number;
+  level: number;
+  quiet: boolean;
+}
+
+export interface SpeechPiece {
+  pcm: Uint8Array[];
+  ms: number;
+}
+
+/** Cuts speech into pieces of a few seconds while it is spoken, at pauses where there are any. Silence gives nothing. */
+export class SpeechPieceCutter {
+  #held: Block[] = [];
+  #heldMs = 0;
+  /** How long the newest blocks have been quiet. */
+  #quietMs = 0;
+  #floor = Number.POSITIVE_INFINITY;
+
+  push(pcm: Uint8Array): SpeechPiece | undefined {
+    if (pcm.length === 0) return undefined;
+    const ms = pcm.length / bytesPerMs;
+    const level = soundLevel(pcm16ToFloat(pcm));
+    const quiet = this.#isQuiet(level, ms);
+    this.#held.push({ pcm, ms, level, quiet });
+    this.#heldMs += ms;
+    this.#quietMs = quiet ? this.#quietMs + ms : 0;
+    if (this.#quietMs >= this.#heldMs) this.#dropLeadIn();
+    else if (this.#heldMs >= pause.afterMs && this.#quietMs >= pause.quietMs) return this.flush();
+    else if (this.#heldMs >= forced.afterMs) return this.#cut(this.#quietestPlace() + 1);
+    return undefined;
+  }
+
+  flush(): SpeechPiece | undefined {
+    return this.#cut(this.#held.length);
+  }
+
+  /** What the next piece begins with so far. */
+  rest(): Uint8Array[] {
+    return this.#held.map(({ pcm }) => pcm);
+  }
+
+  #isQuiet(level: number, ms: number): boolean {
+    if (level < this.#floor) this.#floor = level;
+    else this.#floor += (level - this.#floor) * Math.min(1, ms / floorRiseMs);
+    return level <= clamp(3 * this.#floor, 0.003, 0.012);
+  }
+
+  #dropLeadIn(): void {
+    for (let [first] = this.#held; first && this.#held.length > 1; [first] = this.#held) {
+      if (this.#heldMs - first.ms < leadInMs) break;
+      this.#heldMs -= first.ms;
+      this.#held.shift();
+    }
+    this.#quietMs = this.#heldMs;
+  }
+
+  #quietestPlace(): number {
+    let place = this.#held.length - 1;
+    let searchedMs = 0;
+    for (let at = place; at >= 0 && searchedMs < forced.searchMs; at--) {
+      const { level = 0, ms = 0 } = this.#held[at] ?? {};
+      if (level < (this.#held[place]?.level ?? 0)) place = at;
+      searchedMs += ms;
+    }
+    return place;
+  }
+
+  #cut(count: number): SpeechPiece | undefined {
+    const blocks = this.#held.splice(0, count);
+    this.#heldMs = lengthOf(this.#held);
+    this.#quietMs = lengthOf(this.#held.slice(this.#held.findLastIndex(({ quiet }) => !quiet) + 1));
+    if (lengthOf(blocks.filter(({ quiet }) => !quiet)) < leastVoicedMs) return undefined;
+    return { pcm: blocks.map(({ pcm }) => pcm), ms: lengthOf(blocks) };
+  }
+}
+
+function lengthOf(blocks: Block[]): number {
+  return blocks.reduce((sum, { ms }) => sum + ms, 0);
+}

@@ -1,0 +1,18 @@
+/** How long a file plays; 0 when it is no sound or film that this browser reads. */
+export async function mediaSeconds(file: Blob): Promise<number> {
+  const [kind] = file.type.split('/');
+  if (kind !== 'audio' && kind !== 'video') return 0;
+  const player = document.createElement(kind);
+  const url = URL.createObjectURL(file);
+  try {
+    return await new Promise((resolve) => {
+      player.preload = 'metadata';
+      player.onloadedmetadata = () => resolve(Number.isFinite(player.duration) ? player.duration : 0);
+      player.onerror = () => resolve(0);
+      player.src = url;
+    });
+  } finally {
+    player.removeAttribute('src');
+    URL.revokeObjectURL(url);
+  }
+}

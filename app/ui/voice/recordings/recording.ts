@@ -1,0 +1,331 @@
+import { signal } from '@preact/signals';
+import { uploadLimits } from '../../../../common/methods/files.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { KeptTake } from '../../data/storage/take-store.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { armMedia } from '../devices/arm-media.ts';
+import { captureErrorText } from '../devices/capture-error-text.ts';
+import { type DeviceChoice, DeviceChooser } from '../devices/device-chooser.ts';
+import { openRecordingStream, stopTracks } from '../devices/open-recording-stream.ts';
+import type { CameraFacing, RecordKind } from '../devices/record-kind.ts';
+import { setRecording } from './active-recorders.ts';
+import { finishTake } from './finish-take.ts';
+import { holdRecording } from './held-recordings.ts';
+import { mediaSeconds } from './media-seconds.ts';
+import { WavRecorder } from './wav-recorder.ts';
+
+const tickMs = 500;
+const deliveryMs = secondMs;
+const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];
+const usualVideoBits = 2_500_000;
+/** What may still come after the limit was noticed. */
+const spareBytes = 4 * mebibyte;
+
+export interface Take {
+  blob: Blob;
+  /** For a player in this page, while the take is held. */
+  url: string;
+  mime: string;
+  seconds: number;
+  /** What the store has of it: to be dropped once the take is sent. */
+  kept: KeptTake;
+}
+
+export interface RecordingView {
+  state: 'idle' | 'preparing' | 'ready' | 'recording' | 'recorded' | 'error';
+  error?: string;
+  /** For a preview. */
+  stream?: MediaStream;
+  /** In seconds. */
+  elapsed: number;
+  /** The recorder gets sound or pictures. */
+  started: boolean;
+  take?: Take;
+  /** The side that the camera looks to, where it says so. */
+  facing?: string;
+  /** None for a screen. */
+  devices?: DeviceChoice;
+  /** One of an earlier visit that was never sent. */
+  resumable?: { mime: string; seconds: number };
+}
+
+export interface RecordingOptions {
+  camera?: CameraFacing;
+  /** It stops by itself at either limit. */
+  maxSeconds?: number;
+  maxBytes?: number;
+  /** Without one, a recording ends with its widget. */
+  draftKey?: string;
+}
+
+/** One widget's recorder, from the open device to the take that is sent. No device stays open when it has no use. */
+export class Recording {
+  readonly view = signal<RecordingView>({ state: 'idle', elapsed: 0, started: false });
+  readonly #chooser?: DeviceChooser;
+  #kept?: KeptTake;
+  #recorder?: MediaRecorder | WavRecorder;
+  /** Grows with whatever makes an answer that is still awaited worthless. */
+  #turn = 0;
+  #closed = false;
+  #timer?: ReturnType<typeof setInterval>;
+  #release?: () => void;
+
+  constructor(
+    readonly kind: RecordKind,
+    private readonly options: RecordingOptions = {},
+  ) {
+    if (kind === 'screen') return;
+    this.#chooser = new DeviceChooser(kind, {
+      mediaDevices: navigator.mediaDevices,
+      arm: armMedia,
+      onChange: (devices, switched) => {
+        this.#set({ devices });
+        if (switched) this.#prepareAgain();
+      },
+    });
+  }
+
+  /** Looks for a take of an earlier visit, which is offered while nothing else has been begun. */
+  async findUnsent(): Promise<void> {
+    const { draftKey } = this.options;
+    const kept = draftKey === undefined ? undefined : await KeptTake.find(draftKey);
+    if (kept) this.offer(kept);
+  }
+
+  offer(kept: KeptTake): void {
+    if (this.#closed || this.#kept || this.view.peek().state !== 'idle') return void kept.leave();
+    this.#kept = kept;
+    this.#set({ resumable: { mime: kept.mime, seconds: kept.seconds } });
+  }
+
+  readonly prepare = async (): Promise<void> => {
+    const turn = this.#closeStream();
+    this.#set({ state: 'preparing', error: undefined });
+    try {
+      const { camera } = this.options;
+      const stream = await openRecordingStream(this.kind, { camera, deviceId: this.#chooser?.wanted });
+      if (turn !== this.#turn) return stopTracks(stream);
+      const [track] = this.kind === 'audio' ? stream.getAudioTracks() : stream.getVideoTracks();
+      const { facingMode, deviceId } = track?.getSettings() ?? {};
+      for (const each of this.kind === 'screen' ? stream.getVideoTracks() : stream.getTracks()) {
+        each.onended = () => this.#deviceLost(stream);
+      }
+      this.#set({ state: 'ready', stream, facing: facingMode });
+      await this.#chooser?.refresh(deviceId);
+    } catch (error) {
+      if (turn === this.#turn) this.#fail(captureErrorText(error));
+    }
+  };
+
+  readonly start = (): void => {
+    const { state, stream } = this.view.peek();
+    if (state !== 'ready' || !stream) return;
+    try {
+      const recorder = this.#makeRecorder(stream);
+      void this.#kept?.leave();
+      const kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
+      this.#chooser?.pause();
+      this.#follow(recorder, kept);
+      recorder.start(deliveryMs);
+      this.#recorder = recorder;
+      this.#kept = kept;
+      setRecording(recorder, true);
+      this.#set({ state: 'recording', elapsed: 0, started: false, resumable: undefined });
+    } catch (error) {
+      this.#fail(captureErrorText(error));
+    }
+  };
+
+  /** The device closes at once; the take follows. */
+  readonly stop = (): void => {
+    if (this.#recorder?.state === 'recording') this.#recorder.stop();
+    stopTracks(this.view.peek().stream);
+  };
+
+  readonly retake = async (): Promise<void> => {
+    this.#dropTake();
+    await this.prepare();
+  };
+
+  /** A recording that the person made elsewhere. */
+  readonly takeFile = async (file: File): Promise<void> => {
+    this.#dropTake();
+    const turn = this.#closeStream();
+    const seconds = await mediaSeconds(file);
+    if (turn !== this.#turn) return;
+    void this.#kept?.leave();
+    this.#kept = KeptTake.begin(
+      isPcWindow ? undefined : this.options.draftKey,
+      file.type || 'application/octet-stream',
+    );
+    this.#kept.add(file, seconds);
+    await this.#show(this.#kept);
+  };
+
+  readonly resume = async (): Promise<void> => {
+    this.#closeStream();
+    if (this.#kept) await this.#show(this.#kept);
+  };
+
+  readonly forget = (): void => {
+    this.#set({ resumable: undefined });
+    this.#dropKept();
+  };
+
+  /** After the take was sent, or in place of recording one. */
+  readonly reset = (): void => {
+    this.#dropTake();
+    this.#closeStream();
+    this.#set({ state: 'idle', error: undefined });
+  };
+
+  readonly discard = (): void => {
+    const recorder = this.#recorder;
+    if (recorder) Object.assign(recorder, { onstart: null, ondataavailable: null, onstop: null });
+    this.stop();
+    if (recorder) this.#ended(recorder);
+    this.forget();
+    this.reset();
+  };
+
+  readonly chooseDevice = (id: string): void => {
+    this.#chooser?.choose(id);
+    this.#prepareAgain();
+  };
+
+  async moveTo(draftKey: string | undefined): Promise<void> {
+    if (draftKey === undefined || draftKey === this.options.draftKey) return;
+    this.options.draftKey = draftKey;
+    this.#hold();
+    await this.#kept?.moveTo(draftKey);
+  }
+
+  /** What was recorded stays in the store, for the next widget with this draft key. */
+  close(): void {
+    this.#closed = true;
+    this.#turn++;
+    this.#chooser?.dispose();
+    const isRunning = this.#recorder !== undefined;
+    this.stop();
+    this.#release?.();
+    const { take } = this.view.peek();
+    if (take) URL.revokeObjectURL(take.url);
+    if (!isRunning) void this.#kept?.leave();
+  }
+
+  #makeRecorder(stream: MediaStream): MediaRecorder | WavRecorder {
+    if (this.kind === 'audio') return new WavRecorder(stream);
+    const { maxSeconds = 0 } = this.options;
+    const mimeType = videoTypes.find((type) => MediaRecorder.isTypeSupported(type));
+    // A take of the whole length has to fit.
+    const fitting = maxSeconds > 0 ? (this.#maxBytes * 8 * 0.8) / maxSeconds : usualVideoBits;
+    return new MediaRecorder(stream, { mimeType, videoBitsPerSecond: Math.min(usualVideoBits, Math.floor(fitting)) });
+  }
+
+  get #maxBytes(): number {
+    return Math.min(this.options.maxBytes ?? Infinity, uploadLimits.totalBytes) - spareBytes;
+  }
+
+  #follow(recorder: MediaRecorder | WavRecorder, kept: KeptTake): void {
+    let startedAt: number | undefined;
+    const seconds = () => (startedAt === undefined ? 0 : (performance.now() - startedAt) / secondMs);
+    const begin = () => {
+      if (startedAt !== undefined) return;
+      startedAt = performance.now();
+      this.#set({ started: true });
+    };
+    const { maxSeconds = Infinity } = this.options;
+    const stopAtLimit = () => (kept.size >= this.#maxBytes || seconds() >= maxSeconds) && this.stop();
+    recorder.onstart = begin;
+    recorder.ondataavailable = ({ data }: { data: Blob }) => {
+      if (data.size === 0) return;
+      begin();
+      kept.add(data, seconds());
+      stopAtLimit();
+    };
+    recorder.onstop = () => {
+      this.#ended(recorder);
+      void this.#finish(kept);
+    };
+    this.#timer = setInterval(() => {
+      this.#set({ elapsed: seconds() });
+      stopAtLimit();
+    }, tickMs);
+  }
+
+  #ended(recorder: MediaRecorder | WavRecorder): void {
+    clearInterval(this.#timer);
+    setRecording(recorder, false);
+    if (this.#recorder === recorder) this.#recorder = undefined;
+  }
+
+  async #finish(kept: KeptTake): Promise<void> {
+    if (this.#closed) return kept.leave();
+    this.#closeStream();
+    if (kept.size > 0) return this.#show(kept);
+    this.#dropKept();
+    this.#fail('Nothing was recorded.');
+  }
+
+  async #show(kept: KeptTake): Promise<void> {
+    const { blob, seconds } = await finishTake(kept);
+    if (this.#closed || this.#kept !== kept) return;
+    const take = { blob, url: URL.createObjectURL(blob), mime: kept.mime, seconds, kept };
+    this.#set({ state: 'recorded', take, resumable: undefined, error: undefined });
+  }
+
+  /** Somebody pulled the plug, or ended the sharing of the screen. */
+  #deviceLost(stream: MediaStream): void {
+    const { state, stream: current } = this.view.peek();
+    if (current !== stream) return;
+    if (state === 'recording') this.stop();
+    else if (this.kind === 'screen') this.reset();
+    else this.#fail('No suitable device found.');
+  }
+
+  #prepareAgain(): void {
+    if (this.view.peek().state === 'ready') void this.prepare();
+  }
+
+  #fail(error: string): void {
+    this.#closeStream();
+    this.#set({ state: 'error', error });
+  }
+
+  #closeStream(): number {
+    stopTracks(this.view.peek().stream);
+    this.#set({ stream: undefined });
+    return ++this.#turn;
+  }
+
+  #dropTake(): void {
+    const { take } = this.view.peek();
+    if (!take) return;
+    this.#set({ take: undefined });
+    // A player may still be showing it.
+    setTimeout(() => URL.revokeObjectURL(take.url));
+    this.#dropKept();
+  }
+
+  #dropKept(): void {
+    void this.#kept?.drop();
+    this.#kept = undefined;
+  }
+
+  #set(changes: Partial<RecordingView>): void {
+    if (this.#closed) return;
+    this.view.value = { ...this.view.peek(), ...changes };
+    this.#hold();
+  }
+
+  /** While there is something to lose, the window knows. */
+  #hold(): void {
+    const { state, take } = this.view.peek();
+    const { draftKey } = this.options;
+    const isHeld = draftKey !== undefined && (state === 'recording' || (state === 'recorded' && take !== undefined));
+    if (isHeld === (this.#release !== undefined)) return;
+    this.#release?.();
+    this.#release = isHeld ? holdRecording(draftKey, this.discard) : undefined;
+  }
+}

@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { RecordKind } from '../devices/record-kind.ts';
+import { Recording, type RecordingOptions } from './recording.ts';
+
+/** A recorder for as long as the view is there. */
+export function useRecorder(kind: RecordKind, options: RecordingOptions = {}): Recording {
+  const [recording] = useState(() => new Recording(kind, { ...options }));
+  useEffect(() => {
+    void recording.findUnsent();
+    return () => recording.close();
+  }, []);
+  useEffect(() => void recording.moveTo(options.draftKey), [options.draftKey]);
+  return recording;
+}

@@ -1,0 +1,71 @@
+import type { Capture } from '../sound/open-capture.ts';
+import { openMicrophone } from '../sound/open-microphone.ts';
+import { Resampler } from '../sound/resampler.ts';
+
+/** Marks sound that lacks its head, which a finished WAV file gets. */
+export const pcmType = 'audio/l16';
+
+/**
+ * Records a microphone's stream as 16-bit PCM of 16 kHz. It is worked like the browser's `MediaRecorder`, whose formats
+ * not every transcriber reads.
+ */
+export class WavRecorder {
+  readonly mimeType = 'audio/wav';
+  state: 'inactive' | 'recording' = 'inactive';
+  onstart: (() => void) | null = null;
+  ondataavailable: ((event: { data: Blob }) => void) | null = null;
+  onstop: (() => void) | null = null;
+  #capture?: Capture;
+  #resampler?: Resampler;
+  #blocks: Uint8Array<ArrayBuffer>[] = [];
+  #deliveredAt = 0;
+
+  constructor(private readonly stream: MediaStream) {}
+
+  /** Hands over what there is each time that so many milliseconds have passed. */
+  start(everyMs: number): void {
+    if (this.state !== 'inactive') return;
+    this.state = 'recording';
+    this.#deliveredAt = performance.now();
+    const onSamples = (samples: Float32Array, rate: number) => this.#take(samples, rate, everyMs);
+    openMicrophone(onSamples, { sampleRate: 16_000, stream: this.stream }).then(
+      (capture) => {
+        if (this.state === 'inactive') return capture.close();
+        this.#capture = capture;
+        this.onstart?.();
+      },
+      (error) => {
+        console.warn('[ostrel] recording failed', error);
+        this.stop();
+      },
+    );
+  }
+
+  stop(): void {
+    if (this.state === 'inactive') return;
+    this.state = 'inactive';
+    this.#capture?.close();
+    this.#change(undefined);
+    this.#deliver();
+    this.onstop?.();
+  }
+
+  #take(samples: Float32Array, rate: number, everyMs: number): void {
+    if (this.state === 'inactive') return;
+    if (this.#resampler?.inputRate !== rate) this.#change(new Resampler(rate, 16_000, { lowPass: true }));
+    if (this.#resampler) this.#blocks.push(this.#resampler.push(samples));
+    if (performance.now() - this.#deliveredAt >= everyMs) this.#deliver();
+  }
+
+  #change(resampler: Resampler | undefined): void {
+    if (this.#resampler) this.#blocks.push(this.#resampler.flush());
+    this.#resampler = resampler;
+  }
+
+  #deliver(): void {
+    this.#deliveredAt = performance.now();
+    const data = new Blob(this.#blocks, { type: pcmType });
+    this.#blocks = [];
+    this.ondataavailable?.({ data });
+  }
+}

@@ -1,0 +1,51 @@
+import type { Cue } from '../../../../common/blocks/block.ts';
+import { durationText, secondMs } from '../../../../common/time/durations.ts';
+import { classes } from '../../controls/classes.ts';
+import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
+import { linePace, paceHint } from '../prompter/speaking-pace.ts';
+import { cueAt } from './cue-at.ts';
+
+interface VoiceOverStageProps {
+  cues: Cue[];
+  /** Of the video, in seconds. */
+  time: number;
+  recording: boolean;
+  /** What is left of the countdown. */
+  count?: number;
+  /** The speaker's pace. */
+  wpm?: number;
+}
+
+const lateShare = 0.85;
+
+/** The line to speak now, with the time that is left for it. */
+export function VoiceOverStage({ cues, time, recording, count, wpm }: VoiceOverStageProps) {
+  const { current, share, left, next, until } = cueAt(cues, time);
+  const asked = current ? linePace(current) : 0;
+  const hint = recording && paceHint(asked, wpm);
+  return (
+    <div class="voice-over-stage">
+      {count !== undefined && (
+        <p class="count" role="status" aria-label={`Starts in ${count}`}>
+          {count}
+        </p>
+      )}
+      <p class="cue">{current?.text ?? (recording && next ? '…' : ' ')}</p>
+      {recording && (
+        <>
+          <div class={classes(share > lateShare && 'late')}>
+            <ProgressBar label="Time left in this line" share={share} />
+          </div>
+          <p class="line wrap muted">
+            {current && <span>{`${left.toFixed(1)} s left`}</span>}
+            {asked > 0 && <span title="Words per minute this line asks for">{`≈ ${asked} wpm`}</span>}
+            {hint && <strong>{hint}</strong>}
+            {!current && next && <span>{`Next line in ${until.toFixed(1)} s`}</span>}
+            <span class="clock">{durationText(time * secondMs)}</span>
+          </p>
+        </>
+      )}
+      {current && next && <p class="muted">{next.text}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
+import { soundFile } from '../../runtime/media/audio/wav-file.ts';
+import { launchChromium } from '../support/launch-chromium.ts';
+import { newProfile } from './browser.ts';
+
+// A page whose microphone says what the test wants:
+//
+//   say(voice(3), silence(1), voice(2));
+//   const page = await openPage(runtime, { profile: await speakingProfile(), route });
+//
+// Every opening of the microphone takes what was said last, from its start, in real time and once, then is silent.
+// One that is opened beside another goes on where that one is: close the first before.
+
+const sampleRate = 48_000;
+
+let speaking: { browser: Promise<Browser>; file: string } | undefined;
+
+function speakingBrowser() {
+  if (speaking) return speaking;
+  const file = join(mkdtempSync(join(tmpdir(), 'tamsel-microphone-')), 'said.wav');
+  const browser = launchChromium(undefined, [`--use-file-for-fake-audio-capture=${file}%noloop`]);
+  speaking = { browser, file };
+  return speaking;
+}
+
+/** Like `newProfile`. The browser's camera shows its moving test picture. */
+export async function speakingProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
+  return newProfile(options, await speakingBrowser().browser);
+}
+
+/** Takes sounds as below. */
+export function say(...sounds: Float32Array[]): void {
+  sayFile(soundFile(Float32Array.from(sounds.flatMap((sound) => [...sound])), sampleRate));
+}
+
+/** A whole WAV file of 16-bit samples, such as a real voice. */
+export function sayFile(wav: Uint8Array): void {
+  writeFileSync(speakingBrowser().file, wav);
+}
+
+/** Sounds like vowels, in syllables. No model hears words in it; all that looks for a voice finds one. */
+export function voice(seconds: number, hz = 130): Float32Array {
+  return Float32Array.from({ length: seconds * sampleRate }, (_, at) => {
+    const time = at / sampleRate;
+    const syllable = 0.6 + 0.4 * Math.sin(2 * Math.PI * 4 * time);
+    let sound = 0;
+    for (let overtone = 1; overtone <= 12; overtone++) sound += Math.sin(2 * Math.PI * hz * overtone * time) / overtone;
+    return 0.2 * syllable * sound;
+  });
+}
+
+export function silence(seconds: number): Float32Array {
+  return new Float32Array(seconds * sampleRate);
+}
