@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
@@ -9,12 +9,21 @@ import { appPageHeaders } from '../../common/content-policy.ts';
 import { projectDir } from '../../scripts/folders.ts';
 import { speakingProfile } from './microphone.ts';
 
+const types: Record<string, string> = {
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.wasm': 'application/wasm',
+};
+
 declare global {
   var voiceGround: VoiceGround;
 }
 
-/** A page in which `voiceGround` has what `app/ui/voice/voice.test-support.ts` lists. It needs no runtime. */
-export async function openVoicePage(): Promise<Page> {
+/**
+ * A page in which `voiceGround` has what `app/ui/voice/voice.test-support.ts` lists. It needs no
+ * runtime; `files` are served beside it, by their addresses.
+ */
+export async function openVoicePage(files: Record<string, Uint8Array> = {}): Promise<Page> {
   const { outputFiles } = await build({
     entryPoints: ['voice.test-support.ts', 'sound/pcm-worklet.ts'].map((file) =>
       join(projectDir, 'app/ui/voice', file),
@@ -22,13 +31,23 @@ export async function openVoicePage(): Promise<Page> {
     define: { pcmWorkletAddress: '"/sound/pcm-worklet.js"' },
     outdir: '/',
     bundle: true,
+    format: 'esm',
     write: false,
   });
-  const scripts = new Map(outputFiles.map(({ path, text }) => [path, text]));
+  const served = new Map([
+    [
+      '/',
+      Buffer.from(
+        '<!doctype html><title>Voice</title><link rel=icon href=data:,><script type="module" src="/voice.test-support.js"></script>',
+      ),
+    ],
+    ...outputFiles.map(({ path, contents }) => [path, contents] as const),
+    ...Object.entries(files),
+  ]);
   const server = createServer(({ url = '' }, response) => {
-    const script = scripts.get(url);
-    response.writeHead(200, { ...appPageHeaders, 'Content-Type': script ? 'text/javascript' : 'text/html' });
-    response.end(script ?? '<!doctype html><title>Voice</title><script src="/voice.test-support.js"></script>');
+    const type = types[extname(url)] ?? 'text/html';
+    response.writeHead(served.has(url) ? 200 : 404, { ...appPageHeaders, 'Content-Type': type });
+    response.end(served.get(url));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());

@@ -37,7 +37,7 @@ export function watchSpeechPulls(): void {
   watching = true;
   rpc.on('voice.pull', notePull);
   // A download that ended with its runtime sends no last event; one that runs on sends its next.
-  rpc.onOpen(() => forgetPulls(({ id }) => isPulling(id)));
+  rpc.onOpen(() => forgetPulls(isRunning));
 }
 
 export function forgetPulls(isGone: (pull: SpeechPull) => boolean): void {
@@ -47,8 +47,11 @@ export function forgetPulls(isGone: (pull: SpeechPull) => boolean): void {
 }
 
 export function isPulling(id: string, pulls = speechPulls.value): boolean {
-  const state = pulls.get(id)?.state;
-  return state === 'downloading' || state === 'unpacking';
+  return isRunning(pulls.get(id));
+}
+
+export function isRunning(pull: SpeechPull | undefined): boolean {
+  return pull?.state === 'downloading' || pull?.state === 'unpacking';
 }
 
 export function pullPercent({ done, total }: SpeechPull): number {
@@ -79,6 +82,13 @@ export async function chooseLocalModel({ id, purpose }: SpeechModelOffer): Promi
   await runOrNotify(() => updateSettings({ voice }), 'Could not save the choice');
 }
 
+/** The runtime takes it out of use first. */
+export async function removeLocalModel(id: string): Promise<void> {
+  await rpc.call('voice.removeLocal', { id });
+  speechModelRevision.value++;
+  await refreshLocalModels();
+}
+
 /** What a device that cannot speak says while the PC's voice is on its way. */
 export function voiceDownloadText(): string | undefined {
   const pull = runningPull('tts');
@@ -97,7 +107,7 @@ export function sttDownloadProblem(): string | undefined {
 }
 
 function runningPull(purpose: SpeechPurpose): SpeechPull | undefined {
-  return [...speechPulls.value.values()].find(({ id }) => isPulling(id) && localSpeechModel(id, purpose));
+  return [...speechPulls.value.values()].find((pull) => isRunning(pull) && localSpeechModel(pull.id, purpose));
 }
 
 function mayHear(): boolean {

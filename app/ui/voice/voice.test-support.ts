@@ -5,8 +5,19 @@ import { PieceCutter } from './pieces/piece-cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
 import { Resampler } from './sound/resampler.ts';
+import { loadTurnModels } from './turn/turn-models.ts';
+import { UtteranceDetector } from './turn/utterance-detector.ts';
 
-const voiceGround = { openMicrophone, openRecordingInput, pcm16ToFloat, speechMs, PieceCutter, Resampler };
+const voiceGround = {
+  openMicrophone,
+  openRecordingInput,
+  pcm16ToFloat,
+  speechMs,
+  PieceCutter,
+  Resampler,
+  loadTurnModels,
+  UtteranceDetector,
+};
 export type VoiceGround = typeof voiceGround;
 
 Object.assign(globalThis, { voiceGround });

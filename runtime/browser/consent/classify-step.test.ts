@@ -47,6 +47,20 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   ],
   [enter({ role: 'button', name: 'Cancel', inForm: true, defaultSubmitName: 'Send' }), undefined],
   [{ ...enter({ focusEditable: true }), key: 'Shift+Enter' }, undefined],
+  [{ ...enter({ inForm: true, defaultSubmitName: 'Send' }), key: 'Shift+Enter' }, 'message'],
+  [{ ...enter({ nearbyText: 'Search' }), key: 'Tab+Enter' }, 'message'],
+  [{ ...enter({ nearbyText: 'Nachricht', focusEditable: true }), key: 'Space' }, undefined],
+  [
+    { ...enter({ role: 'button', name: 'Pay now' }), key: 'Shift+Space' },
+    'money',
+    'Space presses it: "pay now" pays or orders',
+  ],
+  [{ ...enter({ role: '', name: 'Send' }), key: 'Space' }, 'message'],
+  [{ ...enter({ role: 'document', name: 'Pay', ...text }), key: 'Space' }, undefined],
+  [{ action: 'check', role: 'checkbox', name: 'Send', ...text }, undefined],
+  [{ action: 'check', role: 'checkbox', name: 'Buy milk', claimsRole: true }, undefined],
+  [{ action: 'check', role: 'checkbox', name: 'Pay now', claimsRole: true }, 'money'],
+  [{ action: 'uncheck', role: 'checkbox', name: 'Send', inputType: 'submit', claimsRole: true }, 'message'],
   [{ ...enter({ focusEditable: true }), key: 'Control+Enter' }, 'message'],
   [{ action: 'type', role: 'textbox', nearbyText: 'Nachricht', focusEditable: true }, 'message'],
 ];
@@ -63,4 +77,5 @@ test('a harmless step that its agent calls a submit is asked for', () => {
     kind: 'unclear',
     reason: 'the agent marks it as submit; "weiter" navigates, saves or signs in',
   });
+  expect(classifyStep(button('Log in'), true).kind).toBe('none');
 });

@@ -1,8 +1,8 @@
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { cutText, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
+import { languageName } from '../../../common/text/language-name.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { languageName } from '../texts/language-name.ts';
 import { renderTemplate, type TemplateValues } from '../texts/render-template.ts';
 
 const fallbackGreeting = "Hi{{#name}} {{name}}{{/name}}, I'm your Manager. What should I do first?";

@@ -1,9 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
+import { languageName } from '../../../common/text/language-name.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { languageName } from '../texts/language-name.ts';
 
 const maxReports = 15;
 

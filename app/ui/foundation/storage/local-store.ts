@@ -3,7 +3,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { tryParseJson } from '../../../../common/json.ts';
 
-export type LocalKey = `ot.${string}`;
+export type LocalKey = `${'ot' | 'tamsel'}.${string}`;
 
 export function readLocal(key: LocalKey): string | undefined {
   return attempt(() => localStorage.getItem(key) ?? undefined);

@@ -1,6 +1,8 @@
 import { Group } from '../../controls/layout/group.tsx';
 import { ModelSetupList } from './setup-list/model-setup-list.tsx';
 import { UsesGroup } from './uses/uses-group.tsx';
+import { SpeechModelsGroup } from './voice/speech-models-group.tsx';
+import { VoiceGroup } from './voice/voice-group.tsx';
 
 export function ProvidersPage() {
   return (
@@ -9,6 +11,8 @@ export function ProvidersPage() {
         <ModelSetupList />
       </Group>
       <UsesGroup />
+      <VoiceGroup />
+      <SpeechModelsGroup />
     </>
   );
 }

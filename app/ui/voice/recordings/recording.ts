@@ -13,7 +13,7 @@ import { setRecording } from './active-recorders.ts';
 import { finishTake } from './finish-take.ts';
 import { holdRecording } from './held-recordings.ts';
 import { mediaSeconds } from './media-seconds.ts';
-import { WavRecorder } from './wav-recorder.ts';
+import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
 const deliveryMs = secondMs;
@@ -57,6 +57,8 @@ export interface RecordingOptions {
   maxBytes?: number;
   /** Without one, a recording ends with its widget. */
   draftKey?: string;
+  /** In place of the usual one. */
+  makeRecorder?(stream: MediaStream): StreamRecorder;
 }
 
 /** One widget's recorder, from the open device to the take that is sent. No device stays open when it has no use. */
@@ -64,7 +66,7 @@ export class Recording {
   readonly view = signal<RecordingView>({ state: 'idle', elapsed: 0, started: false });
   readonly #chooser?: DeviceChooser;
   #kept?: KeptTake;
-  #recorder?: MediaRecorder | WavRecorder;
+  #recorder?: MediaRecorder | StreamRecorder;
   /** Grows with whatever makes an answer that is still awaited worthless. */
   #turn = 0;
   #closed = false;
@@ -214,9 +216,10 @@ export class Recording {
     if (!isRunning) void this.#kept?.leave();
   }
 
-  #makeRecorder(stream: MediaStream): MediaRecorder | WavRecorder {
+  #makeRecorder(stream: MediaStream): MediaRecorder | StreamRecorder {
+    const { maxSeconds = 0, makeRecorder } = this.options;
+    if (makeRecorder) return makeRecorder(stream);
     if (this.kind === 'audio') return new WavRecorder(stream);
-    const { maxSeconds = 0 } = this.options;
     const mimeType = videoTypes.find((type) => MediaRecorder.isTypeSupported(type));
     // A take of the whole length has to fit.
     const fitting = maxSeconds > 0 ? (this.#maxBytes * 8 * 0.8) / maxSeconds : usualVideoBits;
@@ -227,7 +230,7 @@ export class Recording {
     return Math.min(this.options.maxBytes ?? Infinity, uploadLimits.totalBytes) - spareBytes;
   }
 
-  #follow(recorder: MediaRecorder | WavRecorder, kept: KeptTake): void {
+  #follow(recorder: MediaRecorder | StreamRecorder, kept: KeptTake): void {
     let startedAt: number | undefined;
     const seconds = () => (startedAt === undefined ? 0 : (performance.now() - startedAt) / secondMs);
     const begin = () => {
@@ -254,7 +257,7 @@ export class Recording {
     }, tickMs);
   }
 
-  #ended(recorder: MediaRecorder | WavRecorder): void {
+  #ended(recorder: MediaRecorder | StreamRecorder): void {
     clearInterval(this.#timer);
     setRecording(recorder, false);
     if (this.#recorder === recorder) this.#recorder = undefined;

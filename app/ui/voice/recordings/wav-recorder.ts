@@ -5,11 +5,20 @@ import { Resampler } from '../sound/resampler.ts';
 /** Marks sound that lacks its head, which a finished WAV file gets. */
 export const pcmType = 'audio/l16';
 
-/**
- * Records a microphone's stream as 16-bit PCM of 16 kHz. It is worked like the browser's `MediaRecorder`, whose formats
- * not every transcriber reads.
- */
-export class WavRecorder {
+/** The part of the browser's `MediaRecorder` that recordings use. */
+export interface StreamRecorder {
+  readonly mimeType: string;
+  readonly state: string;
+  onstart: (() => void) | null;
+  ondataavailable: ((event: { data: Blob }) => void) | null;
+  onstop: (() => void) | null;
+  /** Hands over what there is each time that so many milliseconds have passed. */
+  start(everyMs: number): void;
+  stop(): void;
+}
+
+/** Records a microphone's stream as 16-bit PCM of 16 kHz, since not every transcriber reads the browser's formats. */
+export class WavRecorder implements StreamRecorder {
   readonly mimeType = 'audio/wav';
   state: 'inactive' | 'recording' = 'inactive';
   onstart: (() => void) | null = null;
@@ -22,7 +31,6 @@ export class WavRecorder {
 
   constructor(private readonly stream: MediaStream) {}
 
-  /** Hands over what there is each time that so many milliseconds have passed. */
   start(everyMs: number): void {
     if (this.state !== 'inactive') return;
     this.state = 'recording';

@@ -1,4 +1,4 @@
-import { phoneAudioOption } from '../phone/phone-audio.ts';
+import { includesPhoneAudio } from '../phone/phone-audio.ts';
 import { openPhoneMix } from '../phone/phone-mix.ts';
 import type { OnSamples } from './open-capture.ts';
 
@@ -48,8 +48,7 @@ export async function openRecordingInput(
     }
   }
 
-  const option = phoneAudioOption();
-  const mix = option?.on && option.available ? await openPhoneMix(onSamples, () => void replace(input)) : undefined;
+  const mix = (await includesPhoneAudio()) && (await openPhoneMix(onSamples, () => void replace(input)));
   if (mix) input = mix;
   else await open();
   return {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { accountTerms, isOnlyAccountName } from './account-names.ts';
+import { isEcho } from './is-echo.ts';
 import { languageTag } from './language-tag.ts';
+import { speakablePrefix, speakableText } from './speakable-text.ts';
 
 test('only a language that the runtime takes is sent', () => {
   const settings = ['de', 'en-US', 'zh_Hant_TW', '', 'auto!', 'english', 'en-US-x-a-long-private-tag', undefined];
@@ -15,4 +17,33 @@ test('a transcript that is nothing but the name of an account is known for one',
   expect(terms).toEqual(['jana.müller@example.com', 'jana.müller', 'work', 'jo@example.com']);
   const said = ['Muller Jana.', 'jana müller', 'Work', 'Jana', 'Jana Müller called', 'jo', '', 'ja na mu ll er'];
   expect(said.filter((transcript) => isOnlyAccountName(transcript, terms))).toEqual(said.slice(0, 3));
+});
+
+test.each([
+  ['- first\n* second\n• [x] third one', 'first. second. third one'],
+  ['Look at [the plan](https://a.example/b), ![a chart](c.png) **now**!', 'Look at the plan, now !'],
+  ['Run this:\n```sh\nrm -r x\n```\nand `that`.', 'Run this: and that .'],
+  ['It begins\n```\nand is never closed', 'It begins'],
+  ['# A title\n\n> a quote', 'A title. a quote'],
+])('%j is read as %j', (body, spoken) => {
+  expect(speakableText(body)).toBe(spoken);
+});
+
+test.each([
+  ['Good morning, Dr. Miller is here. He', 'Good morning, Dr. Miller is here.'],
+  ['We need e.g. Paper for the printer and', ''],
+  ['Yes. No. That is all I know. And', 'Yes. No. That is all I know.'],
+  ['Version 2. was better than the last one', ''],
+  ['He said “it is done.” Then', 'He said “it is done.”'],
+  ['First of all, we', 'First of all,'],
+  ['So, we', ''],
+  ['It costs 1,', ''],
+])('of %j, %j can be read already', (text, prefix) => {
+  expect(speakablePrefix(text)).toBe(prefix);
+});
+
+test('a transcript that repeats what the app said is an echo', () => {
+  const recent = ['The meeting is on Monday at nine.', 'Shall I write to Jana?'];
+  const said = ['meeting is on Monday at ten', 'Monday', 'Is the meeting on Monday?', 'write to Jana', 'no', '…'];
+  expect(said.filter((transcript) => isEcho(transcript, recent))).toEqual([said[0], said[1], said[3]]);
 });

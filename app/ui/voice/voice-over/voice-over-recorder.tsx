@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { isFileId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
 import { durationText, secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
@@ -11,7 +12,9 @@ import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
 import { tokenMediaProps } from '../../data/files/stored-file-url.ts';
 import { uploadInPieces } from '../../data/files/upload-file.ts';
 import { useLiveWords } from '../prompter/live-words.ts';
-import { VoiceOver, type VoiceTake } from './voice-over.ts';
+import type { Take } from '../recordings/recording.ts';
+import { useRecorder } from '../recordings/use-recorder.ts';
+import { rewind, VoiceOverCapture } from './voice-over-capture.ts';
 import { VoiceOverStage } from './voice-over-stage.tsx';
 import './voice-over.css';
 
@@ -21,126 +24,155 @@ interface VoiceOverProps extends WidgetProps<'record'> {
 
 /** Plays a silent video, and records what the person says to it. */
 export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: VoiceOverProps) {
-  const { video = '', fileId, cues = [], instructions, maxSeconds } = block;
-  const [voiceOver] = useState(() => new VoiceOver());
+  const { video: src = '', fileId, cues = [], instructions, maxSeconds } = block;
+  const video = useRef<HTMLVideoElement>(null);
   const voice = useRef<HTMLAudioElement>(null);
+  const capture = useRef<VoiceOverCapture>(undefined);
   const [uploaded, setUploaded] = useState<number>();
   const [broken, setBroken] = useState<string>();
-  const { url, id, size, note } = useMediaSource({ src: video, fileId }, 'video');
-  const { phase, error, count, stream, take } = voiceOver.state.value;
-  const recording = phase === 'recording';
+  const recorder = useRecorder('audio', { maxSeconds, maxBytes, draftKey, makeRecorder });
+  const { state, error, stream, started, take, resumable } = recorder.view.value;
+  const media = useMediaSource({ src, fileId }, 'video');
+  const resting = state === 'idle' || state === 'error';
+  // A better copy that turns up in the middle must not take the place of the one that is spoken to.
+  const shown = useRef<string>(undefined);
+  if (resting || !shown.current) shown.current = media.url;
+  const url = shown.current;
+  const playable = url !== undefined && url !== broken;
+  const isOffered = state === 'idle' && resumable !== undefined;
+  const recording = state === 'recording' && started;
   const { wpm } = useLiveWords(stream, recording && cues.length > 0);
-  const resting = phase === 'idle' || phase === 'error';
-  const sending = busy || uploaded !== undefined;
+  const isSending = busy || uploaded !== undefined;
 
-  useEffect(() => () => voiceOver.close(), []);
+  function makeRecorder(microphone: MediaStream): VoiceOverCapture {
+    if (!video.current) throw new Error('The video could not be opened.');
+    capture.current = new VoiceOverCapture(microphone, video.current);
+    return capture.current;
+  }
 
-  async function send({ blob, seconds }: VoiceTake): Promise<void> {
-    if (maxBytes !== undefined && maxBytes < blob.size) {
+  async function playTogether(): Promise<void> {
+    if (!video.current || !voice.current) return;
+    rewind(video.current);
+    voice.current.currentTime = 0;
+    await Promise.all([video.current.play(), voice.current.play()]);
+  }
+
+  async function send({ blob, mime, seconds }: Take): Promise<void> {
+    if (maxBytes !== undefined && blob.size > maxBytes) {
       return toastError(new Error('This recording is too large. Record a shorter take.'), 'Upload failed');
     }
-    setUploaded(0);
     const name = `voice-over-${new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-')}.wav`;
-    const stored = await runOrNotify(() => uploadInPieces(blob, name, { onProgress: setUploaded }), 'Upload failed');
+    setUploaded(0);
+    const file = await runOrNotify(() => uploadInPieces(blob, name, { onProgress: setUploaded }), 'Upload failed');
+    if (file) {
+      const length = Math.round(seconds * 10) / 10;
+      const answer: JsonObject = { file: file.id, name: file.name || name, mime, seconds: length, size: file.size };
+      const videoId = [fileId, src].find(isFileId);
+      if (await submit(videoId ? { ...answer, video: videoId } : answer)) recorder.reset();
+    }
     setUploaded(undefined);
-    if (!stored) return;
-    const answer = {
-      file: stored.id,
-      name: stored.name || name,
-      mime: 'audio/wav',
-      seconds: Math.round(seconds * 10) / 10,
-      size: stored.size,
-      video: [fileId, video].find(isFileId),
-    };
-    if (await submit(answer)) voiceOver.reset();
   }
 
   return (
     <div class="voice-over">
       {resting && instructions && <MarkdownView text={instructions} />}
-      {url && broken === url && <MediaUnplayable kind="video" fileId={id} size={size} />}
-      {url && broken !== url && (
+      {playable && (
         <video
-          ref={(element) => {
-            voiceOver.video = element;
-          }}
+          ref={video}
           src={url}
           {...tokenMediaProps(url)}
           muted
           playsInline
           preload="auto"
           aria-label="Video to speak to"
-          controls={resting || phase === 'ready'}
+          controls={resting || state === 'ready'}
           onError={() => setBroken(url)}
         />
       )}
-      {!url && note}
+      {!playable && (url ? <MediaUnplayable kind="video" fileId={media.id} size={media.size} /> : media.note)}
       {resting && cues.length > 0 && (
-        <section aria-label="Lines to speak">
+        <section class="stack" aria-label="Lines to speak">
           <small>Lines to speak</small>
           {cues.map(({ text, start }, place) => (
-            <p key={place} class="line">
-              <span class="muted clock">{durationText(start * secondMs)}</span>
+            <p key={place} class="cue-row">
+              <span class="muted">{durationText(start * secondMs)}</span>
               <span>{text}</span>
             </p>
           ))}
         </section>
       )}
-      {cues.length > 0 && (phase === 'ready' || phase === 'countdown' || recording) && (
-        <VoiceOverStage cues={cues} time={voiceOver.time.value} recording={recording} count={count} wpm={wpm} />
+      {(state === 'recording' || (state === 'ready' && cues.length > 0)) && (
+        <VoiceOverStage
+          cues={cues}
+          video={video.current}
+          recording={recording}
+          count={started ? undefined : capture.current?.count.value}
+          wpm={wpm}
+        />
       )}
       {take && (
         <>
-          {/* biome-ignore lint/a11y/useMediaCaption: it was spoken a moment ago. */}
+          {/* biome-ignore lint/a11y/useMediaCaption: the person has just spoken it. */}
           <audio ref={voice} src={take.url} controls aria-label="Your voice" />
           <p class="muted" role="status">
             {durationText(take.seconds * secondMs)} · from the first frame of the video
           </p>
         </>
       )}
+      {isOffered && <p role="status">{`Unsent recording · ${durationText(resumable.seconds * secondMs)}`}</p>}
       {error && (
         <p class="problem" role="alert">
           {error}
         </p>
       )}
-      {uploaded !== undefined && <ProgressBar label="Uploading" share={uploaded} />}
+      {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
       <div class="line wrap">
-        {(resting || phase === 'preparing') && (
+        {isOffered && (
+          <>
+            <Button large variant="primary" icon="arrow-counter-clockwise" onClick={recorder.resume}>
+              Resume unsent recording
+            </Button>
+            <Button large variant="ghost" onClick={recorder.forget}>
+              Discard
+            </Button>
+          </>
+        )}
+        {((resting && !isOffered) || state === 'preparing') && (
           <Button
             large
             variant="primary"
             icon="microphone"
-            busy={phase === 'preparing'}
-            disabled={!url || broken === url}
-            onClick={() => voiceOver.prepare()}
+            busy={state === 'preparing'}
+            disabled={!playable}
+            onClick={recorder.prepare}
           >
             Start microphone
           </Button>
         )}
-        {phase === 'ready' && (
-          <Button large variant="primary" onClick={() => voiceOver.record(maxSeconds)}>
+        {state === 'ready' && (
+          <Button large variant="primary" onClick={recorder.start}>
             Record
           </Button>
         )}
         {recording && (
-          <Button large variant="primary" icon="stop" onClick={() => voiceOver.finish()}>
+          <Button large variant="primary" icon="stop" onClick={recorder.stop}>
             Stop
           </Button>
         )}
-        {(phase === 'ready' || phase === 'countdown') && (
-          <Button large variant="ghost" onClick={() => voiceOver.reset()}>
+        {(state === 'ready' || (state === 'recording' && !started)) && (
+          <Button large variant="ghost" onClick={recorder.discard}>
             Cancel
           </Button>
         )}
         {take && (
           <>
-            <Button large variant="primary" busy={sending} onClick={() => send(take)}>
+            <Button large variant="primary" busy={isSending} onClick={() => send(take)}>
               Send
             </Button>
-            <Button large disabled={sending} onClick={() => voiceOver.playTogether(voice.current)}>
+            <Button large disabled={isSending} onClick={playTogether}>
               Play with video
             </Button>
-            <Button large disabled={sending} onClick={() => voiceOver.prepare()}>
+            <Button large disabled={isSending} onClick={recorder.retake}>
               Retake
             </Button>
           </>

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'preact/hooks';
 import type { Cue } from '../../../../common/blocks/block.ts';
 import { durationText, secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
@@ -7,8 +8,7 @@ import { cueAt } from './cue-at.ts';
 
 interface VoiceOverStageProps {
   cues: Cue[];
-  /** Of the video, in seconds. */
-  time: number;
+  video: HTMLVideoElement | null;
   recording: boolean;
   /** What is left of the countdown. */
   count?: number;
@@ -19,7 +19,8 @@ interface VoiceOverStageProps {
 const lateShare = 0.85;
 
 /** The line to speak now, with the time that is left for it. */
-export function VoiceOverStage({ cues, time, recording, count, wpm }: VoiceOverStageProps) {
+export function VoiceOverStage({ cues, video, recording, count, wpm }: VoiceOverStageProps) {
+  const time = useVideoTime(video, recording);
   const { current, share, left, next, until } = cueAt(cues, time);
   const asked = current ? linePace(current) : 0;
   const hint = recording && paceHint(asked, wpm);
@@ -30,12 +31,14 @@ export function VoiceOverStage({ cues, time, recording, count, wpm }: VoiceOverS
           {count}
         </p>
       )}
-      <p class="cue">{current?.text ?? (recording && next ? '…' : ' ')}</p>
+      {cues.length > 0 && <p class="cue">{current?.text ?? (recording && next ? '…' : ' ')}</p>}
       {recording && (
         <>
-          <div class={classes(share > lateShare && 'late')}>
-            <ProgressBar label="Time left in this line" share={share} />
-          </div>
+          {current && (
+            <div class={classes(share > lateShare && 'late')}>
+              <ProgressBar label="Time left in this line" share={share} />
+            </div>
+          )}
           <p class="line wrap muted">
             {current && <span>{`${left.toFixed(1)} s left`}</span>}
             {asked > 0 && <span title="Words per minute this line asks for">{`≈ ${asked} wpm`}</span>}
@@ -48,4 +51,22 @@ export function VoiceOverStage({ cues, time, recording, count, wpm }: VoiceOverS
       {current && next && <p class="muted">{next.text}</p>}
     </div>
   );
+}
+
+/** Where the video is, in seconds, while it plays. */
+function useVideoTime(video: HTMLVideoElement | null, playing: boolean): number {
+  const [time, setTime] = useState(0);
+  useEffect(() => {
+    if (!video || !playing) return undefined;
+    let frame = requestAnimationFrame(follow);
+    function follow(): void {
+      setTime(video?.currentTime ?? 0);
+      frame = requestAnimationFrame(follow);
+    }
+    return () => {
+      cancelAnimationFrame(frame);
+      setTime(0);
+    };
+  }, [video, playing]);
+  return time;
 }

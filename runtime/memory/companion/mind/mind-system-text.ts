@@ -1,6 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import { languageName } from '../../../prompts/texts/language-name.ts';
+import { languageName } from '../../../../common/text/language-name.ts';
 import type { Services } from '../../../services.ts';
 import { newestThoughts } from '../../thoughts.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';

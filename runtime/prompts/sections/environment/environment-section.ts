@@ -1,10 +1,10 @@
 import { hostname, release, version } from 'node:os';
 import { attempt } from '../../../../common/attempt.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { languageName } from '../../../../common/text/language-name.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
-import { languageName } from '../../texts/language-name.ts';
 import type { Reach } from '../reach.ts';
 import { folderLines, screenLines, webLine } from './reach-lines.ts';
 import { shellLine } from './shell-line.ts';

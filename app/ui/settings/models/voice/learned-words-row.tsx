@@ -1,0 +1,77 @@
+import { useState } from 'preact/hooks';
+import { Button } from '../../../controls/button.tsx';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { Dialog } from '../../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
+import { Rows } from '../../../controls/layout/rows.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { saveSettings } from '../../save-settings.ts';
+import { canEditSettings } from '../../settings-lock.ts';
+import { longestWord, mergeWords } from './learned-words.ts';
+
+const purpose = 'Names and terms speech recognition should know';
+
+export function LearnedWordsRow({ words }: { words: readonly string[] }) {
+  const [open, setOpen] = useState(false);
+  const editable = canEditSettings();
+  const close = () => setOpen(false);
+  return (
+    <SettingsRow label={`Learned words (${words.length})`} hint={purpose}>
+      <Button disabled={!editable} onClick={() => setOpen(true)}>
+        Edit
+      </Button>
+      <Dialog open={open && editable} width={640} title="Learned words" onClose={close}>
+        <LearnedWordsEditor words={words} />
+        <DialogActions>
+          <Button large variant="primary" onClick={close}>
+            Done
+          </Button>
+        </DialogActions>
+      </Dialog>
+    </SettingsRow>
+  );
+}
+
+function LearnedWordsEditor({ words }: { words: readonly string[] }) {
+  const [word, setWord] = useState('');
+  const save = (vocabulary: string[]) => saveSettings({ voice: { vocabulary } });
+
+  function add(event: Event): void {
+    event.preventDefault();
+    if (!word.trim()) return;
+    void save(mergeWords(words, [word]));
+    setWord('');
+  }
+
+  return (
+    <div class="stack">
+      <p class="muted">{purpose}</p>
+      <form class="line" onSubmit={add}>
+        <TextInput
+          class="grow"
+          aria-label="Term"
+          placeholder="Term"
+          maxLength={longestWord}
+          autofocus
+          value={word}
+          onChange={setWord}
+        />
+        <Button large type="submit" disabled={!word.trim()}>
+          Add
+        </Button>
+      </form>
+      {words.length === 0 && <p class="muted">No words yet</p>}
+      <section aria-label="Word list">
+        <Rows>
+          {words.map((term) => (
+            <SettingsRow key={term} label={term}>
+              <Button aria-label={`Remove ${term}`} onClick={() => save(words.filter((other) => other !== term))}>
+                Remove
+              </Button>
+            </SettingsRow>
+          ))}
+        </Rows>
+      </section>
+    </div>
+  );
+}

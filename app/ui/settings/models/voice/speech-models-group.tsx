@@ -1,0 +1,66 @@
+import { useEffect } from 'preact/hooks';
+import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
+import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { settingsValue } from '../../../data/settings.ts';
+import {
+  isPulling,
+  localSpeechModels,
+  pullPercent,
+  refreshLocalModels,
+  removeLocalModel,
+  speechPulls,
+  watchSpeechPulls,
+} from '../../../data/speech-models.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { speechModelHint } from './speech-model-hint.ts';
+
+export function SpeechModelsGroup() {
+  useEffect(() => {
+    watchSpeechPulls();
+    void refreshLocalModels();
+  }, []);
+  if (!canCall('voice.localModels')) return null;
+  const answer = localSpeechModels.value;
+  const models = answer?.models.filter(({ id, installed }) => installed || isPulling(id));
+  return (
+    <SettingsGroup id="settings-speech-models" title="Speech models on this PC">
+      {models?.length === 0 && (
+        <SettingsRow
+          label={<span class="muted">None yet</span>}
+          hint="Settings › Models offers them under Speech to text and Text to speech"
+        />
+      )}
+      {answer && models?.map((model) => <SpeechModelRow key={model.id} model={model} engine={answer.engine} />)}
+    </SettingsGroup>
+  );
+}
+
+function SpeechModelRow({ model, engine }: { model: SpeechModelOffer; engine: { ready: boolean } }) {
+  const { id, label, installed } = model;
+  const [removing, run] = useBusyAction();
+  const { localStt, localTts } = settingsValue.value?.voice ?? {};
+  const pull = speechPulls.value.get(id);
+  const running = isPulling(id);
+  const state = running && pull ? `${pullPercent(pull)} %` : installed && [localStt, localTts].includes(id) && 'In use';
+
+  async function remove(): Promise<void> {
+    const body = 'Its files leave this PC. You can download it again under Settings › Models.';
+    if (await confirmDialog({ title: `Remove ${label}?`, body, confirmLabel: 'Remove', danger: true }))
+      await removeLocalModel(id);
+  }
+
+  return (
+    <SettingsRow label={label} hint={speechModelHint(model, engine, pull)}>
+      {state && <span class="muted">{state}</span>}
+      {canCall('voice.removeLocal') && (
+        <Button busy={removing} disabled={running} onClick={() => run(remove, `Could not remove ${label}`)}>
+          Remove
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,227 @@
+import type { SpokenAudio } from '../../../../common/records/hearing.ts';
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
+import { type Clock, systemClock } from '../../../../common/time/clock.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { bytesOfBase64 } from '../../data/files/base64.ts';
+import type { PlayPcm } from './audio-output.ts';
+import type { ReadingOptions, SpeechEngine } from './speech-engine.ts';
+import { speechPieces } from './speech-pieces.ts';
+
+const trustMs = 5 * minuteMs;
+const mostAhead = 2;
+
+export interface SpeakRequest {
+  text: string;
+  voice?: string;
+  language?: string;
+}
+
+/** Speaks without the PC. */
+export interface FallbackVoice extends SpeechEngine {
+  canSpeak(): boolean;
+  /** Runs when voices came or went. */
+  onVoices(listener: () => void): () => void;
+}
+
+interface PlayerParts {
+  /** The PC's voice may be asked. */
+  active(): boolean;
+  speak(request: SpeakRequest): Promise<SpokenAudio>;
+  /** Unlocks the page's sound, and never fails. */
+  prepare(): Promise<void>;
+  /** Whether a line could be spoken here. */
+  heard(spoken: boolean): void;
+  play: PlayPcm;
+  clock?: Clock;
+}
+
+/** One line on its way out. */
+interface Line {
+  options: ReadingOptions;
+  pieces: string[];
+  /** How many of them the PC was asked for. */
+  asked: number;
+  end(): void;
+  sound(sounds: boolean): void;
+}
+
+/** Speaks with the PC's voice. When that is missing, late or failing, the device's own voice speaks the rest. */
+export class AudioPlayer implements SpeechEngine {
+  #restsUntil = 0;
+  #trustedUntil = 0;
+  #line?: Line;
+  #stopSound = () => {};
+  #nextLine?: () => void;
+  readonly #ahead = new Map<string, Promise<SpokenAudio>>();
+  readonly #clock: Clock;
+
+  constructor(
+    private readonly parts: PlayerParts,
+    private readonly fallback: FallbackVoice,
+    private readonly limits = { lateMs: 1500, restMs: minuteMs },
+  ) {
+    this.#clock = parts.clock ?? systemClock;
+  }
+
+  play(text: string, options: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void {
+    const line: Line = {
+      options,
+      pieces: speechPieces(text),
+      asked: 0,
+      end: () => {
+        if (this.#line !== line) return;
+        this.#line = undefined;
+        onEnd();
+      },
+      sound: (sounds) => this.#line === line && onSound(sounds),
+    };
+    this.#line = line;
+    if (line.pieces.length > 0 && this.#usable()) {
+      void this.parts.prepare();
+      line.sound(false);
+      void this.#speakLine(line);
+    } else this.#speakOtherwise(line, text);
+  }
+
+  stop(): void {
+    this.#ahead.clear();
+    this.#nextLine = undefined;
+    this.#line = undefined;
+    this.#stopSound();
+    this.#stopSound = () => {};
+  }
+
+  ahead(text: string, options: ReadingOptions): void {
+    const [first] = speechPieces(text);
+    if (!first || !this.#usable()) return;
+    const request = requestFor(first, options);
+    const fetch = () => this.#keepAhead(request);
+    // The pieces of the line that is being spoken come first.
+    if (this.#line && this.#line.asked < this.#line.pieces.length) this.#nextLine = fetch;
+    else fetch();
+  }
+
+  warm(options: ReadingOptions): void {
+    if (this.#usable() && !this.#trusted()) this.parts.speak(requestFor('Ok.', options)).catch(() => {});
+  }
+
+  async #speakLine(line: Line): Promise<void> {
+    let coming = this.#ask(line);
+    for (let at = 0; coming; at++) {
+      const audio = await this.#inTime(coming);
+      if (this.#line !== line) return;
+      if (!audio) return this.#speakRest(line, at);
+      coming = this.#ask(line);
+      if (!audio.audio || !audio.sampleRate) continue;
+      line.sound(true);
+      if (!(await this.#playPiece(line, audio))) return this.#speakRest(line, at);
+      line.sound(false);
+    }
+    line.end();
+  }
+
+  /** Asks for the line's next piece; nothing when it has no more. */
+  #ask(line: Line): Promise<SpokenAudio> | undefined {
+    const piece = line.pieces[line.asked];
+    if (piece === undefined) return undefined;
+    line.asked++;
+    const request = requestFor(piece, line.options);
+    const key = JSON.stringify(request);
+    const coming = this.#ahead.get(key) ?? this.parts.speak(request);
+    this.#ahead.delete(key);
+    coming.catch(() => {});
+    if (line.asked === line.pieces.length) {
+      this.#nextLine?.();
+      this.#nextLine = undefined;
+    }
+    return coming;
+  }
+
+  #keepAhead(request: SpeakRequest): void {
+    const key = JSON.stringify(request);
+    if (this.#ahead.has(key)) return;
+    const coming = this.parts.speak(request);
+    this.#ahead.set(key, coming);
+    coming.catch(() => this.#ahead.get(key) === coming && this.#ahead.delete(key));
+    for (const oldest of [...this.#ahead.keys()].slice(0, -mostAhead)) this.#ahead.delete(oldest);
+  }
+
+  /** Nothing when the answer failed, or is so late that the fallback goes on. */
+  async #inTime(coming: Promise<SpokenAudio>): Promise<SpokenAudio | undefined> {
+    const waiting = this.#trusted() ? undefined : this.#waitForFallback();
+    try {
+      const audio = await Promise.race([coming, ...(waiting ? [waiting.late] : [])]);
+      if (audio) this.#trustedUntil = this.#clock.now() + trustMs;
+      return audio;
+    } catch {
+      this.#trustedUntil = 0;
+      if (this.fallback.canSpeak()) this.#restsUntil = this.#clock.now() + this.limits.restMs;
+      return undefined;
+    } finally {
+      waiting?.stop();
+    }
+  }
+
+  #waitForFallback(): { late: Promise<undefined>; stop(): void } {
+    let stopListening = () => {};
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<undefined>((resolve) => {
+      const look = () => this.fallback.canSpeak() && resolve(undefined);
+      timer = setTimeout(() => {
+        stopListening = this.fallback.onVoices(look);
+        look();
+      }, this.limits.lateMs);
+    });
+    const stop = () => {
+      clearTimeout(timer);
+      stopListening();
+    };
+    return { late, stop };
+  }
+
+  /** Says whether it could be played. It never ends when it is stopped. */
+  #playPiece(line: Line, { audio, sampleRate }: SpokenAudio): Promise<boolean> {
+    return new Promise((resolve) => {
+      const play = async () => {
+        const stop = await this.parts.play(pcm16ToFloat(bytesOfBase64(audio)), sampleRate, () => resolve(true));
+        if (this.#line !== line) return stop();
+        this.#stopSound = stop;
+        this.parts.heard(true);
+      };
+      play().catch(() => resolve(false));
+    });
+  }
+
+  #speakRest(line: Line, from: number): void {
+    if (this.#line !== line) return;
+    if (this.fallback.canSpeak()) line.sound(true);
+    this.#speakOtherwise(line, line.pieces.slice(from).join(' '));
+  }
+
+  #speakOtherwise(line: Line, text: string): void {
+    const isBlank = !text.trim();
+    const speaks = !isBlank && this.fallback.canSpeak();
+    if (!isBlank) this.parts.heard(speaks);
+    if (speaks) {
+      this.#stopSound = () => this.fallback.stop();
+      this.fallback.play(text, line.options, line.end, line.sound);
+    } else line.end();
+  }
+
+  #usable(): boolean {
+    return this.#clock.now() >= this.#restsUntil && this.parts.active();
+  }
+
+  #trusted(): boolean {
+    return this.#clock.now() < this.#trustedUntil;
+  }
+}
+
+function requestFor(text: string, { ttsVoice = '', language }: ReadingOptions): SpeakRequest {
+  return {
+    text,
+    ...(settingPatterns.speaker.test(ttsVoice) && { voice: ttsVoice }),
+    ...(language && { language }),
+  };
+}

@@ -1,0 +1,16 @@
+/** How a line is read: a speaker's number of the PC's voice, or the name of a system voice. */
+export interface ReadingOptions {
+  ttsVoice?: string;
+  language?: string;
+}
+
+/** Each line ends by its `onEnd`, once, unless it was stopped before. */
+export interface SpeechEngine {
+  /** `onSound` tells when sound starts and stops within the line. */
+  play(text: string, options: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void;
+  stop(): void;
+  /** The line that probably comes next. */
+  ahead?(text: string, options: ReadingOptions): void;
+  /** Wakes what makes the voice. */
+  warm?(options: ReadingOptions): void;
+}

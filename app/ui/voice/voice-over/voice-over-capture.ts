@@ -1,0 +1,114 @@
+import { signal } from '@preact/signals';
+import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { listen, together } from '../../controls/listen.ts';
+import { pcmType, type StreamRecorder } from '../recordings/wav-recorder.ts';
+import { openMicrophone } from '../sound/open-microphone.ts';
+
+const countdown = [3, 2, 1];
+const blockMs = 20;
+const bytesPerSample = 2;
+/** The last word may outlast the video. */
+const afterEndMs = 700;
+const leastSeconds = 0.4;
+
+/** Plays a video silently after a countdown, and records the voice from the video's first frame on. */
+export class VoiceOverCapture implements StreamRecorder {
+  readonly mimeType = 'audio/wav';
+  state: 'inactive' | 'recording' = 'inactive';
+  onstart: (() => void) | null = null;
+  ondataavailable: ((event: { data: Blob }) => void) | null = null;
+  onstop: (() => void) | null = null;
+  /** What is left of the countdown. */
+  readonly count = signal<number | undefined>(undefined);
+  /** What was not handed over yet. */
+  #sound: BlobPart[] = [];
+  #bytes = 0;
+  #sampleRate = 0;
+  /** So much is handed over at a time; nothing before the video plays. */
+  #portionMs = Infinity;
+  #release: () => void = () => {};
+
+  constructor(
+    private readonly stream: MediaStream,
+    private readonly video: HTMLVideoElement,
+  ) {}
+
+  start(everyMs: number): void {
+    this.state = 'recording';
+    this.#run(everyMs).catch((error) => {
+      console.warn('[ostrel] voice-over failed', error);
+      this.stop();
+    });
+  }
+
+  stop(): void {
+    if (this.state === 'inactive') return;
+    this.state = 'inactive';
+    this.count.value = undefined;
+    this.#release();
+    this.video.pause();
+    if (this.#portionMs < Infinity && this.#seconds >= leastSeconds) this.#deliver();
+    this.onstop?.();
+  }
+
+  async #run(everyMs: number): Promise<void> {
+    const { video } = this;
+    const { close } = await openMicrophone((samples, rate) => this.#take(samples, rate), {
+      stream: this.stream,
+      blockMs,
+    });
+    this.#release = close;
+    rewind(video);
+    for (const count of countdown) {
+      if (this.#isOver()) return close();
+      this.count.value = count;
+      await new Promise((resolve) => setTimeout(resolve, secondMs));
+    }
+    if (this.#isOver()) return;
+    await video.play();
+    if (this.#isOver()) return video.pause();
+    this.count.value = undefined;
+    this.#dropAllBut(video.currentTime);
+    this.#portionMs = everyMs;
+    const unlisten = listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs));
+    this.#release = together(close, unlisten);
+    this.onstart?.();
+  }
+
+  #isOver(): boolean {
+    return this.state === 'inactive';
+  }
+
+  #take(samples: Float32Array, sampleRate: number): void {
+    const pcm = pcm16Bytes(samples);
+    this.#sampleRate = sampleRate;
+    this.#sound.push(pcm);
+    this.#bytes += pcm.length;
+    if (this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+  }
+
+  get #seconds(): number {
+    return this.#bytes / bytesPerSample / (this.#sampleRate || Infinity);
+  }
+
+  /** By the time that the page hears of it, the video has been playing for a moment. */
+  #dropAllBut(seconds: number): void {
+    const kept = Math.round(seconds * this.#sampleRate) * bytesPerSample;
+    const sound = new Blob(this.#sound).slice(Math.max(0, this.#bytes - kept));
+    this.#sound = [sound];
+    this.#bytes = sound.size;
+  }
+
+  #deliver(): void {
+    const data = new Blob(this.#sound, { type: `${pcmType};rate=${this.#sampleRate}` });
+    this.#sound = [];
+    this.#bytes = 0;
+    this.ondataavailable?.({ data });
+  }
+}
+
+export function rewind(video: HTMLVideoElement): void {
+  video.muted = true;
+  video.currentTime = 0;
+}
