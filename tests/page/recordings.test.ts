@@ -154,7 +154,7 @@ test('a phone films with its own camera, and a mini-app gets what the person spe
   await page.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Record video' }).click();
   await (await choosing).setFiles('runtime/media/samples/film.webm');
-  await page.getByText('film.webm').waitFor();
+  await page.getByRole('button', { name: /^film.webm/ }).waitFor();
 
   await agentWrites(fence('app title="Talk" todo permissions="microphone"', '<p>Hi</p>'));
   await button('Allow').click();

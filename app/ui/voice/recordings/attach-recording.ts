@@ -32,15 +32,12 @@ async function attach(conversationId: string, { blob, mime, kept }: Take): Promi
   onProgress(0);
   const file = blob.slice(0, blob.size, type);
   addUploading(conversationId, [name]);
-  try {
-    const attachment = await uploadRecordingFile(file, name, { conversationId, onProgress });
-    addAttachments(conversationId, [attachment]);
-    await flushDraft(conversationId);
-    await kept.drop();
-    return attachment;
-  } finally {
-    removeUploading(conversationId, name);
-  }
+  const uploading = uploadRecordingFile(file, name, { conversationId, onProgress });
+  const attachment = await uploading.finally(() => removeUploading(conversationId, name));
+  addAttachments(conversationId, [attachment]);
+  await flushDraft(conversationId);
+  await kept.drop();
+  return attachment;
 }
 
 function tell(): void {
