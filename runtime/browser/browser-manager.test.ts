@@ -1,6 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { processAlive } from '../../machine/processes/process-alive.ts';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
 
 const agent = '1.1.5';
@@ -93,8 +94,11 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
   const { manager } = agentBrowsers({ rules: { active: () => true, open: (_, site) => site !== closed } });
   for (const way of Object.keys(ways)) {
     await manager.open(agent, { url: at('1', `/${way}`) });
-    const { changes } = await manager.batch(agent, { steps: [{ action: 'click', target: { text: 'go' } }] });
+    const { changes, url, newTab } = await manager.batch(agent, {
+      steps: [{ action: 'click', target: { text: 'go' } }],
+    });
     expect(changes.text, way).toMatch(/^Secure mode held back the move to 127\.0\.0\.3/);
+    if (!newTab) expect(url, way).toBe(at('1', `/${encodeURI(way)}`));
   }
   expect(hits.filter((hit) => hit.startsWith(closed))).toEqual([]);
 }, 60_000);
@@ -148,4 +152,18 @@ test('a step under which the tab closes may have had its effect', async () => {
     mayHaveRun: true,
     failure: expect.stringContaining('may have run'),
   });
+}, 60_000);
+
+test('a browser that does not close is ended, and its agent opens it again', async () => {
+  const { manager, data } = agentBrowsers();
+  await manager.open(agent, { url: 'about:blank' });
+  const pid = Number(
+    readlinkSync(join(data, 'browser-profiles', agent, 'SingletonLock'))
+      .split('-')
+      .at(-1),
+  );
+  process.kill(pid, 'SIGSTOP');
+  await manager.close(agent);
+  expect(processAlive(pid)).toBe(false);
+  expect(await manager.open(agent, { url: 'about:blank' })).toMatchObject({ tab: 't1' });
 }, 60_000);

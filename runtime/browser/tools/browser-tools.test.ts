@@ -63,6 +63,8 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect(filled.isError).toBe(false);
   const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
   expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
+  const missed = { action: 'hover', text: 'Save', exact: true, waitFor: { text: 'never', timeoutMs: 200 } };
+  expect((await call('browser.act', missed)).text).toMatch(/did not come in time\.\nTab t1 · [\s\S]*No change/);
   expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
     /^Waited .*did not come in time/,
   );
@@ -153,6 +155,15 @@ test('what a click presses and where keys go decides, not what the agent names',
     expect((await refused).isError).toBe(true);
   }
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
+
+  // Where the question ends in the middle of it.
+  await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-Lkq83hfA92hdkAk2', createdBy: 'human' });
+  const value = `${'word '.repeat(22)}sk-Lkq83hfA92hdkAk2`;
+  await call('browser.act', { action: 'fill', ref: message, value });
+  const refused = call('browser.act', { action: 'press', key: 'Enter', ref: message });
+  await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toMatch(/word secret:/);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+  await refused;
 }, 90_000);
 
 test('what a person does in the browser reaches no agent, by whatever way it looks', async () => {
