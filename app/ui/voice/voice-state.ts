@@ -10,6 +10,8 @@ export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 export const recordingActive = signal(false);
 /** How many takes are being recorded, for whatever purpose. */
 export const takesRunning = signal(0);
+/** Where a composer puts its caret, once spoken words have gone into its text. */
+export const caretRequest = signal<{ key: string; caret: number } | undefined>(undefined);
 /** The draft keys of recordings that are being made, or are made and not sent. */
 export const unsentRecordings = signal<ReadonlySet<string>>(new Set());
 /** The chats whose composer is getting a recording attached. */

@@ -17,11 +17,13 @@ import { isSendKey } from './is-send-key.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
 import { useSuggestions } from './suggestions/use-suggestions.ts';
 import { usePrefill } from './use-prefill.ts';
+import { useSpokenCaret } from './use-spoken-caret.ts';
 import { useSubmit } from './use-submit.ts';
 import './composer.css';
 
 const LazySchedule = lazyView(async () => (await import('./schedule/composer-schedule.tsx')).ComposerSchedule);
 const LazySecretBand = lazyView(async () => (await import('../../../secrets/chat-secret-band.tsx')).ChatSecretBand);
+const LazyUnsureWords = lazyView(async () => (await import('./marks/unsure-words.tsx')).UnsureWords);
 const LazySuggestionList = lazyView(async () => (await import('./suggestions/suggestion-list.tsx')).SuggestionList);
 
 /** So much text fills the field to its greatest height on any screen. */
@@ -42,6 +44,7 @@ export function Composer({ chat }: { chat: Chat }) {
   const focus = () => field.current?.focus();
 
   usePrefill(chat.id, write);
+  useSpokenCaret(chat.id, field);
   useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
   useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
@@ -76,8 +79,9 @@ export function Composer({ chat }: { chat: Chat }) {
       {suggesting && <LazySuggestionList {...suggestions} />}
       {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
       {secretMode && <LazySecretBand key={chat.id} chatId={chat.id} onLeave={leaveSecretMode} />}
-      <ComposerExtras chatId={chat.id} onRemoved={focus} />
+      <ComposerExtras chatId={chat.id} field={field} onRemoved={focus} />
       <div class="composer-field" data-text={draft.text.slice(0, sizedChars)}>
+        {draft.marks?.uncertain && <LazyUnsureWords chatId={chat.id} field={field} />}
         <textarea
           ref={field}
           rows={1}
