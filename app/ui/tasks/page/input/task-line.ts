@@ -7,11 +7,14 @@ import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
 import { uploadAttachment } from '../../../data/files/upload-file.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { finishInField, type SpokenField } from '../../../voice/dictation/spoken-field.ts';
+import { speechInto } from '../../../voice/voice-state.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { isPersonTask, taskOwner } from '../../task-rules.ts';
 import { taskWho } from '../../task-texts.ts';
@@ -23,6 +26,7 @@ export interface TaskLine {
   files: Signal<Attachment[]>;
   uploads: Signal<number>;
   giving: Signal<boolean>;
+  speech: SpokenField;
   field: { current: HTMLTextAreaElement | null };
 }
 
@@ -36,6 +40,10 @@ function lineOf(scope: Scope): TaskLine {
     files: signal([]),
     uploads: signal(0),
     giving: signal(false),
+    speech: {
+      key: `tasks:${scope}`,
+      onWords: (words) => (text.value = joinDictation({ text: text.peek() }, undefined, { text: words }).text),
+    },
     field: { current: null },
   };
 }
@@ -51,13 +59,14 @@ export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
   });
 }
 
-export function mayGive({ text, files, uploads, giving }: TaskLine): boolean {
-  return !giving.value && uploads.value === 0 && (text.value.trim() !== '' || files.value.length > 0);
+export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {
+  const hasContent = text.value.trim() !== '' || files.value.length > 0 || speechInto(speech.key) !== undefined;
+  return !giving.value && uploads.value === 0 && hasContent;
 }
 
 /** The lines that did not become tasks stay in the field. */
 export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
-  if (!mayGive(line)) return;
+  if (!mayGive(line) || !(await finishInField(line.speech)) || !mayGive(line)) return;
   const text = line.text.value;
   const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
   const attachments =
