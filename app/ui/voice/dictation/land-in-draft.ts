@@ -1,11 +1,10 @@
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { joinDictation } from '../../data/dictation/insert-dictation.ts';
-import { mapSelection } from '../../data/dictation/text-change.ts';
+import { mapSelection } from '../../data/dictation/map-selection.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
 import type { WordsPlace } from '../takes/take-journal.ts';
 import type { Transcript } from '../takes/transcript.ts';
-import { caretRequest } from '../voice-state.ts';
 import { flushHeldRecordings, newestForm } from './held-recordings.ts';
 import type { DictationResult } from './words-of-take.ts';
 
@@ -29,5 +28,11 @@ export function insertWords({ draft: key, text: before, caret }: WordsPlace, wor
   const selection = caret && mapSelection(before, draft.text, caret);
   const { text, marks, caret: after } = joinDictation(draft, selection, words);
   updateDraft(key, { text, marks, speech: { source: 'endpoint' } });
-  if (caret?.focused) caretRequest.value = { key, caret: after };
+  if (caret?.focused) requestAnimationFrame(() => moveCaret(text, after));
+}
+
+/** Who goes on typing does so behind the new words. */
+function moveCaret(text: string, caret: number): void {
+  const field = document.activeElement;
+  if (field instanceof HTMLTextAreaElement && field.value === text) field.setSelectionRange(caret, caret);
 }

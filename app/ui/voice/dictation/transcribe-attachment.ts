@@ -4,19 +4,21 @@ import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { draftOf, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
 import { takes } from '../takes/page-takes.ts';
+import { speechInto } from '../voice-state.ts';
 import { notePending } from './dictation.ts';
-import { isSpokenInto } from './dictation-control.ts';
+import { selectionOf } from './dictation-button.tsx';
 import { flushHeldRecordings } from './held-recordings.ts';
 import { insertWords } from './land-in-draft.ts';
 import { transcribing } from './transcriptions.ts';
 import { spokenLanguage } from './words-of-take.ts';
 
 /** The person asks for the words of a recording in their composer. */
-export async function retryRecording(chatId: string, recording: Attachment, caret?: TextSelection): Promise<void> {
+export async function retryRecording(chatId: string, recording: Attachment, field: HTMLTextAreaElement | null) {
   if (!isStored(recording)) {
     void flushHeldRecordings();
     showToast({ title: 'Not uploaded yet', body: 'The recording uploads once the connection is back.' });
-  } else if (!isSpokenInto(chatId)) await notePending(chatId, () => transcribeAttachment(chatId, recording, caret));
+  } else if (!speechInto(chatId))
+    await notePending(chatId, () => transcribeAttachment(chatId, recording, field ? selectionOf(field) : undefined));
 }
 
 /** True when its words have taken its place. */

@@ -7,14 +7,18 @@ import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
-import { DictationButton } from '../../../voice/dictation/dictation-button.tsx';
-import { dictationCancelAction, selectionOf, toggleDictation } from '../../../voice/dictation/dictation-control.ts';
-import { dictatingChat, startingDictation } from '../../../voice/voice-state.ts';
+import { speechInto } from '../../../voice/voice-state.ts';
 import { targetAgent } from './addressees.ts';
 import { ModelChip } from './model/model-chip.tsx';
 import type { Submit } from './use-submit.ts';
 
 const LazyPlusMenu = lazyView(async () => (await import('./plus-menu.tsx')).PlusMenu);
+const dictationButton = () => import('../../../voice/dictation/dictation-button.tsx');
+const LazyDictation = lazyView(
+  async () => (await dictationButton()).ComposerDictation,
+  () => <IconButton icon="microphone" label="Dictate" disabled />,
+);
+const LazyCancelSpeech = lazyView(async () => (await dictationButton()).CancelSpeech);
 const LazyVoiceWave = lazyView(async () => (await import('../../../voice/dictation/voice-wave.tsx')).VoiceWave);
 
 interface ComposerActionsProps {
@@ -32,8 +36,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
   const options = useContextMenu(async () => [(await import('./send-options.ts')).sendOptions(chat.id, submit)]);
   const returnFocusTo = compactLayout.value ? undefined : field.current;
   const keepFocus = (event: Event) => event.preventDefault();
-  const cancel = dictationCancelAction(chat.id);
-  const speaking = dictatingChat.value === chat.id;
+  const speech = speechInto(chat.id);
 
   function send(): void {
     field.current?.focus();
@@ -42,8 +45,8 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
 
   return (
     <div class="composer-actions">
-      {cancel ? (
-        <IconButton icon="x" iconSize={18} label={cancel.label} onMouseDown={keepFocus} onClick={cancel.run} />
+      {speech ? (
+        <LazyCancelSpeech draftKey={chat.id} />
       ) : (
         <IconButton icon="plus" iconSize={18} label="Add" onMouseDown={keepFocus} {...plus.button} />
       )}
@@ -51,12 +54,9 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
         <LazyPlusMenu chat={chat} submit={submit} onSecret={onSecret} returnFocusTo={returnFocusTo} {...plus.popover} />
       )}
       {draft.level !== 'normal' && <LevelChip chatId={chat.id} important={draft.level === 'important'} />}
-      <span class="grow">{(speaking || startingDictation.value === chat.id) && <LazyVoiceWave live={speaking} />}</span>
+      <span class="grow">{speech && speech !== 'transcribing' && <LazyVoiceWave live={speech === 'speaking'} />}</span>
       {agentId && <ModelChip chat={chat} agentId={agentId} returnFocusTo={returnFocusTo} />}
-      <DictationButton
-        draftKey={chat.id}
-        onToggle={() => toggleDictation(chat.id, field.current ? selectionOf(field.current) : undefined)}
-      />
+      <LazyDictation chatId={chat.id} field={field} />
       <span {...options}>
         <IconButton
           class="send"

@@ -1,7 +1,6 @@
 import type { RefObject } from 'preact';
 import type { Draft } from '../../../data/drafts/draft.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
-import { selectionOf } from '../../../voice/dictation/dictation-control.ts';
 import { LazyComposerAttachments, LazySecretChips } from '../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../reply-quote.tsx';
 import { uploadingNames } from './attach-files.ts';
@@ -40,7 +39,7 @@ export function ComposerExtras({ chatId, field, onRemoved }: ComposerExtrasProps
           onRemove={(removed) => remove({ attachments: attachments.filter(({ fileId }) => fileId !== removed) })}
           onTranscribe={async (recording) => {
             const { retryRecording } = await import('../../../voice/dictation/transcribe-attachment.ts');
-            await retryRecording(chatId, recording, field.current ? selectionOf(field.current) : undefined);
+            await retryRecording(chatId, recording, field.current);
           }}
         />
       )}

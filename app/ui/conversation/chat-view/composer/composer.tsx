@@ -17,7 +17,6 @@ import { isSendKey } from './is-send-key.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
 import { useSuggestions } from './suggestions/use-suggestions.ts';
 import { usePrefill } from './use-prefill.ts';
-import { useSpokenCaret } from './use-spoken-caret.ts';
 import { useSubmit } from './use-submit.ts';
 import './composer.css';
 
@@ -44,7 +43,6 @@ export function Composer({ chat }: { chat: Chat }) {
   const focus = () => field.current?.focus();
 
   usePrefill(chat.id, write);
-  useSpokenCaret(chat.id, field);
   useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
   useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
