@@ -19,10 +19,7 @@ const LazyInbox = lazyView(async () => (await import('./inbox/inbox-dialog.tsx')
 
 /** What opens or sends by a press is fetched before it: a report is often about a runtime that no longer answers. */
 async function fetchEarly(): Promise<void> {
-  const code = [
-    import('./form/open-feedback.ts'),
-    import('./sending/send-from-chat.ts'),
-  ];
+  const code = [import('./form/open-feedback.ts'), import('./sending/send-from-chat.ts')];
   await Promise.allSettled(code);
 }
 

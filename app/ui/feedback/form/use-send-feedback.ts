@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
+import { finishInField } from '../../voice/dictation/spoken-field.ts';
 import {
   emptyFeedbackDraft,
   type FeedbackDraft,
@@ -16,7 +17,6 @@ import {
   showFeedbackSent,
 } from '../sending/feedback-outbox.ts';
 import type { DeliveryOutcome } from '../sending/report-outbox.ts';
-import { finishInField } from '../../voice/dictation/spoken-field.ts';
 import { feedbackSpeech } from '../talk/feedback-talk.ts';
 import { closeFeedbackForm } from './open-feedback.ts';
 

@@ -7,16 +7,13 @@ import { classes } from '../../../controls/classes.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import {
-  CancelSpeech,
-  DictationButton,
-  dictationCancelAction,
-} from '../../../voice/dictation/dictation-button.tsx';
+import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
 import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
-import { chooseFiles, clearLine, giveTasks, mayGive, taskLines } from './task-line.ts';
+import { giveTasks } from './give-tasks.ts';
+import { chooseFiles, clearLine, mayGive, taskLines } from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
