@@ -2,6 +2,8 @@
 export interface ElementFacts {
   role: string;
   name: string;
+  /** The page says so of an element that may be anything. */
+  claimsRole?: true;
   /** Without query and fragment. */
   url: string;
   /** Of buttons alone. */

@@ -79,7 +79,11 @@ export class BrowserManager {
       personHas: (agentId) => this.takeovers.active(agentId),
       closed: (agentId, reason) => this.takeovers.forget(agentId, reason),
     });
-    this.#reader = new PageReader(this.#sessions, (session, page) => settle(session, page, settleMs));
+    this.#reader = new PageReader(
+      this.#sessions,
+      (session, page) => settle(session, page, settleMs),
+      (agentId) => (this.takeovers.active(agentId) ? takenOverText : undefined),
+    );
   }
 
   open(agentId: string, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {

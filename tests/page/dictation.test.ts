@@ -2,7 +2,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { crashAndRestart } from '../support/runtime.ts';
-import { openPage } from './browser.ts';
+import { openPage, phoneScreen } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
@@ -53,13 +53,11 @@ test('speak, stop, correct a word, send', async () => {
   await chat.field.fill('Please  today.');
   await chat.field.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7));
   await speak(2);
-  await page.screenshot({ path: '/tmp/takes-speaking.png' });
   await button('Stop dictation').click();
   await expect.poll(text).toBe('Please ask the old laundry for drinks today.');
   const unsure = await page.locator('.unsure-words mark').boundingBox();
   await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
   await page.getByRole('dialog', { name: 'Other words for this place' }).waitFor();
-  await page.screenshot({ path: '/tmp/takes-menu.png' });
   await button(/^foundry/).click();
   await button('Send').click();
   await expect
@@ -76,7 +74,6 @@ test('a line that is sent while it is still being heard goes out with its words,
   await speak(2);
   await button('Send').click();
   await chat.log.getByText('Transcribing…').waitFor();
-  await page.screenshot({ path: '/tmp/takes-sent.png' });
   answer();
   await expect.poll(lines).toMatchObject([{ body: 'Call the roofer.' }]);
 
@@ -100,7 +97,7 @@ test('what was said when the page went is in the composer at the next visit', as
 });
 
 test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
-  const { page, chat, button, link, hears, speak, text, provider } = await speaking();
+  const { runtime, chatId, page, button, link, hears, speak, text, provider } = await speaking();
   hears('Buy oats.');
   await speak(2);
   await link.cut();
@@ -109,18 +106,13 @@ test('without a connection the recording waits in its composer, also after a rel
   await page
     .getByText('The connection is down: the recording uploads once it is back. The recording was attached')
     .waitFor();
-  await page.screenshot({ path: '/tmp/takes-offline.png' });
   await page.reload();
   await button('Transcribe again').click();
   await page.getByText('Not uploaded yet').waitFor();
   link.mend();
-  await chat.loaded();
-  await expect
-    .poll(async () => {
-      await button('Transcribe again').click();
-      return text();
-    })
-    .toBe('Buy oats.');
+  await expect.poll(async () => (await runtime.call('ui.state')).draftFiles?.[chatId]).toHaveLength(1);
+  await button('Transcribe again').click();
+  await expect.poll(text).toBe('Buy oats.');
   expect([await button('Transcribe again').count(), provider.posts.length]).toEqual([0, 1]);
 });
 
@@ -157,4 +149,16 @@ test('a refused transcription leaves the recording, and a refused microphone its
   await button('Dictate').click();
   await page.getByText(/^Microphone unavailable · /).waitFor();
   await button('Dictate').waitFor();
+});
+
+test('over plain http from another device, the button says where dictation works', async () => {
+  const { page, button } = await speaking(phoneScreen);
+  await page.addInitScript(() => {
+    Object.defineProperty(globalThis, 'isSecureContext', { value: false });
+    Object.defineProperty(navigator, 'mediaDevices', { value: undefined });
+  });
+  await page.reload();
+  await button('Dictate').tap();
+  const reason = 'Open the HTTPS address to dictate: browsers allow the microphone only there.';
+  await page.getByText(`Microphone unavailable · ${reason}`).waitFor();
 });

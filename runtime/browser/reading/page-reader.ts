@@ -17,6 +17,8 @@ export class PageReader {
     private readonly sessions: BrowserSessions,
     /** Waits until the page rests. */
     readonly settle: (session: BrowserSession, page: Page) => Promise<void>,
+    /** Why its agent may not see the browser now. */
+    private readonly hiddenBy: (agentId: string) => string | undefined,
   ) {}
 
   /** With `limit`, more of a long page than the agent is shown. */
@@ -58,6 +60,15 @@ export class PageReader {
     const urlBefore = mark.look?.url ?? mark.url;
     const newTab = isOther ? { newTab: true as const } : {};
     const state = await this.state(session, page).catch(() => undefined);
+    const hiddenBy = this.hiddenBy(session.agentId);
+    if (hiddenBy !== undefined) {
+      // What the agent has not seen stays news for its next look.
+      session.texts.delete(page);
+      session.looks.delete(page);
+      const changes = { text: hiddenBy, full: false, added: 0, removed: 0 };
+      const look = { tab, url: mark.url, title: '', snapshot: '', truncated: false };
+      return { ...look, changed: false, urlChanged: false, changes };
+    }
     if (!state) {
       const text = 'The page is still loading – browser.snapshot reads it once it is there.';
       const address = shownAddress(page, redactIn(session));
