@@ -19,6 +19,7 @@ export interface ElementFacts {
   nearbyText?: string;
   /** SHA-256 of the texts about to be sent; empty when there are none. */
   textHash: string;
+  /** Their beginning, long enough that what is masked in it is whole. */
   preview: string;
 }
 

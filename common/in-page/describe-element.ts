@@ -170,6 +170,6 @@ export function describeElement(
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     textHash: texts.length > 0 ? sha256(texts.join('\u0001')) : '',
-    preview: clip(texts.join(' · '), 120),
+    preview: clip(texts.join(' · '), 5000),
   };
 }

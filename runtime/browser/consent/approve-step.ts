@@ -100,7 +100,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
       // The agent reads the question too, when it is refused.
       const { session } = await services.browsers.tabOf(agent.id);
       await services.browsers.refreshHidden(session, page);
-      return facts && { ...facts, preview: session.hidden.redact(facts.preview) };
+      return facts && { ...facts, preview: session.hidden.redact(facts.preview, page.url()) };
     });
 }
 

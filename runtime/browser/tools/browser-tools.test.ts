@@ -153,6 +153,15 @@ test('what a click presses and where keys go decides, not what the agent names',
     expect((await refused).isError).toBe(true);
   }
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
+
+  // Where the question ends in the middle of it.
+  await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-Lkq83hfA92hdkAk2', createdBy: 'human' });
+  const value = `${'word '.repeat(22)}sk-Lkq83hfA92hdkAk2`;
+  await call('browser.act', { action: 'fill', ref: message, value });
+  const refused = call('browser.act', { action: 'press', key: 'Enter', ref: message });
+  await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toMatch(/word secret:/);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+  await refused;
 }, 90_000);
 
 test('what a person does in the browser reaches no agent, by whatever way it looks', async () => {

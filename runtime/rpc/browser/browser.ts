@@ -4,7 +4,7 @@ import type { AgentBrowserEntry } from '../../../common/records/live-view.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personSideTabs } from '../../visibility/person-side-tabs.ts';
+import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
@@ -86,12 +86,6 @@ function agentOf(params: object): string {
 }
 
 function checkShared(agentId: string, context: RpcContext): void {
-  const { db, sideTabs, paneShares } = context.services;
-  const person = requirePerson(context);
-  const { spaces } = personSideTabs(db, person.id, sideTabs.sharedSideTabs());
-  const isShown = Object.values(spaces).some(({ tabs }) =>
-    tabs.some((tab) => tab.panel === 'agent' && tab.agentId === agentId),
-  );
-  if (isShown || paneShares.isSharedWith(`agent:${agentId}`, person.id)) return;
+  if (seesAgentBrowser(context.services, requirePerson(context).id, agentId)) return;
   throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
 }

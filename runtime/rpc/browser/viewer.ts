@@ -46,7 +46,7 @@ export function viewerOf({ services, scope, signal }: Asking, seat?: string): Vi
 }
 
 function handsOf(services: Services, person: string, device: string, window?: string): BrowserHolder {
-  const name = knownMemberName(services, person) ?? 'Somebody else';
+  const name = knownMemberName(services, person) ?? (person === humanId ? 'The owner' : 'A colleague');
   const place = cleanLine(services.pcs.store.get(device)?.name ?? '');
   return { person, name, ...(place && { device: firstChars(place, 60) }), ...(window && { window }) };
 }

@@ -17,7 +17,8 @@ export async function landInDraft(place: WordsPlace, result: DictationResult): P
     addAttachments(place.draft, recordings);
     if (!recordings.every(isStored)) void flushHeldRecordings();
   }
-  await flushDraft(place.draft);
+  // From here on the draft outlives the page, whether or not the runtime has it.
+  void flushDraft(place.draft);
   await landed();
   return kept.length === 0 && !failed;
 }

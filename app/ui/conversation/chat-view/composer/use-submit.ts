@@ -4,7 +4,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
-import { speechInto } from '../../../voice/voice-state.ts';
+import { composerBusy, speechInto } from '../../../voice/voice-state.ts';
 import { uploadingNames } from './attach-files.ts';
 import { draftProblem } from './draft-problem.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
@@ -22,7 +22,7 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
 
   function possible(): boolean {
     const draft = draftOf(chat.id);
-    if (busy || uploadingNames(chat.id).length > 0 || draftProblem(draft)) return false;
+    if (busy || uploadingNames(chat.id).length > 0 || composerBusy(chat.id) || draftProblem(draft)) return false;
     return (hasContent(draft) || speechInto(chat.id) !== undefined) && (schedulable || !scheduling);
   }
 
