@@ -48,7 +48,8 @@ export class SiteGuard {
     const frame = frameOf(request);
     if (!frame) return this.#park(route, request);
     if (frame.parentFrame() || this.#loading.has(frame.page())) return route.fallback();
-    return (await this.#holds(request.url(), frame.page())) ? route.abort('blockedbyclient') : route.fallback();
+    // With any other reason, an error page would take the place of what the agent has written on this one.
+    return (await this.#holds(request.url(), frame.page())) ? route.abort('aborted') : route.fallback();
   }
 
   async #park(route: Route, request: Request): Promise<void> {
@@ -81,7 +82,7 @@ export class SiteGuard {
       const isTop = frameId === frameTree.frame.id;
       const held = isTop && (await this.#holds(request.url, page));
       const sending = held
-        ? devtools.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        ? devtools.send('Fetch.failRequest', { requestId, errorReason: this.#failure(page) })
         : devtools.send('Fetch.continueRequest', { requestId, ...(isTop && this.#asParked(request.url, page)) });
       await sending.catch(() => {});
     });
@@ -90,6 +91,11 @@ export class SiteGuard {
     await devtools.send('Network.setBypassServiceWorker', { bypass: true });
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
+  }
+
+  /** A new tab that stayed would count as one that shows the site already. */
+  #failure(page: Page): 'Aborted' | 'BlockedByClient' {
+    return this.#loading.has(page) ? 'BlockedByClient' : 'Aborted';
   }
 
   /** A form that was sent into a new tab is sent again as it was. */
