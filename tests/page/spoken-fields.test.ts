@@ -35,7 +35,6 @@ test('a task is spoken, and given at once with all its words', async () => {
   await field.fill('Today:');
   await speak();
   expect(await field.getAttribute('placeholder')).toBe('Listening…');
-  await page.screenshot({ path: '/tmp/task-speaking.png' });
   await button(page, 'Give').click();
   const titles = async () => (await runtime.call('tasks.list')).map(({ title }) => title);
   await expect.poll(titles).toContain('Today: water the plants');

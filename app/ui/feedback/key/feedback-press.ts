@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { dictationCancelAction } from '../../voice/dictation/dictation-button.tsx';
 import { finishInField, speakIntoField } from '../../voice/dictation/spoken-field.ts';
 import { voiceProblem } from '../../voice/takes/voice-problem.ts';
@@ -40,7 +41,8 @@ const press = new HoldTap(
       void dictationCancelAction(feedbackSpeech.key)?.run();
     },
   },
-  () => voiceProblem() === undefined,
+  // What listens comes from the runtime.
+  () => rpc.isOpen && voiceProblem() === undefined,
 );
 
 export const feedbackPress = {
