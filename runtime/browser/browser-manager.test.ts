@@ -107,8 +107,11 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
   const { manager } = agentBrowsers({ rules: { active: () => true, open: (_, site) => site !== closed } });
   for (const way of Object.keys(ways)) {
     await manager.open(agent, { url: at('1', `/${way}`) });
-    const { changes } = await manager.batch(agent, { steps: [{ action: 'click', target: { text: 'go' } }] });
+    const { changes, url, newTab } = await manager.batch(agent, {
+      steps: [{ action: 'click', target: { text: 'go' } }],
+    });
     expect(changes.text, way).toMatch(/^Secure mode held back the move to 127\.0\.0\.3/);
+    if (!newTab) expect(url, way).toBe(at('1', `/${encodeURI(way)}`));
   }
   expect(hits.filter((hit) => hit.startsWith(closed))).toEqual([]);
 }, 60_000);

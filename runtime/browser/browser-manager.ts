@@ -33,6 +33,11 @@ import { checkPageUrl } from './steps/page-url.ts';
 import { runSteps } from './steps/run-steps.ts';
 import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts';
 
+/**
+ * What a page gets after each step before the agent reads it. Many dialogs appear only behind a transition, and a look
+ * that comes too early costs a whole call of the model.
+ */
+export const restMs = 400;
 const mostSteps = 20;
 const largestPicture = 8 * mebibyte;
 const mostRead = mebibyte;
@@ -68,7 +73,7 @@ export class BrowserManager {
 
   constructor(
     private readonly services: Needed,
-    { settleMs = 400, actionTimeoutMs = 10_000, ...options }: ManagerOptions,
+    { settleMs = restMs, actionTimeoutMs = 10_000, ...options }: ManagerOptions,
   ) {
     this.timeoutMs = actionTimeoutMs;
     this.takeovers = new BrowserTakeovers(services.clock);
@@ -217,6 +222,15 @@ export class BrowserManager {
   async setupKeys(agentId: string, { tab, use }: TabCall = {}): Promise<{ host: string; keys: TotpParams[] }> {
     const { page } = await this.tabOf(agentId, tab, use);
     return { host: hostOf(page), keys: findTotpKeys(await readSetupTexts(page)) };
+  }
+
+  /** What the agent last read of a page, unless its browser is closed or a person holds it. */
+  lastSeen(agentId: string, tab?: string): { url: string; snapshot?: string } | undefined {
+    const session = this.takeovers.active(agentId) ? undefined : this.#sessions.get(agentId);
+    const page =
+      session &&
+      (tab === undefined ? activePage(session) : openPages(session).find((one) => session.tabIds.get(one) === tab));
+    return page && { url: page.url(), snapshot: session.texts.get(page) };
   }
 
   /** Refused while a person holds the browser; starts it otherwise. */

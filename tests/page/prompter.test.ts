@@ -18,7 +18,8 @@ const lines = 'Roof Floor Door Window Kitchen Stage Garden Cellar Attic Stairs H
   .map(
     (part) => `This year we mend the **${part}** of the old house, and then we thank everybody who helped us with it.`,
   );
-const script = lines.join('\n\n');
+const greeting = 'Good evening, neighbours and friends, and welcome to our small celebration.';
+const script = [greeting, ...lines].join('\n\n');
 
 async function openPrompter(screen?: (typeof screens)[number]['screen']) {
   const page = await openViews('voice/prompter/prompter.test-support.tsx', screen);
@@ -69,6 +70,8 @@ test('a script follows the words that are heard, and marks the last of them', as
   await expect.poll(marked).toBe('Attic');
   await expect.poll(place).toBeGreaterThan(100);
   expect(await button('Faster').isDisabled()).toBe(true);
+  await show({ heard: `${heard} No, once more. ${greeting}`, wpm: 150 });
+  await expect.poll(place).toBeLessThan(60);
   await show({ heard: '' });
   await expect.poll(marked).toBe('');
   expect(await button('Faster').isDisabled()).toBe(false);

@@ -51,7 +51,8 @@ export class SiteGuard {
     const frame = frameOf(request);
     if (!frame) return this.#park(route, request);
     if (frame.parentFrame() || this.#loading.has(frame.page())) return route.fallback();
-    return (await this.#holds(request.url(), frame.page())) ? route.abort('blockedbyclient') : route.fallback();
+    // With any other reason, an error page would take the place of what the agent has written on this one.
+    return (await this.#holds(request.url(), frame.page())) ? route.abort('aborted') : route.fallback();
   }
 
   async #park(route: Route, request: Request): Promise<void> {
@@ -84,7 +85,7 @@ export class SiteGuard {
       const isTop = frameId === frameTree.frame.id;
       const held = isTop && (await this.#holds(request.url, page));
       const sending = held
-        ? devtools.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        ? devtools.send('Fetch.failRequest', { requestId, errorReason: this.#failure(page) })
         : devtools.send('Fetch.continueRequest', { requestId, ...(isTop && this.#asParked(request.url, page)) });
       await sending.catch(() => {});
     });
@@ -108,6 +109,11 @@ export class SiteGuard {
     });
     await devtools.send('ServiceWorker.enable');
     await waitAtMost(answerMs, forgotten);
+  }
+
+  /** A new tab that stayed would count as one that shows the site already. */
+  #failure(page: Page): 'Aborted' | 'BlockedByClient' {
+    return this.#loading.has(page) ? 'BlockedByClient' : 'Aborted';
   }
 
   /** A form that was sent into a new tab is sent again as it was. */

@@ -63,6 +63,8 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect(filled.isError).toBe(false);
   const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
   expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
+  const missed = { action: 'hover', text: 'Save', exact: true, waitFor: { text: 'never', timeoutMs: 200 } };
+  expect((await call('browser.act', missed)).text).toMatch(/did not come in time\.\nTab t1 · [\s\S]*No change/);
   expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
     /^Waited .*did not come in time/,
   );

@@ -1,22 +1,20 @@
-import { useState } from 'preact/hooks';
 import { durationText, secondMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
 import type { IconName } from '../../../controls/icon-names.ts';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
-import { runOrNotify, toastError } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
-import { uploadInPieces } from '../../../data/files/upload-file.ts';
 import { CameraPreview } from '../../../voice/devices/camera-preview.tsx';
 import { canRecord } from '../../../voice/devices/can-record.ts';
 import { DeviceSelect } from '../../../voice/devices/device-select.tsx';
 import type { RecordKind } from '../../../voice/devices/record-kind.ts';
-import { liveWordsLine, liveWordsTitle, useLiveWords } from '../../../voice/prompter/live-words.ts';
+import { useLiveWords } from '../../../voice/prompter/live-words.ts';
+import { LiveWordsLine } from '../../../voice/prompter/live-words-line.tsx';
 import { Pace } from '../../../voice/prompter/pace.tsx';
 import { Prompter } from '../../../voice/prompter/prompter.tsx';
 import { RecordDot } from '../../../voice/recordings/record-dot.tsx';
 import type { Take } from '../../../voice/recordings/recording.ts';
-import { extensionOf } from '../../../voice/recordings/recording-names.ts';
 import { useRecorder } from '../../../voice/recordings/use-recorder.ts';
+import { useSendTake } from '../../../voice/recordings/use-send-take.ts';
 import { ProgressBar } from '../progress-bar.tsx';
 import type { WidgetProps } from './widget.ts';
 import './record-widget.css';
@@ -36,7 +34,7 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
   const { mode: kind, camera = 'any', maxSeconds, instructions, script, bullets = [] } = block;
   const recorder = useRecorder(kind, { camera, maxSeconds, maxBytes, draftKey });
   const { state, error, stream, elapsed, started, take, facing, devices, resumable } = recorder.view.value;
-  const [uploaded, setUploaded] = useState<number>();
+  const { uploaded, send } = useSendTake(recorder, { submit, maxBytes });
   const isLive = canRecord(kind);
   const start = startSteps[kind];
   const isSending = busy || uploaded !== undefined;
@@ -55,24 +53,6 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
     if (isLive) return recorder.retake();
     recorder.reset();
     await chooseFile();
-  }
-
-  async function send({ blob, mime, seconds }: Take): Promise<void> {
-    if (maxBytes !== undefined && blob.size > maxBytes) {
-      return toastError(new Error('This recording is too large. Record a shorter take.'), 'Upload failed');
-    }
-    const name = (blob instanceof File && blob.name) || recordedName(mime);
-    setUploaded(0);
-    const file = await runOrNotify(() => uploadInPieces(blob, name, { onProgress: setUploaded }), 'Upload failed');
-    const answer = file && {
-      file: file.id,
-      name: file.name || name,
-      mime,
-      seconds: Math.round(seconds),
-      size: file.size,
-    };
-    if (answer && (await submit(answer))) recorder.reset();
-    setUploaded(undefined);
   }
 
   return (
@@ -98,8 +78,8 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
         </p>
       )}
       {state === 'recording' && (
-        <p class="muted" title={liveWordsTitle}>
-          {liveWordsLine(words, started)}
+        <p>
+          <LiveWordsLine words={words} started={started} />
         </p>
       )}
       {error && (
@@ -147,7 +127,12 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
         )}
         {take && (
           <>
-            <Button large variant="primary" busy={isSending} onClick={() => send(take)}>
+            <Button
+              large
+              variant="primary"
+              busy={isSending}
+              onClick={() => send(take, 'recording', { seconds: Math.round(take.seconds) })}
+            >
               Send
             </Button>
             <Button large disabled={isSending} onClick={retake}>
@@ -163,9 +148,4 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
 function Player({ take, isAudio }: { take: Take; isAudio: boolean }) {
   const props = { controls: true, preload: 'metadata', src: take.url, 'aria-label': 'Your recording' } as const;
   return isAudio ? <audio {...props} /> : <video {...props} playsInline />;
-}
-
-/** "recording-2025-03-07-09-05-00.webm" */
-function recordedName(mime: string): string {
-  return `recording-${new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-')}.${extensionOf(mime)}`;
 }

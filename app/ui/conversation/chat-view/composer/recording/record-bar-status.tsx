@@ -1,7 +1,8 @@
 import { durationText, secondMs } from '../../../../../../common/time/durations.ts';
 import { classes } from '../../../../controls/classes.ts';
 import { DeviceSelect } from '../../../../voice/devices/device-select.tsx';
-import { liveWordsLine, liveWordsTitle, useLiveWords } from '../../../../voice/prompter/live-words.ts';
+import { useLiveWords } from '../../../../voice/prompter/live-words.ts';
+import { LiveWordsLine } from '../../../../voice/prompter/live-words-line.tsx';
 import { Pace } from '../../../../voice/prompter/pace.tsx';
 import { attachProgress } from '../../../../voice/recordings/attach-recording.ts';
 import { RecordDot } from '../../../../voice/recordings/record-dot.tsx';
@@ -22,12 +23,13 @@ export function RecordBarStatus({ chatId, recorder, isFile, isAttaching, problem
   const words = useLiveWords(stream, state === 'recording' && started, chatId);
   if (state === 'recording' && !take) {
     return (
-      <span class="grow ellipsis" role="status">
-        <RecordDot started={started} />
-        {started ? durationText(elapsed * secondMs) : 'Starting…'}
-        <Pace wpm={words.wpm} />
-        {started && ' · '}
-        <span title={liveWordsTitle}>{liveWordsLine(words, started)}</span>
+      <span class="grow line" role="status">
+        <span>
+          <RecordDot started={started} />
+          {started ? durationText(elapsed * secondMs) : 'Starting…'}
+          <Pace wpm={words.wpm} />
+        </span>
+        <LiveWordsLine words={words} started={started} />
       </span>
     );
   }
