@@ -34,7 +34,7 @@ test('a script follows the voice that reads it, until hearing fails, which leave
   const marked = () => page.evaluate(() => [...(CSS.highlights.get('prompter-heard') ?? [])].join());
   expect(await marked()).toBe('about');
   await expect.poll(() => provider.posts.length).toBe(2);
-  await page.getByText('0:08').waitFor();
+  await page.getByText(/^0:08/).waitFor();
   expect(provider.posts).toHaveLength(2);
   await button('Stop').click();
   await button('Send').click();
