@@ -97,15 +97,13 @@ test('what was said when the page went is in the composer at the next visit', as
 });
 
 test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
-  const { runtime, chatId, page, button, link, hears, speak, text, provider } = await speaking();
+  const { runtime, chatId, page, button, link, hears, speak, text, provider, lines } = await speaking();
   hears('Buy oats.');
-  await speak(2);
+  const offline = 'The connection is down: the recording uploads once it is back. The recording was attached instead.';
   await link.cut();
-  await page.waitForTimeout(6500);
+  await speak(7);
   await button('Stop dictation').click();
-  await page
-    .getByText('The connection is down: the recording uploads once it is back. The recording was attached')
-    .waitFor();
+  await page.getByText(`Dictation not transcribed · ${offline}`).waitFor();
   await page.reload();
   await button('Transcribe again').click();
   await page.getByText('Not uploaded yet').waitFor();
@@ -114,6 +112,20 @@ test('without a connection the recording waits in its composer, also after a rel
   await button('Transcribe again').click();
   await expect.poll(text).toBe('Buy oats.');
   expect([await button('Transcribe again').count(), provider.posts.length]).toEqual([0, 1]);
+
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await button('Send').click();
+  await page.reload();
+  link.mend();
+  const recording = {
+    name: expect.stringMatching(/^Dictation .*\.wav$/),
+    fileId: expect.stringMatching(/^[\da-f]{64}$/),
+  };
+  await expect.poll(lines).toMatchObject([{ body: 'Buy oats.', attachments: [recording] }]);
+  expect(await button('Transcribe again').count()).toBe(0);
 });
 
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
