@@ -57,6 +57,7 @@ async function openComposer(screen?: BrowserContextOptions) {
       await button('Add').click();
       await page.getByRole('menuitem', { name: item }).click();
     },
+    attached: (name: RegExp) => page.locator('.composer .file-chip button').getByText(name).waitFor(),
     async sentLengths() {
       await chat.field.fill('Look');
       await button('Send').click();
@@ -70,18 +71,18 @@ async function openComposer(screen?: BrowserContextOptions) {
 }
 
 test('sound and film are recorded in the composer, and reach the chat with their length', async () => {
-  const { page, chat, button, record, sentLengths } = await openComposer();
+  const { page, chat, button, record, sentLengths, attached } = await openComposer();
   await record('Record audio');
   await page.getByText('0:02').waitFor();
   expect(await devicesOf(page)).toEqual(['audio']);
   await button('Stop').click();
-  await page.getByText(/^Recording .*\.wav$/).waitFor();
+  await attached(/^Recording .*\.wav$/);
   await record('Record video');
   await button('Photo').waitFor();
   await button('Record').click();
   await page.getByText('0:02').waitFor();
   await button('Stop').click();
-  await page.getByText(/^Video .*\.webm$/).waitFor();
+  await attached(/^Video .*\.webm$/);
   expect(await devicesOf(page)).toEqual([]);
 
   for (const ms of await sentLengths()) expect(Math.abs(ms - 2500)).toBeLessThan(1200);
@@ -97,7 +98,7 @@ test('sound and film are recorded in the composer, and reach the chat with their
 });
 
 test('a recording outlives its page, and an upload that failed', async () => {
-  const { page, link, button, record, sentLengths } = await openComposer();
+  const { page, link, button, record, sentLengths, attached } = await openComposer();
   await record('Record audio');
   await page.getByText('0:03').waitFor();
   await page.reload();
@@ -109,7 +110,7 @@ test('a recording outlives its page, and an upload that failed', async () => {
   expect(await button('Send').getAttribute('aria-disabled')).toBe('true');
   link.refuse = () => undefined;
   await button('Attach').click();
-  await page.getByText(/^Recording .*\.wav$/).waitFor();
+  await attached(/^Recording .*\.wav$/);
   const [ms] = await sentLengths();
   expect(ms).toBeGreaterThan(1500);
   await page.reload();
@@ -135,7 +136,7 @@ test('whoever leaves a chat closes its camera, and finds the recording there unt
 });
 
 test.each(screens)('the recording bar: $name', async ({ screen }) => {
-  const { page, button, record } = await openComposer(screen);
+  const { page, button, record, attached } = await openComposer(screen);
   await record('Record audio');
   await page.getByText('0:01').waitFor();
   expect([
@@ -143,7 +144,7 @@ test.each(screens)('the recording bar: $name', async ({ screen }) => {
     ...(screen.hasTouch ? await smallTouchTargets(page, '.record-bar') : []),
   ]).toEqual([]);
   await button('Stop').click();
-  await page.getByText(/^Recording .*\.wav$/).waitFor();
+  await attached(/^Recording .*\.wav$/);
 });
 
 test('a phone films with its own camera, and a mini-app gets what the person speaks for it', async () => {
@@ -153,7 +154,7 @@ test('a phone films with its own camera, and a mini-app gets what the person spe
   await page.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Record video' }).click();
   await (await choosing).setFiles('runtime/media/samples/film.webm');
-  await page.getByText('film.webm').waitFor();
+  await page.getByRole('button', { name: /^film.webm/ }).waitFor();
 
   await agentWrites(fence('app title="Talk" todo permissions="microphone"', '<p>Hi</p>'));
   await button('Allow').click();

@@ -1,10 +1,13 @@
 import { signal } from '@preact/signals';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { canTalk } from '../talk/can-talk.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { dictationCancelAction } from '../../voice/dictation/dictation-button.tsx';
+import { finishInField, speakIntoField } from '../../voice/dictation/spoken-field.ts';
+import { voiceProblem } from '../../voice/takes/voice-problem.ts';
+import { feedbackSpeech } from '../talk/feedback-talk.ts';
 import { HoldTap } from './hold-tap.ts';
 
 const form = () => import('../form/open-feedback.ts');
-const talk = () => import('../talk/feedback-talk.ts');
 const notOpened = 'Could not open the feedback form';
 
 /** The copy of the key that is held while the person talks. */
@@ -23,25 +26,23 @@ const press = new HoldTap(
     tap: () => void runOrNotify(async () => (await form()).toggleFeedbackForm(), notOpened),
     holdStart() {
       heldKey.value = pressedKey;
-      void runOrNotify(async () => (await talk()).startTalk(), notOpened);
+      void speakIntoField(feedbackSpeech);
     },
     holdEnd() {
       heldKey.value = null;
       void runOrNotify(async () => {
-        const finished = (await talk()).finishTalk();
+        const finished = finishInField(feedbackSpeech);
         await (await form()).openFeedbackForm();
         await finished;
       }, notOpened);
     },
     holdCancel() {
       heldKey.value = null;
-      void talk().then(
-        ({ cancelTalk }) => cancelTalk(),
-        () => {},
-      );
+      void dictationCancelAction(feedbackSpeech.key)?.run();
     },
   },
-  canTalk,
+  // What listens comes from the runtime.
+  () => rpc.isOpen && voiceProblem() === undefined,
 );
 
 export const feedbackPress = {

@@ -5,6 +5,7 @@ import { leftTakes } from '../takes/take-journal.ts';
 import { noticeFailedTakes } from './failed-dictation.ts';
 import { restoreHeldRecordings } from './held-recordings.ts';
 import { landInDraft } from './land-in-draft.ts';
+import { spokenField } from './spoken-fields.ts';
 import { transcribing } from './transcriptions.ts';
 import { type DictationResult, spokenLanguage, wordsOf } from './words-of-take.ts';
 
@@ -23,12 +24,13 @@ export async function landLeftTakes(): Promise<void> {
     );
     if (!result) continue;
     if (chatId) await landInDraft(head, result);
-    else leaveToPerson(result);
+    else await landElsewhere(head.draft, result);
   }
 }
 
-/** Their place is gone, or keeps nothing for the next visit. */
-function leaveToPerson({ text, kept }: DictationResult): void {
-  strand({ text });
-  noticeFailedTakes(kept, { onWords: (words) => strand({ text: words }) });
+/** Their place takes no recordings, or is gone. */
+async function landElsewhere(key: string, { text, kept }: DictationResult): Promise<void> {
+  const field = (await spokenField(key)) ?? { onWords: (words: string) => strand({ text: words }) };
+  if (text) field.onWords(text);
+  noticeFailedTakes(kept, field);
 }

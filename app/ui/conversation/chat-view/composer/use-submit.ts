@@ -35,9 +35,11 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
   }
 
   async function act(as?: MessageLevel, id?: string): Promise<void> {
-    const command = as ? undefined : parseSlash(draftOf(chat.id).text);
+    const { text } = draftOf(chat.id);
+    const command = as ? undefined : parseSlash(text);
     if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
-    else if (command) await (await import('./run-slash-command.ts')).runSlashCommand(command, chat, openModelMenu);
+    else if (command)
+      await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);
     else void sendComposer(chat, { as, id });
   }
 
