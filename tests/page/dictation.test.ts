@@ -2,6 +2,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { crashAndRestart } from '../support/runtime.ts';
+import { seriousProblems } from './accessibility.ts';
 import { openPage, phoneScreen } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -58,6 +59,7 @@ test('speak, stop, correct a word, send', async () => {
   const unsure = await page.locator('.unsure-words mark').boundingBox();
   await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
   await page.getByRole('dialog', { name: 'Other words for this place' }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
   await button(/^foundry/).click();
   await button('Send').click();
   await expect
