@@ -2,9 +2,8 @@ import { useEffect } from 'preact/hooks';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogSlot } from '../../controls/layers/dialog-slot.tsx';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
-import { finishInField } from '../../voice/dictation/spoken-field.ts';
 import { feedbackDraft, sendingDraft } from '../report/feedback-draft.ts';
-import { feedbackSpeech } from '../talk/feedback-talk.ts';
+import { finishTalk } from '../talk/feedback-talk.ts';
 import { closeFeedbackForm } from './open-feedback.ts';
 import { ReportDock } from './report-dock.tsx';
 import { Stage } from './stage.tsx';
@@ -25,7 +24,7 @@ export function FeedbackForm() {
 function FormContent() {
   const sending = useSendFeedback();
   // Nothing would show that the microphone still listens. What was said joins the draft.
-  useEffect(() => () => void finishInField(feedbackSpeech), []);
+  useEffect(() => () => void finishTalk(), []);
   const { waiting } = sending;
   const draft = sendingDraft.value ?? feedbackDraft.value;
   return (

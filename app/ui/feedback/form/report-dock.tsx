@@ -8,7 +8,7 @@ import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { InboxButton } from '../inbox/inbox-button.tsx';
 import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';
-import { feedbackSpeech } from '../talk/feedback-talk.ts';
+import { feedbackSpeech } from '../talk/feedback-speech.ts';
 import { addToFeedback } from './add-files.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { FeedbackText } from './feedback-text.tsx';

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
-import { finishInField } from '../../voice/dictation/spoken-field.ts';
 import {
   emptyFeedbackDraft,
   type FeedbackDraft,
@@ -17,7 +16,7 @@ import {
   showFeedbackSent,
 } from '../sending/feedback-outbox.ts';
 import type { DeliveryOutcome } from '../sending/report-outbox.ts';
-import { feedbackSpeech } from '../talk/feedback-talk.ts';
+import { finishTalk } from '../talk/feedback-talk.ts';
 import { closeFeedbackForm } from './open-feedback.ts';
 
 /** Sends what the form holds. `waiting` is what is kept for a better connection. */
@@ -29,7 +28,7 @@ export function useSendFeedback() {
 
   async function send(): Promise<void> {
     if (sendingDraft.peek()) return;
-    if (!(await finishInField(feedbackSpeech))) return;
+    if (!(await finishTalk())) return;
     const draft = feedbackDraft.peek();
     if (sendingDraft.peek() || !hasFeedback(draft)) return;
     setMessage('');

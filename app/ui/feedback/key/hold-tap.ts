@@ -34,7 +34,7 @@ export class HoldTap {
     this.#state = 'down';
     this.events.press();
     // What the press set off may have ended it.
-    if (this.phase === 'down') this.#disarm = this.schedule(() => this.#held(), this.holdMs);
+    if (this.phase === 'down' && this.canHold()) this.#disarm = this.schedule(() => this.#held(), this.holdMs);
   }
 
   up(): void {
@@ -53,7 +53,7 @@ export class HoldTap {
 
   #held(): void {
     this.#disarm = undefined;
-    if (this.#state !== 'down' || !this.canHold()) return;
+    if (this.#state !== 'down') return;
     this.#state = 'holding';
     this.events.holdStart();
   }

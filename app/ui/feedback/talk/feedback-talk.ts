@@ -1,12 +1,8 @@
-import { joinDictation } from '../../data/dictation/insert-dictation.ts';
-import type { SpokenField } from '../../voice/dictation/spoken-field.ts';
-import { changeFeedback, feedbackDraft } from '../report/feedback-draft.ts';
+import { dictationCancelAction } from '../../voice/dictation/dictation-button.tsx';
+import { finishInField, speakIntoField } from '../../voice/dictation/spoken-field.ts';
+import { feedbackSpeech } from './feedback-speech.ts';
 
-/** The form's text, spoken into. */
-export const feedbackSpeech: SpokenField = {
-  key: 'feedback',
-  onWords(words) {
-    const { text } = joinDictation({ text: feedbackDraft.peek().text }, undefined, { text: words });
-    changeFeedback({ text, dictated: true });
-  },
-};
+export const startTalk = () => speakIntoField(feedbackSpeech);
+/** Resolves when all that was said is in the form. False when the person has to look first. */
+export const finishTalk = () => finishInField(feedbackSpeech);
+export const cancelTalk = () => dictationCancelAction(feedbackSpeech.key)?.run();

@@ -4,7 +4,7 @@ import { classes } from '../../controls/classes.ts';
 import { layerHost } from '../../controls/layers/top-layer.ts';
 import { VoiceWave, type WaveLook, waveWidth } from '../../voice/dictation/voice-wave.tsx';
 import { speechInto } from '../../voice/voice-state.ts';
-import { feedbackSpeech } from './feedback-talk.ts';
+import { feedbackSpeech } from './feedback-speech.ts';
 import './talk-overlay.css';
 
 const look: WaveLook = { bars: 24, pitch: 5, bar: 3, height: 28 };

@@ -4,7 +4,7 @@ import type { SpokenField } from './spoken-field.ts';
 const fields: Record<string, () => Promise<SpokenField>> = {
   async feedback() {
     const [{ feedbackSpeech }, { startReportOutbox }] = await Promise.all([
-      import('../../feedback/talk/feedback-talk.ts'),
+      import('../../feedback/talk/feedback-speech.ts'),
       import('../../feedback/sending/start-report-outbox.ts'),
     ]);
     // The form's earlier text comes first.

@@ -13,13 +13,14 @@ import type { CameraFacing, RecordKind } from '../devices/record-kind.ts';
 import { setRecording } from './active-recorders.ts';
 import { finishTake } from './finish-take.ts';
 import { holdRecording } from './held-recordings.ts';
+import { makeRecorder } from './make-recorder.ts';
 import { mediaSeconds } from './media-seconds.ts';
-import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
+import type { StreamRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
 const deliveryMs = secondMs;
-const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];
-const usualVideoBits = 2_500_000;
+/** A timer with more fires at once. */
+const longestTimerMs = 2 ** 31 - 1;
 /** What may still come after the limit was noticed. */
 const spareBytes = 4 * mebibyte;
 
@@ -104,6 +105,7 @@ export class Recording {
   }
 
   readonly prepare = async (): Promise<void> => {
+    if (this.#closed) return;
     const turn = this.#closeStream();
     this.#set({ state: 'preparing', error: undefined });
     try {
@@ -126,9 +128,11 @@ export class Recording {
     const { state, stream } = this.view.peek();
     if (state !== 'ready' || !stream) return;
     try {
-      const recorder = this.#makeRecorder(stream);
+      const { maxSeconds, draftKey } = this.options;
+      const recorder =
+        this.options.makeRecorder?.(stream) ?? makeRecorder(this.kind, stream, this.#maxBytes, maxSeconds);
       void this.#kept?.leave();
-      this.#kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
+      this.#kept = KeptTake.begin(draftKey, recorder.mimeType || 'video/webm');
       this.#recorder = recorder;
       this.#chooser?.pause();
       this.#follow(recorder, this.#kept);
@@ -160,7 +164,7 @@ export class Recording {
     this.#dropTake();
     const turn = this.#closeStream();
     const seconds = await mediaSeconds(file);
-    if (turn !== this.#turn) return;
+    if (turn !== this.#turn || this.#closed) return;
     void this.#kept?.leave();
     this.#kept = KeptTake.begin(
       isPcWindow ? undefined : this.options.draftKey,
@@ -204,6 +208,8 @@ export class Recording {
   async moveTo(draftKey: string | undefined): Promise<void> {
     if (draftKey === undefined || draftKey === this.options.draftKey) return;
     this.options.draftKey = draftKey;
+    this.#release?.();
+    this.#release = undefined;
     this.#hold();
     await this.#kept?.moveTo(draftKey);
   }
@@ -221,16 +227,6 @@ export class Recording {
     if (!isRunning) void this.#kept?.leave();
   }
 
-  #makeRecorder(stream: MediaStream): MediaRecorder | StreamRecorder {
-    const { maxSeconds = 0, makeRecorder } = this.options;
-    if (makeRecorder) return makeRecorder(stream);
-    if (this.kind === 'audio') return new WavRecorder(stream);
-    const mimeType = videoTypes.find((type) => MediaRecorder.isTypeSupported(type));
-    // A take of the whole length has to fit.
-    const fitting = maxSeconds > 0 ? (this.#maxBytes * 8 * 0.8) / maxSeconds : usualVideoBits;
-    return new MediaRecorder(stream, { mimeType, videoBitsPerSecond: Math.min(usualVideoBits, Math.floor(fitting)) });
-  }
-
   get #maxBytes(): number {
     return Math.min(this.options.maxBytes ?? Infinity, uploadLimits.totalBytes) - spareBytes;
   }
@@ -243,7 +239,7 @@ export class Recording {
       if (startedAt !== undefined) return;
       startedAt = performance.now();
       this.#set({ started: true });
-      if (maxSeconds !== undefined) this.#limit = setTimeout(this.stop, maxSeconds * secondMs);
+      if (maxSeconds) this.#limit = setTimeout(this.stop, Math.min(maxSeconds * secondMs, longestTimerMs));
     };
     recorder.onstart = begin;
     recorder.ondataavailable = ({ data }: { data: Blob }) => {
