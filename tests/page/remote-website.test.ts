@@ -101,6 +101,7 @@ test("the pane's keys stay the app's over a website, and one that cannot be reac
     method === 'side.pull' ? { code: 'unavailable', message: 'Laptop is offline.' } : undefined;
   await page.getByRole('tabpanel').getByText('Laptop is offline.').waitFor();
   expect(await button('Reload').isDisabled()).toBe(true);
+  expect(await button('Open in system browser').isEnabled()).toBe(true);
   link.refuse = () => undefined;
   await picture('Old Foundry').waitFor();
   expect(await button('Reload').isEnabled()).toBe(true);
