@@ -2,6 +2,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { crashAndRestart } from '../support/runtime.ts';
+import { seriousProblems } from './accessibility.ts';
 import { openPage, phoneScreen } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -58,6 +59,7 @@ test('speak, stop, correct a word, send', async () => {
   const unsure = await page.locator('.unsure-words mark').boundingBox();
   await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
   await page.getByRole('dialog', { name: 'Other words for this place' }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
   await button(/^foundry/).click();
   await button('Send').click();
   await expect
@@ -97,15 +99,13 @@ test('what was said when the page went is in the composer at the next visit', as
 });
 
 test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
-  const { runtime, chatId, page, button, link, hears, speak, text, provider } = await speaking();
+  const { runtime, chatId, page, button, link, hears, speak, text, provider, lines } = await speaking();
   hears('Buy oats.');
-  await speak(2);
+  const offline = 'The connection is down: the recording uploads once it is back. The recording was attached instead.';
   await link.cut();
-  await page.waitForTimeout(6500);
+  await speak(7);
   await button('Stop dictation').click();
-  await page
-    .getByText('The connection is down: the recording uploads once it is back. The recording was attached')
-    .waitFor();
+  await page.getByText(`Dictation not transcribed · ${offline}`).waitFor();
   await page.reload();
   await button('Transcribe again').click();
   await page.getByText('Not uploaded yet').waitFor();
@@ -114,6 +114,20 @@ test('without a connection the recording waits in its composer, also after a rel
   await button('Transcribe again').click();
   await expect.poll(text).toBe('Buy oats.');
   expect([await button('Transcribe again').count(), provider.posts.length]).toEqual([0, 1]);
+
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await button('Send').click();
+  await page.reload();
+  link.mend();
+  const recording = {
+    name: expect.stringMatching(/^Dictation .*\.wav$/),
+    fileId: expect.stringMatching(/^[\da-f]{64}$/),
+  };
+  await expect.poll(lines).toMatchObject([{ body: 'Buy oats.', attachments: [recording] }]);
+  expect(await button('Transcribe again').count()).toBe(0);
 });
 
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {

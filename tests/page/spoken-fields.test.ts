@@ -53,6 +53,7 @@ test('what was said into a field outlives a reload and a refused transcription',
   await button(page, 'Give').click();
   await page.getByText(/^Dictation not transcribed · .*The recording is kept\.$/).waitFor();
   expect(await field.inputValue()).toBe('Today: Feed the cat.');
+  await page.reload();
   hears('Call the roofer.');
   await button(page, 'Transcribe again').click();
   await expect.poll(() => field.inputValue()).toBe('Today: Feed the cat. Call the roofer.');
