@@ -52,7 +52,9 @@ const office = `<title>Office</title><h1>Office</h1>
 
 test('an agent learns what a page asks, downloads and hides behind buttons', async () => {
   const { at } = await webSites((path) =>
-    path === '/list' ? { headers: { 'content-type': 'text/csv' }, body: 'a,b' } : office,
+    path === '/list'
+      ? { headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' }, body: 'a,b' }
+      : office,
   );
   const { manager, workspace } = agentBrowsers();
   await manager.open(agent, { url: at('1') });
@@ -66,6 +68,8 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   const saved =
     /Downloaded to (\S+-Übersicht\.csv) in the workspace/.exec((await click('List')).changes.text)?.[1] ?? '';
   expect(readFileSync(join(workspace, saved), 'utf8')).toBe('a,b');
+  const opened = await manager.open(agent, { url: at('1', '/list') });
+  expect(opened).toMatchObject({ title: 'Empty', snapshot: expect.stringMatching(/^Downloaded to .*\n- heading/) });
   const asked: string[] = [];
   const attached = await manager.batch(agent, {
     steps: [{ action: 'upload', target: { text: 'Attach' }, files: [saved] }],

@@ -6,10 +6,11 @@ import { showToast } from '../../controls/notices/toasts.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
 import type { KeptRecording } from '../takes/take.ts';
 import { dictatingChat, transcribingChats } from '../voice-state.ts';
+import { dropFailedTake, keepFailedTake } from './failed-takes.ts';
 import { hearAgain } from './hear-again.ts';
 import { transcribing } from './transcriptions.ts';
 
-interface WordsWanted {
+export interface WordsWanted {
   onWords(words: string): unknown;
   /** The draft that the words are for, whose line may be sent before they come. */
   key?: string;
@@ -23,11 +24,17 @@ export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsW
 }
 
 export function dictationFailedNotice(attachment: Attachment, wanted: WordsWanted, reason: string): void {
+  const title = 'Dictation not transcribed';
   const held = heldRecordingId(attachment.fileId);
-  if (held) wantedOfHeld.set(held, wanted);
-  const body = `${reason} ${held ? 'The recording waits in this page.' : 'The recording is kept.'}`.trim();
+  if (held) {
+    wantedOfHeld.set(held, wanted);
+    showToast({ title, body: `${reason} The recording waits in this page.`.trim(), tone: 'error' }, 0);
+    return;
+  }
+  void keepFailedTake({ attachment, key: wanted.key, reason });
   const action = { label: 'Transcribe again', run: () => transcribeAgain(attachment, wanted) };
-  showToast({ title: 'Dictation not transcribed', body, tone: 'error', ...(!held && { action }) }, 0);
+  const onDismiss = () => dropFailedTake(attachment);
+  showToast({ title, body: `${reason} The recording is kept.`.trim(), tone: 'error', action, onDismiss }, 0);
 }
 
 /** Who waits for the words of a recording that has been uploaded by now. Else a notice shows them. */
@@ -59,6 +66,7 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
 async function heardWords(attachment: Attachment, wanted: WordsWanted): Promise<string> {
   try {
     const { text } = await hearAgain(attachment);
+    void dropFailedTake(attachment);
     if (!text.trim()) showToast({ title: 'Nothing heard in the recording' });
     return text.trim();
   } catch (error) {
