@@ -5,6 +5,20 @@ import { launchSetUpRuntime } from './chat-page.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { button } from './models-page.ts';
 
+/** What the browser keeps of dictations. */
+function keptSpeech(): Promise<IDBValidKey[]> {
+  return new Promise((resolve) => {
+    const opening = indexedDB.open('ostrel-pwa');
+    opening.onsuccess = () => {
+      const keys = opening.result
+        .transaction('kv')
+        .objectStore('kv')
+        .getAllKeys(IDBKeyRange.bound('dictation', 'dictatioo'));
+      keys.onsuccess = () => resolve(keys.result);
+    };
+  });
+}
+
 async function openTaskField() {
   const runtime = await launchSetUpRuntime({ fake: false });
   const provider = await transcriptionProvider();
@@ -58,4 +72,5 @@ test('what was said into a field outlives a reload and a refused transcription',
   await button(page, 'Transcribe again').click();
   await expect.poll(() => field.inputValue()).toBe('Today: Feed the cat. Call the roofer.');
   expect(provider.posts).toHaveLength(3);
+  await expect.poll(() => page.evaluate(keptSpeech)).toEqual([]);
 });

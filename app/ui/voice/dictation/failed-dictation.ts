@@ -4,12 +4,11 @@ import { errorText } from '../../../../common/errors.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
-import { takes } from '../takes/page-takes.ts';
 import type { KeptRecording } from '../takes/take.ts';
 import { dictatingChat, transcribingChats } from '../voice-state.ts';
 import { dropFailedTake, keepFailedTake } from './failed-takes.ts';
+import { hearAgain } from './hear-again.ts';
 import { transcribing } from './transcriptions.ts';
-import { spokenLanguage } from './words-of-take.ts';
 
 export interface WordsWanted {
   onWords(words: string): unknown;
@@ -55,8 +54,8 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
   const { key } = wanted;
   const isFree = key !== undefined && dictatingChat.peek() !== key && !transcribingChats.peek().has(key);
   const words = isFree
-    ? transcribing(key, () => hearAgain(attachment, wanted)).then((heard = '') => heard)
-    : hearAgain(attachment, wanted);
+    ? transcribing(key, () => heardWords(attachment, wanted)).then((heard = '') => heard)
+    : heardWords(attachment, wanted);
   const entry: { words: Promise<string>; taken?: true } = { words };
   if (isFree) coming.set(key, entry);
   const heard = await words;
@@ -64,9 +63,9 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
   if (heard && !entry.taken) wanted.onWords(heard);
 }
 
-async function hearAgain(attachment: Attachment, wanted: WordsWanted): Promise<string> {
+async function heardWords(attachment: Attachment, wanted: WordsWanted): Promise<string> {
   try {
-    const { text } = await takes.hear(attachment.fileId, { language: spokenLanguage() });
+    const { text } = await hearAgain(attachment);
     void dropFailedTake(attachment);
     if (!text.trim()) showToast({ title: 'Nothing heard in the recording' });
     return text.trim();
