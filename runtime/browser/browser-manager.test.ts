@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
 
@@ -39,6 +41,37 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
   expect(sent).toMatchObject({ title: 'Done', urlChanged: true, points: [{ step: 0, tab: 't1' }] });
   expect(sent.changes.text).toMatch(/^New page \(was .*who=Ada&key=\[hidden field value\]$/s);
   expect((await manager.extract(agent)).text).toBe('who=Ada&key=[hidden field value]');
+}, 60_000);
+
+const office = `<title>Office</title><h1>Office</h1>
+  <button onclick="if (confirm('Delete all?') || confirm('Delete all?')) document.title = 'Empty'">Delete</button>
+  <a href="/list" download="Übersicht.csv">List</a>
+  <button onclick="file.click()">Attach</button> <input type="file" id="file" hidden onchange="names.textContent = file.files[0].name">
+  <p id="names"></p>`;
+
+test('an agent learns what a page asks, downloads and hides behind buttons', async () => {
+  const { at } = await webSites((path) =>
+    path === '/list' ? { headers: { 'content-type': 'text/csv' }, body: 'a,b' } : office,
+  );
+  const { manager, workspace } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  const click = (text: string) => manager.batch(agent, { steps: [{ action: 'click', target: { text, exact: true } }] });
+  expect(await click('Delete')).toMatchObject({
+    title: 'Office',
+    changes: { text: expect.stringContaining('got a no: "Delete all?". To say yes, I take the same step again.') },
+  });
+  expect(await click('Delete')).toMatchObject({ title: 'Empty' });
+
+  const saved =
+    /Downloaded to (\S+-Übersicht\.csv) in the workspace/.exec((await click('List')).changes.text)?.[1] ?? '';
+  expect(readFileSync(join(workspace, saved), 'utf8')).toBe('a,b');
+  const asked: string[] = [];
+  const attached = await manager.batch(agent, {
+    steps: [{ action: 'upload', target: { text: 'Attach' }, files: [saved] }],
+    before: async (_index, { action }) => void asked.push(action),
+  });
+  expect(attached.changes.text).toContain('Übersicht.csv');
+  expect(asked).toEqual(['click']);
 }, 60_000);
 
 test('in Secure mode no way that a page takes leads to a closed site', async () => {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, Response } from 'playwright-core';
 import { clamp } from '../../common/clamp.ts';
-import { OstrelError, throwBadRequest } from '../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../common/errors.ts';
 import type { BrowserTab } from '../../common/records/live-view.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
@@ -17,7 +17,14 @@ import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts
 import { readFieldValue } from './reading/read-field-value.ts';
 import { readSetupTexts } from './reading/read-setup-texts.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './sessions/browser-session.ts';
-import { activePage, BrowserSessions, openPages, takeHeldSite, withSitePass } from './sessions/browser-sessions.ts';
+import {
+  activePage,
+  BrowserSessions,
+  openPages,
+  takeHeldSite,
+  takeNews,
+  withSitePass,
+} from './sessions/browser-sessions.ts';
 import { readHiddenFields } from './sessions/observe-secret-fields.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 import { actionError } from './steps/action-error.ts';
@@ -106,7 +113,7 @@ export class BrowserManager {
         options.secret &&
         (async (id, host) => {
           const value = (await options.secret?.(id, host)) ?? '';
-          session.hidden.learnStored(value);
+          if (!options.isReadable?.(id)) session.hidden.learnStored(value);
           return value;
         }),
       tab: found.tab,
@@ -115,7 +122,7 @@ export class BrowserManager {
       stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
     });
     const review = await this.#reader.review(session, page, mark, full);
-    const text = `${takeHeldSite(session)}\n${review.changes.text}`.trim();
+    const text = [takeHeldSite(session), takeNews(session), review.changes.text].filter(Boolean).join('\n');
     return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
   }
 
@@ -253,19 +260,22 @@ export class BrowserManager {
     this.#sessions.idOf(session, page);
     session.active = page;
     takeHeldSite(session);
-    let response: Response | null;
+    let response: Response | null = null;
     try {
       const load = () => page.goto(address, { waitUntil: 'domcontentloaded', timeout: loadMs });
       response = await withSitePass(session, address, load);
     } catch (error) {
       const held = takeHeldSite(session);
-      throw held ? new OstrelError('forbidden', held) : actionError(error);
+      if (held) throw new OstrelError('forbidden', held);
+      // The page stays, and the agent reads below where the file went.
+      if (!/download is starting/i.test(errorText(error))) throw actionError(error);
     } finally {
       this.#sessions.changed(agentId);
     }
     await this.#reader.settle(session, page);
     const state = await this.#reader.state(session, page);
-    return isChallengeResponse(response) ? { ...state, humanCheck: true as const } : state;
+    const snapshot = [takeNews(session), state.snapshot].filter(Boolean).join('\n');
+    return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
   #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {

@@ -30,6 +30,7 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
     signal,
     use: useOf(context),
     secret: (id, host) => services.secrets.use(id, agent.id, host),
+    isReadable: (id) => services.secrets.find(id)?.row.kind === 'text',
     before: commitCheck(
       context,
       steps.map(({ submit }) => submit),

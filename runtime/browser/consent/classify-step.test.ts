@@ -63,4 +63,5 @@ test('a harmless step that its agent calls a submit is asked for', () => {
     kind: 'unclear',
     reason: 'the agent marks it as submit; "weiter" navigates, saves or signs in',
   });
+  expect(classifyStep(button('Log in'), true).kind).toBe('none');
 });

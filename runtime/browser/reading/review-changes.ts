@@ -69,11 +69,17 @@ function short(line: string): string {
   return cutText(line, longestLine);
 }
 
+/** A dialog often comes last on the page and stands before all else, so its lines are read first. */
 function linesOf(snapshot: string): string[] {
-  return snapshot
-    .split('\n')
-    .map((line) => line.trim().replace(/^- /, ''))
-    .filter(Boolean);
+  const inDialog: string[] = [];
+  const others: string[] = [];
+  let depth = Infinity;
+  for (const line of snapshot.split('\n')) {
+    const indent = line.search(/\S/);
+    if (indent <= depth) depth = /^\s*- '?(alert)?dialog\b/.test(line) ? indent : Infinity;
+    (depth < Infinity ? inDialog : others).push(line);
+  }
+  return [...inDialog, ...others].map((line) => line.trim().replace(/^- /, '')).filter(Boolean);
 }
 
 /** The lines that the others lack; each of theirs answers for one. */

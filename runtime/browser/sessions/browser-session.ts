@@ -1,7 +1,8 @@
-import type { BrowserContext, Page } from 'playwright-core';
+import type { BrowserContext, Download, Page } from 'playwright-core';
 import type { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { ArrivingTabs } from './arriving-tabs.ts';
 import type { BrowserLogs } from './browser-logs.ts';
+import type { PageQuestions } from './page-questions.ts';
 import type { SitePasses } from './site-passes.ts';
 
 /** An agent's open browser. What belongs to a page goes with it. */
@@ -14,6 +15,9 @@ export interface BrowserSession {
   active?: Page;
   /** Workspace paths of the newest downloads, oldest first. */
   downloads: string[];
+  /** What became of downloads, each until the agent is told. */
+  downloadNews: Map<Download, string>;
+  questions: PageQuestions;
   /** What the agent last saw of a page: its masked snapshot, and its address and title then. */
   texts: WeakMap<Page, string>;
   looks: WeakMap<Page, PageLook>;

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { BrowserContext, Page } from 'playwright-core';
+import type { BrowserContext, Download, Page } from 'playwright-core';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
@@ -12,6 +12,7 @@ import { BrowserLogs } from './browser-logs.ts';
 import { type BrowserProgram, requireBrowser } from './browser-program.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
+import { PageQuestions } from './page-questions.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
 import { SitePasses } from './site-passes.ts';
@@ -99,6 +100,7 @@ export class BrowserSessions {
     void watchWindowOpen(session, page);
     // Nothing can be loaded in it any more.
     page.on('crash', () => void page.close().catch(() => {}));
+    page.on('dialog', (dialog) => void session.questions.answer(dialog));
     page.on('download', (download) => void this.#keepDownload(session, download));
     return id;
   }
@@ -252,13 +254,15 @@ export class BrowserSessions {
     });
   }
 
-  async #keepDownload(session: BrowserSession, download: Parameters<typeof saveDownload>[0]): Promise<void> {
+  async #keepDownload(session: BrowserSession, download: Download): Promise<void> {
     const { agentId } = session;
     const { paths, clock, log } = this.services;
     const count = (by: number) => this.#downloading.set(agentId, (this.#downloading.get(agentId) ?? 0) + by);
     count(1);
+    session.downloadNews.set(download, 'A download is under way. browser.tabs lists it once it is saved.');
     const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
     count(-1);
+    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : 'A download failed.');
     // The browser shows its window with the news of a download.
     await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
@@ -272,6 +276,8 @@ function newSession(agentId: string, context: BrowserContext): BrowserSession {
     tabIds: new WeakMap(),
     nextTab: 1,
     downloads: [],
+    downloadNews: new Map(),
+    questions: new PageQuestions(),
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),
@@ -334,6 +340,13 @@ async function withPersonStep<T>(session: BrowserSession, step: () => Promise<T>
   } finally {
     session.personSteps--;
   }
+}
+
+/** What happened beside the page since the agent was last told. */
+export function takeNews({ downloadNews, questions, hidden }: BrowserSession): string {
+  const news = [hidden.redact(questions.take()), ...new Set(downloadNews.values())];
+  downloadNews.clear();
+  return news.filter(Boolean).join('\n');
 }
 
 /** What to tell the agent of a site that the guard held back since it was last asked. */

@@ -9,7 +9,8 @@ const timeoutReasons: [RegExp, string][] = [
   [/not visible/i, 'it is not visible'],
   [/not enabled/i, 'it is disabled'],
   [/not editable/i, 'it is not editable'],
-  [/waiting for (locator|getBy)/i, 'it was not found'],
+  [/element is inert/i, 'it is blocked, as by a dialog that is open'],
+  [/waiting for (locator|getBy)(?![\s\S]*locator resolved to)/i, 'it was not found'],
 ];
 
 /** A failure of the driver in words that tell an agent what to do next. */

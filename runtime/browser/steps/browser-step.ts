@@ -57,6 +57,8 @@ export interface StepOptions {
   signal?: AbortSignal;
   /** The value of a stored secret for a site; fails when it is not for this site. */
   secret?(id: string, host: string): Promise<string>;
+  /** Stored beside a password, but no secret itself, such as a user name: the page may go on showing it. */
+  isReadable?(id: string): boolean;
   /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be the element when the step runs. */
   before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedElement | undefined>;
 }

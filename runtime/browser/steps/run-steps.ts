@@ -8,7 +8,8 @@ import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { recheckElement } from '../reading/read-element.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
-import type { BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
+import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
+import { chooseFiles, takesFiles } from './choose-files.ts';
 import { moveToElement } from './move-pointer.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
@@ -55,12 +56,13 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   checkGoesOn(page, options);
   const step = { ...given, ...(await secretValue(page, given, options)) };
   let acts = false;
-  const approve = async () => {
-    const agreed = await before?.(index, given, page, timeoutMs);
+  const approve = async (action = given.action) => {
+    const asked = { ...given, action };
+    const agreed = await before?.(index, asked, page, timeoutMs);
     if (agreed) {
       // The person had minutes to answer.
       checkGoesOn(page, options);
-      await recheckElement(page, given, agreed, timeoutMs);
+      await recheckElement(page, asked, agreed, timeoutMs);
     }
     acts = true;
   };
@@ -81,12 +83,12 @@ function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
 }
 
-/** `approve` comes last, since a page may change its buttons as the pointer moves to them. */
+/** `approve` comes last, since a page may change its buttons as the pointer moves to them. It takes what is really done. */
 async function runStep(
   page: Page,
   step: BrowserStep,
   { motion: style, pace, timeoutMs }: RunOptions,
-  approve: () => Promise<void>,
+  approve: (action?: BrowserAction) => Promise<void>,
 ) {
   const { action, target, offset } = step;
   checkStep(step);
@@ -108,10 +110,13 @@ async function runStep(
     await clickAtPoint(element, step, offset, timeoutMs);
     return undefined;
   }
+  const asks = action === 'upload' && !(await takesFiles(element, timeoutMs));
+  const done = asks ? 'click' : action;
   const point =
-    style && underPointer.includes(action) && (await moveToElement(page, element, { style, pace, timeoutMs }));
-  await approve();
-  await actOnElement(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
+    style && underPointer.includes(done) && (await moveToElement(page, element, { style, pace, timeoutMs }));
+  await approve(done);
+  const act = asks ? chooseFiles : actOnElement;
+  await act(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
   return point || undefined;
 }
 

@@ -30,6 +30,7 @@ export interface JudgedMail {
   messageId: string;
   inReplyTo?: string;
   references?: string | string[];
+  attachments: { filename?: string; content: Buffer }[];
 }
 
 interface Libraries {
