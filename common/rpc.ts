@@ -77,6 +77,11 @@ export function isOwnWindowOrDevice(scope: CallerScope): boolean {
   return scope.kind === 'device' || (scope.kind === 'owner' && scope.person === true && !scope.agentId);
 }
 
+/** An agent, or a script on this computer that may be one's. */
+export function isAgentOrScript(scope: CallerScope): boolean {
+  return scope.kind === 'owner' && !isOwnWindowOrDevice(scope);
+}
+
 /** The agent behind a call with the launch token. It speaks as itself, never as the owner. */
 export function callingAgentId(scope: CallerScope): string | undefined {
   return scope.kind === 'owner' ? scope.agentId : undefined;

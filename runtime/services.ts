@@ -4,6 +4,7 @@ import type { Log } from '../machine/log/log.ts';
 import type { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
 import type { BrowserManager } from './browser/browser-manager.ts';
 import type { BrowserLiveView } from './browser/live/browser-live-view.ts';
+import type { FarBrowsers } from './browser/live/far-browsers.ts';
 import type { BrowserPull } from './browser/live/start-browser-view.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
@@ -199,6 +200,7 @@ export interface Services {
   pointers: Pointers;
   browsers: BrowserManager;
   browserView: BrowserLiveView;
+  farBrowsers: FarBrowsers;
   browserPull: BrowserPull;
   sideView: SideView;
   paneShares: PaneShares;

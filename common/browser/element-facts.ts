@@ -2,6 +2,8 @@
 export interface ElementFacts {
   role: string;
   name: string;
+  /** The page says so of an element that may be anything. */
+  claimsRole?: true;
   /** Without query and fragment. */
   url: string;
   /** Of buttons alone. */
@@ -17,6 +19,7 @@ export interface ElementFacts {
   nearbyText?: string;
   /** SHA-256 of the texts about to be sent; empty when there are none. */
   textHash: string;
+  /** Their beginning, long enough that what is masked in it is whole. */
   preview: string;
 }
 

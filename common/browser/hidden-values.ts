@@ -10,7 +10,7 @@ const mostGrown = 20;
 const mostValues = 256;
 const mostCharacters = 16_384;
 
-/** What stands in secret fields of the pages, kept out of all that an agent reads of them. It never forgets a value. */
+/** What stands in secret fields, kept out of all that an agent reads. */
 export class HiddenValues {
   readonly #values = new Set<string>();
   readonly #stored = new Set<string>();
@@ -21,22 +21,14 @@ export class HiddenValues {
   #passing = false;
   /** Came letter by letter, and a page may have told of each. */
   readonly #grown = new Set<string>();
-  /** There was more than can be told apart, so every text is hidden whole. */
-  #full = false;
   #pattern?: RegExp;
   #beginnings?: RegExp;
 
   /** `typing`: the values replace what was told of their field a moment before. */
-  learn(values: readonly unknown[] | null, typing = false): void {
-    if (this.#full) return;
+  learn(values: readonly unknown[], typing = false): void {
     this.#pattern = undefined;
     this.#beginnings = undefined;
-    if (!values) {
-      this.#full = true;
-      return;
-    }
-    for (const value of values) {
-      if (typeof value !== 'string' || !value) continue;
+    for (const value of values.slice(0, mostValues).flatMap(piecesOf)) {
       if (typing && this.#typed.startsWith(value)) {
         // Letters were taken back; what stood there may be a value of its own.
         this.#passing &&= this.#typed === value;
@@ -45,7 +37,7 @@ export class HiddenValues {
       }
       if (typing && this.#passing && value.startsWith(this.#typed)) this.#drop(this.#typed);
       const isNew = !this.#values.has(value);
-      if (!this.#add(value)) return;
+      this.#add(value);
       this.#typed = typing ? value : '';
       this.#passing = typing && isNew;
       if (typing) this.#grown.add(value);
@@ -54,7 +46,6 @@ export class HiddenValues {
 
   redact(text: string): string {
     if (!text) return text;
-    if (this.#full) return hidden;
     if (this.#values.size === 0) return text;
     this.#pattern ??= patternOf(this.#values);
     return text.replace(this.#pattern, hidden);
@@ -70,7 +61,7 @@ export class HiddenValues {
 
   /** A stored secret that was filled in: it stays hidden however short it is, and in whatever field it stands. */
   learnStored(value: string): void {
-    this.#stored.add(value);
+    for (const piece of piecesOf(value)) this.#stored.add(piece);
     this.learn([value]);
   }
 
@@ -80,19 +71,17 @@ export class HiddenValues {
     return long.length > 0 ? text.replace(patternOf(new Set(long)), hidden) : text;
   }
 
-  #add(value: string): boolean {
-    if (this.#values.has(value)) return true;
-    const fits =
-      value.length <= longestValue &&
-      this.#values.size < mostValues &&
-      this.#characters + value.length <= mostCharacters;
-    if (!fits) {
-      this.#full = true;
-      return false;
+  /** A page may claim any number: the oldest make room, but for those of the vault. */
+  #add(value: string): void {
+    if (this.#values.delete(value)) {
+      this.#values.add(value);
+      return;
     }
+    const fits = () => this.#values.size < mostValues && this.#characters + value.length <= mostCharacters;
+    for (const old of this.#values) if (!fits() && !this.#stored.has(old)) this.#drop(old);
+    if (!fits() && !this.#stored.has(value)) return;
     this.#values.add(value);
     this.#characters += value.length;
-    return true;
   }
 
   #drop(value: string): void {
@@ -106,6 +95,12 @@ function beginningsOf(value: string): string {
   const letters = [...value].slice(0, longestBeginning).map(escapeRegExp);
   const more = letters.slice(3).reduceRight((rest, letter) => `(?:${letter}${rest})?`, '');
   return `(?<![\\p{L}\\p{N}])${letters.slice(0, 3).join('')}${more}(?![\\p{L}\\p{N}])`;
+}
+
+/** A long value, such as a key of many lines, is known by each of them. */
+function piecesOf(value: unknown): string[] {
+  if (typeof value !== 'string' || !value) return [];
+  return value.length <= longestValue ? [value] : (value.slice(0, mostCharacters).match(/[^\r\n]{8,500}/g) ?? []);
 }
 
 function patternOf(values: ReadonlySet<string>): RegExp {

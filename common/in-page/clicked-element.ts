@@ -30,14 +30,17 @@ export function clickedElement(element: Element, offset: { x: number; y: number 
     const root = node.getRootNode();
     return node.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
   };
+  const isPressed = (node: Element) => node.matches(control) || (node instanceof HTMLLabelElement && node.control);
+  /** A click on a label is one on what it names. */
+  const named = (node: Element) => (node instanceof HTMLLabelElement && node.control) || node;
   // A click on the picture or heading in a button presses the button.
   let around: Element | null = element;
-  while (around && !around.matches(control)) around = parentOf(around);
+  while (around && !isPressed(around)) around = parentOf(around);
   const outermost = around ?? element;
   let pressed: Element | undefined;
   for (let at = hit; at; at = parentOf(at)) {
-    if (!pressed && at.matches(control)) pressed = at;
-    if (at === outermost) return pressed ?? outermost;
+    if (!pressed && isPressed(at)) pressed = at;
+    if (at === outermost) return named(pressed ?? outermost);
   }
-  return outermost;
+  return named(outermost);
 }

@@ -53,6 +53,7 @@ export function describeElement(
       TEXTAREA: 'textbox',
       IMG: 'img',
       OPTION: 'option',
+      BODY: 'document',
     };
     return (
       byTag[element.tagName] ?? (/^H[1-6]$/.test(element.tagName) ? 'heading' : isEditable(element) ? 'textbox' : '')
@@ -159,6 +160,7 @@ export function describeElement(
   return {
     role: roleOf(element),
     name: clip(nameOf(element), 200),
+    ...(element.getAttribute('role')?.trim() && !element.matches('input, select, textarea') && { claimsRole: true }),
     url: location.origin === 'null' ? location.href : location.origin + location.pathname,
     ...(buttonType && { inputType: buttonType }),
     inForm: scope !== null || fields.length > 0,
@@ -168,6 +170,6 @@ export function describeElement(
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     textHash: texts.length > 0 ? sha256(texts.join('\u0001')) : '',
-    preview: clip(texts.join(' · '), 120),
+    preview: clip(texts.join(' · '), 5000),
   };
 }

@@ -13,6 +13,9 @@ export const pulling = {
 };
 export const partOfFrame = { at: stamp, index: is.integer(0, 1000) };
 
+/** The page from which a person uses the browser, by a word that it chose for itself: only one types at a time. */
+const seat = is.id.maybe();
+
 /** The agents' own browsers, watched and used by people. */
 export const browserMethods = {
   'browser.list': method<AgentBrowserEntry[]>().takes('The open agent browsers.'),
@@ -34,15 +37,17 @@ export const browserMethods = {
       url: is.anything<string>(),
       action: is.anything<'back' | 'forward' | 'reload'>(),
       window: is.anything<'show' | 'hide'>(),
+      seat,
     },
   ),
   'browser.input': method<Ok>().takesOnly("A click, a key or typed text in an agent's browser.", {
     agentId,
     tab: is.anything<string>(),
     input: is.anything<LiveInput>(),
+    seat,
   }),
   'browser.takeover': method<AgentBrowserState>().takesOnly(
     'The person takes the browser over (on) or hands it back.',
-    { agentId, on: is.anything<boolean>(), url: is.anything<string>(), wake: is.anything<boolean>() },
+    { agentId, on: is.anything<boolean>(), url: is.anything<string>(), wake: is.anything<boolean>(), seat },
   ),
 };

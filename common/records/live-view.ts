@@ -41,12 +41,25 @@ export interface AgentBrowserState {
   /** Why the picture does not move. */
   error?: string;
   /** A person holds it; `waiting` once the agent wanted it meanwhile. */
-  takeover?: { since: number; waiting: boolean };
+  takeover?: { since: number; waiting: boolean; by?: BrowserHolder };
   at: number;
+}
+
+/** The only one whose clicks and keys reach the page. */
+export interface BrowserHolder {
+  /** As the PC that has the browser knows them. */
+  person: string;
+  name: string;
+  /** The PC or phone they sit at. */
+  device?: string;
+  /** One of several pages there, by the word it chose for itself. */
+  window?: string;
 }
 
 export interface AgentBrowserFrame extends LiveFrame {
   agentId: string;
+  /** It was taken while a person held the browser, and is not for agents. */
+  held?: true;
 }
 
 export interface AgentBrowserEntry {

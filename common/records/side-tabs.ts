@@ -16,6 +16,8 @@ export type WorkspaceLayout = Record<string, TabSpace>;
 /** The layout as the pages get it: this PC's web tabs stand in it as remote tabs of `device`. */
 export interface SideTabs {
   device: string;
+  /** The window of this PC can show websites. */
+  websites?: true;
   spaces: WorkspaceLayout;
 }
 

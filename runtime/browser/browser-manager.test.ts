@@ -1,6 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { processAlive } from '../../machine/processes/process-alive.ts';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
 
 const agent = '1.1.5';
@@ -148,4 +149,18 @@ test('a step under which the tab closes may have had its effect', async () => {
     mayHaveRun: true,
     failure: expect.stringContaining('may have run'),
   });
+}, 60_000);
+
+test('a browser that does not close is ended, and its agent opens it again', async () => {
+  const { manager, data } = agentBrowsers();
+  await manager.open(agent, { url: 'about:blank' });
+  const pid = Number(
+    readlinkSync(join(data, 'browser-profiles', agent, 'SingletonLock'))
+      .split('-')
+      .at(-1),
+  );
+  process.kill(pid, 'SIGSTOP');
+  await manager.close(agent);
+  expect(processAlive(pid)).toBe(false);
+  expect(await manager.open(agent, { url: 'about:blank' })).toMatchObject({ tab: 't1' });
 }, 60_000);

@@ -79,7 +79,11 @@ export class BrowserManager {
       personHas: (agentId) => this.takeovers.active(agentId),
       closed: (agentId, reason) => this.takeovers.forget(agentId, reason),
     });
-    this.#reader = new PageReader(this.#sessions, (session, page) => settle(session, page, settleMs));
+    this.#reader = new PageReader(
+      this.#sessions,
+      (session, page) => settle(session, page, settleMs),
+      (agentId) => (this.takeovers.active(agentId) ? takenOverText : undefined),
+    );
   }
 
   open(agentId: string, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
@@ -122,7 +126,9 @@ export class BrowserManager {
       stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
     });
     const review = await this.#reader.review(session, page, mark, full);
-    const text = [takeHeldSite(session), takeNews(session), review.changes.text].filter(Boolean).join('\n');
+    // What the page says while a person uses it is theirs.
+    const news = this.takeovers.active(agentId) ? [] : [takeHeldSite(session), takeNews(session)];
+    const text = [...news, review.changes.text].filter(Boolean).join('\n');
     return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
   }
 
@@ -155,12 +161,11 @@ export class BrowserManager {
     await this.refreshHidden(session, page);
     const limit = clamp(maxChars, 500, 100_000);
     const element = page.locator(css ?? 'body').first();
+    const redact = (given: string) => session.hidden.redact(given, page.url());
     const read = await element.innerText({ timeout: this.timeoutMs }).catch((error: unknown) => {
-      const failure = new Error(session.hidden.redact(error instanceof Error ? error.message : String(error)));
-      throw actionError(failure, css === undefined ? undefined : { css: session.hidden.redact(css) });
+      throw actionError(new Error(redact(errorText(error))), css === undefined ? undefined : { css: redact(css) });
     });
-    const text = session.hidden
-      .redact(firstChars(read, mostRead))
+    const text = redact(firstChars(read, mostRead))
       // Without the look back, a long run of blanks would be tried again from each of them.
       .replace(/(?<![ \t])[ \t]+\n/g, '\n')
       .replace(/\n{3,}/g, '\n\n')
@@ -278,10 +283,9 @@ export class BrowserManager {
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
-  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {
-    if (newTab) return session.context.newPage();
-    if (tab !== undefined) return this.#sessions.page(session, tab);
-    return activePage(session) ?? session.context.newPage();
+  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Promise<Page> {
+    const page = newTab ? undefined : tab === undefined ? activePage(session) : this.#sessions.page(session, tab);
+    return page ? this.#sessions.awake(session, page) : session.context.newPage();
   }
 }
 
@@ -292,7 +296,7 @@ async function settle({ arriving }: BrowserSession, page: Page, settleMs: number
 }
 
 function addressOf({ hidden }: BrowserSession, page: Page): Promise<{ url: string; title: string }> {
-  return pageLook(page, (text) => hidden.redact(text));
+  return pageLook(page, (text) => hidden.redact(text, page.url()));
 }
 
 function hostOf(page: Page): string {

@@ -23,6 +23,8 @@ export async function readInFreshTab(
     const { tab, humanCheck } = await browsers.open(agentId, { url, newTab: true, use });
     opened = tab;
     const { text, truncated, url: address, title } = await browsers.extract(agentId, { tab, maxChars, use });
+    // A person may have taken the browser over meanwhile.
+    browsers.takeovers.guard(agentId);
     return { text, truncated, url: address, title, ...(humanCheck && { humanCheck }) };
   } finally {
     await restoreTabs(browsers, agentId, before, opened);

@@ -61,7 +61,7 @@ export class SideTabsFile {
       key,
       spaceForPages(space, device),
     ]);
-    return { device, spaces: Object.fromEntries(spaces) };
+    return { device, ...(this.services.host.sideView && { websites: true }), spaces: Object.fromEntries(spaces) };
   }
 
   /** Spaces that the page did not send stay as they are. */

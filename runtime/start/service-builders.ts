@@ -2,6 +2,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { RunningRecord } from '../../machine/processes/left-running.ts';
 import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts';
 import { BrowserManager } from '../browser/browser-manager.ts';
+import { FarBrowsers } from '../browser/live/far-browsers.ts';
 import { browserPull, startBrowserView } from '../browser/live/start-browser-view.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
@@ -267,6 +268,7 @@ export const serviceBuilders: ServiceBuilders = {
   pointers: (services) => new Pointers(services),
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
+  farBrowsers: (services) => new FarBrowsers(services),
   browserPull,
   sideView: (services) => new SideView(services),
   paneShares: (services) => new PaneShares(services),

@@ -29,6 +29,9 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
     .click();
   await page.getByText(`${name}'s browser is not open. It opens when ${name} starts browsing.`).waitFor();
   await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/sign-in') });
+  await page.getByRole('img', { name: `Browser of ${name}: Old Foundry` }).waitFor();
+  await page.getByText(new RegExp(` is using ${name}'s browser on .*until they hand it back`)).waitFor();
+  await button('Take over').click();
   const picture = page.getByRole('application', { name: `Browser of ${name}: Old Foundry` });
   await picture.waitFor();
   expect(await seriousProblems(page)).toEqual([]);
@@ -60,7 +63,7 @@ test('whoever writes a message goes on writing it when somebody else takes over 
   await page.getByRole('img', { name: /^Browser of / }).waitFor();
   await chat.field.pressSequentially('Dear ');
   await runtime.call('browser.takeover', { agentId, on: true });
-  await page.getByRole('application').waitFor();
+  await page.getByText(/ is using .* browser/).waitFor();
   await page.keyboard.type('Ada');
   expect(await chat.field.inputValue()).toBe('Dear Ada');
 });
@@ -96,7 +99,7 @@ test("an agent's page and the members of a chat lead to its browser", async () =
   await page.getByRole('menuitem', { name: 'Browser' }).click();
   await closed.waitFor();
   await runtime.call('browser.takeover', { agentId, on: true, url: 'about:blank' });
-  await page.getByRole('application').waitFor();
+  await page.getByRole('img', { name: /^Browser of / }).waitFor();
   await menu.click();
   await page.getByRole('menuitem', { name: 'Profile' }).click();
   await page.getByRole('button', { name: 'Show work' }).waitFor();

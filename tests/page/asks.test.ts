@@ -30,7 +30,9 @@ test('files, a recording and a password reach the agent, the password only as a 
   await page.reload();
   await send('upload');
   await expect.poll(told).toContain('Uploaded letter.pdf');
-  await ask('record').locator('input').setInputFiles(sample('sound.mp3'));
+  const choosing = page.waitForEvent('filechooser');
+  await ask('record').getByRole('button', { name: 'Choose file' }).click();
+  await (await choosing).setFiles(sample('sound.mp3'));
   await send('record');
   await expect.poll(told).toContain('sound.mp3');
   await page.getByLabel('Password').fill('hunter2-hunter2');

@@ -2,10 +2,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { WorkspaceLayout } from '../../common/records/side-tabs.ts';
 import { webSites } from '../../runtime/browser/browser.test-support.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { newProfile, openPage, screens } from './browser.ts';
-import { launchSetUpRuntime } from './chat-page.ts';
+import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { PlayedWindow } from './played-window.ts';
 
@@ -82,3 +83,33 @@ test.each([screens[0]!, screens[3]!])(
     await expect.poll(() => button('Forward').isDisabled()).toBe(true);
   },
 );
+
+test("an address that is typed here, or given to a chat, opens in the PC's window", async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  let spaces: WorkspaceLayout = {};
+  link.answer = ({ method, params }) => {
+    if (method === 'tabs.set') spaces = { ...spaces, ...(params as { spaces: WorkspaceLayout }).spaces };
+    if (method === 'side.pull') return { state: { tab: 'web-b', at: 1 } };
+    return { 'tabs.get': { device: 'laptop', websites: true, spaces }, 'tabs.set': { ok: true } }[method];
+  };
+  const page = await openPage(runtime, { profile });
+  await page.getByRole('button', { name: 'Browser', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Address' }).fill('example.com/menu');
+  await page.keyboard.press('Enter');
+  const opened = {
+    panel: 'remote',
+    device: 'laptop',
+    tab: expect.stringMatching(/^web-/),
+    url: 'https://example.com/menu',
+  };
+  await expect.poll(() => spaces.global?.tabs).toMatchObject([opened]);
+
+  await page.getByRole('button', { name: 'Browser menu' }).click();
+  await page.getByRole('menuitem', { name: 'Share in chat' }).click();
+  await page.getByRole('menuitem', { name: 'Manager' }).click();
+  await page.getByText('Shared in Manager').waitFor();
+  await expect.poll(() => spaces[`chat:${chatId}`]?.tabs).toMatchObject([opened]);
+});

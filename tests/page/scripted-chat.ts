@@ -7,11 +7,11 @@ export const fence = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`
 export const uiFences = (...blocks: object[]) => blocks.map((block) => fence('ui', JSON.stringify(block))).join('');
 
 /** The first chat in the page, with the test playing its agent's model. */
-export async function openScriptedChat(screen?: BrowserContextOptions) {
+export async function openScriptedChat(screen?: BrowserContextOptions, makeProfile = newProfile) {
   const company = await talkToModel();
   const { runtime, chatId, model, say } = company;
   await runtime.call('settings.update', { onboarding: { step: 'done' } });
-  const profile = await newProfile(screen);
+  const profile = await makeProfile(screen);
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
   const chat = new ChatPage(page);
   await chat.loaded();

@@ -5,11 +5,6 @@ import { rpc } from '../foundation/link/rpc.ts';
 import { clientKind, isPcWindow, osName } from '../foundation/platform.ts';
 import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
 
-const miniAppTokens =
-  'bg surface fg muted border accent accent-fg success warning danger radius font mono space c1 c2 c3 c4 c5 c6'.split(
-    ' ',
-  );
-
 const themeKey = 'ot.theme';
 const systemIsDark = signal(false);
 /** The preference is the PC's: in a browser the theme is the system's. */
@@ -61,12 +56,6 @@ export function wireThemeCss(): void {
   rpc.onOpen(() => rpc.call('theme.get').then(apply, () => {}));
 }
 
-/** The colours and measures that a mini-app is handed, by the names of their style variables. */
-export function miniAppThemeTokens(): Record<string, string> {
-  const tokens = miniAppTokens.map((name) => [`--ot-${name}`, styleValue(`--ot-${name}`)]);
-  return Object.fromEntries(tokens.filter(([, value]) => value));
-}
-
 /** A window that gets the focus back would else draw a ring around whatever had it last. */
 function quietFocusUntilAKey(): void {
   const quiet = (on: boolean) => document.documentElement.toggleAttribute('data-focus-quiet', on);
@@ -75,7 +64,7 @@ function quietFocusUntilAKey(): void {
   addEventListener('keydown', () => quiet(false), { capture: true });
 }
 
-function styleValue(name: string): string {
+export function styleValue(name: string): string {
   return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
 }
 

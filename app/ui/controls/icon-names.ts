@@ -77,6 +77,7 @@ export const iconNames = [
   'user-plus',
   'users',
   'users-three',
+  'video-camera',
   'warning-circle',
   'wifi-slash',
   'wrench',

@@ -2,7 +2,7 @@ interface FileChoice {
   accept?: string;
   multiple?: boolean;
   /** On a phone, the camera opens in the chooser's place. */
-  capture?: 'environment';
+  capture?: 'environment' | 'user';
 }
 
 /** The system's file chooser; no files when it is cancelled. */

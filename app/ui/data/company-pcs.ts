@@ -1,10 +1,13 @@
+import { useEffect } from 'preact/hooks';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { deviceList } from './devices.ts';
+import { systemInfo } from './load/store-state.ts';
 
-type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'personId' | 'joinedAs'>;
+type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'joinedAs'>;
 
-export interface AgentPlace {
+interface AgentPlace {
   /** Absent for this PC. */
   id?: string;
   name: string;
@@ -36,13 +39,9 @@ export function placeLabel({ name, here, company, online }: AgentPlace): string 
   return presentTexts([name, company && 'company PC', !online && 'offline']).join(' · ');
 }
 
-export function pcNameOf(id: string, pcs: readonly Pc[]): string {
-  return pcs.find((pc) => pc.id === id)?.name || 'another of your PCs';
-}
-
-/** This PC, and the owner's others that can be reached now. */
-export function ownOnlinePcs<One extends Pc>(pcs: readonly One[]): One[] {
-  return pcs.filter(
-    ({ self, personId, joinedAs, status }) => self || (!personId && joinedAs !== 'employee' && status === 'online'),
-  );
+/** For an agent that runs on another PC; nothing for the others, which then follow no device. */
+export function useOtherPlace({ deviceId }: Pick<Agent, 'deviceId'>): AgentPlace | undefined {
+  const isElsewhere = deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;
+  useEffect(() => (isElsewhere ? deviceList.hold() : undefined), [isElsewhere]);
+  return isElsewhere ? agentPlace({ deviceId }, companyPcs(deviceList.items.value)) : undefined;
 }

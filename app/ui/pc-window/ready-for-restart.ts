@@ -5,10 +5,12 @@ import { hasContent } from '../data/drafts/draft.ts';
 import { draftOf } from '../data/drafts/drafts.ts';
 import { uploadsRunning } from '../data/files/upload-file.ts';
 import { route } from '../foundation/routes/router.ts';
+import { recordingActive } from '../voice/voice-state.ts';
 
 /** The person has nothing under their hands that a restart would take from them. */
 export const isReadyForRestart = computed(() => {
   const chatId = currentChatId.value;
   const isWriting = chatId !== null && hasContent(draftOf(chatId));
-  return route.value.view !== 'settings' && !topDialog.value && !isWriting && uploadsRunning.value === 0;
+  const isBusy = uploadsRunning.value > 0 || recordingActive.value;
+  return route.value.view !== 'settings' && !topDialog.value && !isWriting && !isBusy;
 });

@@ -1,32 +1,12 @@
 import type { JsonObject } from '../../../common/json.ts';
-import { asObject, asText, trimmed } from '../../../common/json.ts';
-import type { RunItem } from '../../../common/records/run.ts';
+import { trimmed } from '../../../common/json.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
-import type { IconName } from '../controls/icon-names.ts';
-
-export const toolStepIcons = {
-  command: 'terminal-window',
-  read: 'file-text',
-  edit: 'pencil-simple',
-  search: 'magnifying-glass',
-  list: 'folder',
-  web: 'globe',
-  browser: 'globe',
-  computer: 'monitor',
-  chat: 'chat-text',
-  task: 'list-checks',
-  agent: 'users',
-  memory: 'lightbulb',
-  image: 'image',
-  mcp: 'plugs',
-  plan: 'list-checks',
-  tool: 'wrench',
-} as const satisfies Record<string, IconName>;
+import type { toolStepIcons } from './steps/step-of-call.ts';
 
 type StepKind = keyof typeof toolStepIcons;
 
-interface StepPhrase {
+export interface StepPhrase {
   kind: StepKind;
   verb: string;
   /** The verb while it runs. */
@@ -99,18 +79,6 @@ export function toolStepPhrase(name: string, args: JsonObject, summary = ''): St
 export function toolAtWork(name: string): string | undefined {
   const phrase = phrases.find(([pattern]) => pattern.test(name.toLowerCase()));
   return phrase && `${phrase[3]}…`;
-}
-
-/** A call may bring its own words. */
-export function stepOfCall({ name = 'Tool', data }: RunItem): StepPhrase {
-  const phrase = toolStepPhrase(name, asObject(data.args), trimmed(data.summary) || trimmed(data.title));
-  const { kind, verb, active, target, mono } = asObject(data.step);
-  if (!isStepKind(kind) || typeof target !== 'string') return phrase;
-  return { kind, verb: asText(verb), active: asText(active ?? verb), target: target || name, mono: mono === true };
-}
-
-function isStepKind(kind: unknown): kind is StepKind {
-  return typeof kind === 'string' && Object.hasOwn(toolStepIcons, kind);
 }
 
 function argumentText(value: unknown): string {

@@ -11,12 +11,13 @@ import type { BrowserStep } from '../steps/browser-step.ts';
 import {
   type CommitCapability,
   classifyStep,
+  clickActions,
   commitCapability,
-  enterKeyKind,
+  pressKind,
   type StepVerdict,
 } from './classify-step.ts';
 
-interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value'> {
+interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value' | 'secretId'> {
   /** The agent says that it sends, pays, books or signs in. */
   submit?: boolean;
 }
@@ -28,10 +29,11 @@ const verbs: Record<CommitCapability, string> = {
 };
 
 /** Only these can send what a page holds. */
-export function mayCommit({ action, key = '', value = '' }: CommitStep): boolean {
-  if (action === 'click' || action === 'double_click') return true;
-  if (action === 'type') return /[\r\n]/.test(value);
-  return action === 'press' && enterKeyKind(key) === 'plain';
+export function mayCommit({ action, key = '', value = '', secretId }: CommitStep): boolean {
+  if (clickActions.includes(action)) return true;
+  // The driver presses the key of each letter, and a stored secret may have blanks.
+  if (action === 'type') return /[\r\n ]/.test(value) || secretId !== undefined;
+  return action === 'press' && pressKind(key) !== undefined;
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
@@ -57,7 +59,8 @@ export async function approveStep(
   const { role = '', name = '', url = '', textHash = '', preview = '' } = facts ?? {};
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
-  const verdict = classifyStep({ ...facts, action: step.action, key: step.key }, step.submit);
+  const singleLine = !/[\r\n]/.test(typed);
+  const verdict = classifyStep({ ...facts, action: step.action, key: step.key, singleLine }, step.submit);
   const capability = commitCapability(verdict, url);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   if (!capability || services.security.check({ agentId: agent.id, capability }) === 'open') return undefined;
@@ -97,7 +100,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
       // The agent reads the question too, when it is refused.
       const { session } = await services.browsers.tabOf(agent.id);
       await services.browsers.refreshHidden(session, page);
-      return facts && { ...facts, preview: session.hidden.redact(facts.preview) };
+      return facts && { ...facts, preview: session.hidden.redact(facts.preview, page.url()) };
     });
 }
 

@@ -14,6 +14,8 @@ interface Watched {
   view(): BrowserView | undefined;
   state(live: boolean, error?: string): Promise<AgentBrowserState>;
   changed(state: AgentBrowserState): void;
+  /** A person holds the browser. */
+  held(): boolean;
   pictured(frame: AgentBrowserFrame): void;
   ended(): void;
 }
@@ -94,6 +96,7 @@ export class BrowserWatch {
           this.cast = undefined;
           void this.update();
         },
+        held: () => this.watched.held(),
         picture: (picture) => {
           const tab = this.watched.view()?.tabs.find((one) => one.page === page)?.tab;
           if (!tab || this.cast?.page !== page) return;

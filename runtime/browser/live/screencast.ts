@@ -12,11 +12,14 @@ interface Picture {
   data: string;
   width: number;
   height: number;
+  held?: true;
 }
 
 interface Viewers {
   /** At most every half second, always the newest. */
   picture(picture: Picture): void;
+  /** A person holds the browser. */
+  held(): boolean;
   /** The page has another address. */
   moved(): void;
   /** The page went elsewhere before it answered, and no picture will come. */
@@ -47,7 +50,8 @@ export class Screencast {
       devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       cast.geometry = pictureGeometry({ ...metadata }) ?? cast.geometry;
       const { deviceWidth = 0, deviceHeight = 0 } = metadata;
-      cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight) });
+      const held = viewers.held() && { held: true as const };
+      cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight), ...held });
     });
     devtools.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) viewers.moved();
@@ -65,6 +69,13 @@ export class Screencast {
 
   async send({ method, params }: InputCommand): Promise<void> {
     await waitAtMost(answerMs, this.devtools.send(method, params as never));
+  }
+
+  /** A page that rests gives no new picture by itself. */
+  renew(): void {
+    this.#waiting = undefined;
+    this.devtools.send('Page.stopScreencast').catch(() => {});
+    this.devtools.send('Page.startScreencast', settings).catch(() => {});
   }
 
   async stop(): Promise<void> {

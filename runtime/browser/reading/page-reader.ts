@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
+import { readHiddenFields } from '../sessions/observe-secret-fields.ts';
 import { actionError } from '../steps/action-error.ts';
 import { findHiddenFieldValues } from './hidden-fields.ts';
 import { isHumanCheckPage } from './human-check.ts';
@@ -17,6 +18,8 @@ export class PageReader {
     private readonly sessions: BrowserSessions,
     /** Waits until the page rests. */
     readonly settle: (session: BrowserSession, page: Page) => Promise<void>,
+    /** Why its agent may not see the browser now. */
+    private readonly hiddenBy: (agentId: string) => string | undefined,
   ) {}
 
   /** With `limit`, more of a long page than the agent is shown. */
@@ -24,10 +27,9 @@ export class PageReader {
     const read = await readSnapshot(page, limit).catch((error: unknown) => {
       throw actionError(error);
     });
-    const values = await findHiddenFieldValues(page);
-    session.hidden.learn(values);
-    const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values));
-    const look = await pageLook(page, redactIn(session));
+    const [values] = await Promise.all([findHiddenFieldValues(page), readHiddenFields(page, session.hidden)]);
+    const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values), page.url());
+    const look = await pageLook(page, redactIn(session, page));
     session.texts.set(page, snapshot);
     session.looks.set(page, look);
     const state = { tab: this.sessions.idOf(session, page), ...look, snapshot, truncated: read.truncated };
@@ -36,7 +38,7 @@ export class PageReader {
 
   mark(session: BrowserSession, page: Page): PageMark {
     const { texts, looks, context } = session;
-    const url = shownAddress(page, redactIn(session));
+    const url = shownAddress(page, redactIn(session, page));
     return { url, text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
   }
 
@@ -58,9 +60,18 @@ export class PageReader {
     const urlBefore = mark.look?.url ?? mark.url;
     const newTab = isOther ? { newTab: true as const } : {};
     const state = await this.state(session, page).catch(() => undefined);
+    const hiddenBy = this.hiddenBy(session.agentId);
+    if (hiddenBy !== undefined) {
+      // What the agent has not seen stays news for its next look.
+      session.texts.delete(page);
+      session.looks.delete(page);
+      const changes = { text: hiddenBy, full: false, added: 0, removed: 0 };
+      const look = { tab, url: mark.url, title: '', snapshot: '', truncated: false };
+      return { ...look, changed: false, urlChanged: false, changes };
+    }
     if (!state) {
       const text = 'The page is still loading – browser.snapshot reads it once it is there.';
-      const address = shownAddress(page, redactIn(session));
+      const address = shownAddress(page, redactIn(session, page));
       const look = { tab, url: address, title: '', snapshot: '', truncated: false };
       const changes = { text, full: false, added: 0, removed: 0 };
       return { ...look, changed: true, urlChanged: address !== urlBefore, changes, ...newTab };
@@ -80,6 +91,6 @@ export class PageReader {
   }
 }
 
-function redactIn({ hidden }: BrowserSession) {
-  return (text: string) => hidden.redact(text);
+function redactIn({ hidden }: BrowserSession, page: Page) {
+  return (text: string) => hidden.redact(text, page.url());
 }

@@ -8,6 +8,7 @@ import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { pageSha256 } from '../../../common/in-page/sha256.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { clickActions } from '../consent/classify-step.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
@@ -38,7 +39,7 @@ export async function readElement(
     if (target?.ref && !(await answerWithin(timeout, page.getByRef(target.ref).count()).catch(() => 0))) {
       throw goneError(target);
     }
-    if (!element || (action !== 'click' && action !== 'double_click')) {
+    if (!element || !clickActions.includes(action)) {
       // What takes no focus leaves the keys to whatever has it.
       await element?.focus({ timeout });
       return await answerWithin(timeout, readFocused(page.mainFrame()));

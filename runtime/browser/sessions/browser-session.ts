@@ -1,5 +1,5 @@
 import type { BrowserContext, Download, Page } from 'playwright-core';
-import type { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { ArrivingTabs } from './arriving-tabs.ts';
 import type { BrowserLogs } from './browser-logs.ts';
 import type { PageQuestions } from './page-questions.ts';
@@ -22,7 +22,7 @@ export interface BrowserSession {
   texts: WeakMap<Page, string>;
   looks: WeakMap<Page, PageLook>;
   logs: WeakMap<Page, BrowserLogs>;
-  hidden: HiddenValues;
+  hidden: HiddenBySite;
   passes: SitePasses;
   /** The site that the guard last held back, until the agent is told. */
   held?: string;
@@ -47,6 +47,8 @@ export interface BrowserView {
   shown: boolean;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
+  /** The tab, or a new one in its place when it hangs. */
+  awake(page: Page): Promise<Page>;
   /** Makes the tab the one that the window shows. */
   turnTo(page: Page): Promise<void>;
   /** Brings the window to the screen, or takes it away. */

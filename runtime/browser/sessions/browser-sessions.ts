@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, Download, Page } from 'playwright-core';
-import { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
@@ -9,6 +9,7 @@ import type { Services } from '../../services.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
+import { closeBrowser, processOf } from './browser-process.ts';
 import { type BrowserProgram, requireBrowser } from './browser-program.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
@@ -19,7 +20,7 @@ import { SitePasses } from './site-passes.ts';
 import { openWindow, type WindowPlace } from './window-place.ts';
 
 const keptDownloads = 20;
-const closeMs = 5000;
+const wakeMs = 3000;
 
 export interface SessionOptions {
   rules: SiteRules;
@@ -41,6 +42,7 @@ export class BrowserSessions {
   readonly #guards = new WeakMap<BrowserSession, Promise<void>>();
   readonly #downloading = new Map<string, number>();
   readonly #windows = new WeakMap<BrowserSession, WindowPlace>();
+  readonly #processes = new WeakMap<BrowserSession, number>();
   readonly #watchers = new Set<(agentId: string, change: BrowserChange) => void>();
 
   constructor(
@@ -120,6 +122,18 @@ export class BrowserSessions {
     return page;
   }
 
+  /** The tab, or a new one in its place when it hangs: it would never go to another page of its own site. */
+  async awake(session: BrowserSession, page: Page): Promise<Page> {
+    const isAwake = await answerWithin(wakeMs, page.evaluate('true')).catch((error: unknown) => {
+      return !/Timeout/.test(errorText(error));
+    });
+    if (isAwake) return page;
+    const fresh = await session.context.newPage();
+    session.tabIds.set(fresh, this.idOf(session, page));
+    await answerWithin(wakeMs, page.close()).catch(() => {});
+    return fresh;
+  }
+
   /** A new tab, or one that comes to the front, brings its window to the screen. */
   async putAway(session: BrowserSession): Promise<void> {
     if (!session.shown)
@@ -149,6 +163,7 @@ export class BrowserSessions {
         session.active = page;
         this.touch(session);
       },
+      awake: (page) => this.awake(session, page),
       turnTo: (page) => this.turnTo(session, page),
       onScreen: async (shown) => {
         await this.#windows.get(session)?.show(shown);
@@ -171,8 +186,9 @@ export class BrowserSessions {
 
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
-    await answerWithin(closeMs, session.context.close()).catch((error: unknown) => {
-      this.services.log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
+    const { log } = this.services;
+    await closeBrowser(session.context, this.#processes.get(session), log).catch((error: unknown) => {
+      log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
     });
   }
 
@@ -218,6 +234,8 @@ export class BrowserSessions {
     context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
     const session = newSession(agentId, context);
     this.#windows.set(session, place);
+    const pid = await processOf(context);
+    if (pid !== undefined) this.#processes.set(session, pid);
 
     // From here on the browser may end at any moment.
     let ended = false;
@@ -281,7 +299,7 @@ function newSession(agentId: string, context: BrowserContext): BrowserSession {
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),
-    hidden: new HiddenValues(),
+    hidden: new HiddenBySite(),
     passes: new SitePasses(),
     personSteps: 0,
     arriving: new ArrivingTabs(),

@@ -146,7 +146,10 @@ async function secretValue(
   if (!secretId) return {};
   if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
-  return { value: await secret(secretId, tryParseUrl(page.url())?.hostname ?? '') };
+  const value = await secret(secretId, tryParseUrl(page.url())?.hostname ?? '');
+  // Nobody was asked about the Enter that it would press.
+  if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
+  return { value };
 }
 
 /** A link in the workspace may lead to any file of the PC. */

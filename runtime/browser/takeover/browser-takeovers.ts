@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import type { BrowserHolder } from '../../../common/records/live-view.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { BrowserUse } from '../reading/page-state.ts';
 
@@ -22,6 +23,7 @@ interface Takeover {
   since: number;
   /** The agent wanted its browser meanwhile. */
   waiting: boolean;
+  by?: BrowserHolder;
 }
 
 const mostPasswords = 5;
@@ -29,7 +31,9 @@ const mostPasswords = 5;
 export const takenOverText =
   'The person has taken over my browser. I do other work meanwhile; I am woken when they hand it back.';
 
-/** Which agents' browsers a person holds. Nothing of it outlives the runtime. */
+const otherHandsText = 'uses this browser now. Take it over to use it yourself.';
+
+/** Which agents' browsers a person holds, and who. Nothing of it outlives the runtime. */
 export class BrowserTakeovers {
   readonly #running = new Map<string, Takeover>();
   readonly #uses = new Map<string, BrowserUse>();
@@ -47,11 +51,20 @@ export class BrowserTakeovers {
     return this.#running.has(agentId);
   }
 
-  /** False when one runs already. */
-  start(agentId: string): boolean {
-    if (this.active(agentId)) return false;
-    this.#running.set(agentId, { since: this.clock.now(), waiting: false });
+  /** From whoever holds it now. False when it stays in the same hands. */
+  start(agentId: string, by?: BrowserHolder): boolean {
+    const running = this.#running.get(agentId);
+    const isNewWindow = by?.window !== undefined && by.window !== running?.by?.window;
+    if (running && (!by || (isSame(running.by, by) && !isNewWindow))) return false;
+    this.#running.set(agentId, { since: this.clock.now(), waiting: running?.waiting ?? false, ...(by && { by }) });
     return true;
+  }
+
+  /** Fails while somebody else holds the browser, or the same person in another window. */
+  checkHands(agentId: string, by?: BrowserHolder): void {
+    const holder = this.#running.get(agentId)?.by;
+    if (!holder || !by || isSame(holder, by)) return;
+    throw new OstrelError('conflict', `${holder.name} ${otherHandsText}`);
   }
 
   /** Fails while a person holds the browser. Every call of the agent begins here. */
@@ -107,4 +120,10 @@ export class BrowserTakeovers {
       }
     }
   }
+}
+
+/** Whoever names no window may be in any. */
+function isSame(one: BrowserHolder | undefined, other: BrowserHolder): boolean {
+  if (one?.person !== other.person) return false;
+  return !one.window || !other.window || one.window === other.window;
 }

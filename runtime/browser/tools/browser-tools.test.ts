@@ -1,4 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { errorText } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { AgentBrowserFrame } from '../../../common/records/live-view.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { webSites } from '../browser.test-support.ts';
@@ -115,6 +119,8 @@ const tricky: Record<string, string> = {
   '/chat': `<textarea onkeydown="if (event.key === 'Enter') fetch('/sent')" placeholder="Message"></textarea>`,
   '/': `<h1>Deals</h1> <iframe src="/chat"></iframe> <iframe src="//"></iframe>
     <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
+ <label for="pictured">More</label>
+    <button id="tick" role="checkbox" aria-checked="false" onclick="fetch('/sent')">Pay now</button>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
 
@@ -132,6 +138,12 @@ test('what a click presses and where keys go decides, not what the agent names',
     [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],
     [{ action: 'type', ref: message, value: ' and bye\n' }, 'text: "Hello · and bye"'],
     [{ action: 'click', css: '#pictured img' }, 'click "Pay now" would pay'],
+    [{ action: 'click', text: 'More' }, 'click "Pay now" would pay'],
+    [{ action: 'check', css: '#tick' }, 'check "Pay now" would pay'],
+    [{ action: 'press', key: 'Space', css: '#tick' }, 'press Space "Pay now" would pay'],
+    [{ action: 'press', key: 'Shift+Enter', css: '#tick' }, 'press Shift+Enter "Pay now" would pay'],
+    [{ action: 'type', value: 'a b', css: '#tick' }, 'type "Pay now" would pay'],
+    [{ action: 'press', key: 'Tab+Enter', css: '#pictured' }, 'may press something'],
     [{ action: 'click', css: '#turning', motion: 'instant' }, 'click "Buy now" would pay'],
   ] as const;
   for (const [way, question] of ways) {
@@ -141,6 +153,68 @@ test('what a click presses and where keys go decides, not what the agent names',
     expect((await refused).isError).toBe(true);
   }
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
+
+  // Where the question ends in the middle of it.
+  await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-Lkq83hfA92hdkAk2', createdBy: 'human' });
+  const value = `${'word '.repeat(22)}sk-Lkq83hfA92hdkAk2`;
+  await call('browser.act', { action: 'fill', ref: message, value });
+  const refused = call('browser.act', { action: 'press', key: 'Enter', ref: message });
+  await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toMatch(/word secret:/);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+  await refused;
+}, 90_000);
+
+test('what a person does in the browser reaches no agent, by whatever way it looks', async () => {
+  const { at } = await webSites(() => '<title>Code</title><input oninput="taken(this)">');
+  const { services, mara, call } = await browsingAgent();
+  const { browsers, browserView, bus } = services;
+  const frames: AgentBrowserFrame[] = [];
+  bus.on('browser.frame', (frame) => frames.push(frame));
+  await call('browser.open', { url: at('1') });
+  const { page } = await browsers.tabOf(mara);
+  const person = { person: 'human', name: 'Dana' };
+  await page.exposeFunction('taken', async () => {
+    await browserView.takeover(mara, { on: true, by: person });
+    await page.evaluate('document.title = "4711", document.body.append("4711")');
+  });
+  const steps = ['1', '2'].map((value) => ({ action: 'fill', css: 'input', value }));
+  const looks: [tool: string, args: JsonObject][] = [
+    ['browser.batch', { steps }],
+    ['browser.wait', { text: '4711' }],
+    ['browser.eval', { expression: 'taken() || new Promise((done) => setTimeout(() => done(document.title), 500))' }],
+  ];
+  for (const [tool, args] of looks) {
+    const looked = call(tool, args).then(({ text }) => text, errorText);
+    if (tool === 'browser.wait') await page.evaluate('setTimeout(taken, 300)');
+    const text = await looked;
+    expect(text, tool).toContain('The person has taken over my browser');
+    expect(text, tool).not.toContain('4711');
+    if (tool !== 'browser.eval') await browserView.takeover(mara, { on: false, by: person });
+    await page.evaluate('document.title = "Code", document.body.lastChild.remove()');
+  }
+
+  const release = browserView.watch(mara);
+  await expect.poll(() => frames.at(-1)?.held, { timeout: 10_000 }).toBe(true);
+  const ways: [method: string, params: object][] = [
+    ['browser.pull', {}],
+    ['browser.pullPart', { at: 1, index: 0 }],
+    ['browser.subscribe', {}],
+    ['browser.navigate', { action: 'reload' }],
+  ];
+  for (const scope of [callers.agent(mara), callers.script]) {
+    for (const [method, params] of ways) {
+      const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
+      await expect(answer, method).rejects.toThrow('has taken over my browser');
+    }
+    await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
+    expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
+      { url: '', title: 'A person uses it now.' },
+    ]);
+  }
+  await browserView.takeover(mara, { on: false, by: person });
+  await expect.poll(() => frames.at(-1)?.held, { timeout: 10_000 }).toBeUndefined();
+  expect((await callMethod(services, 'browser.pull', { agentId: mara }, callers.agent(mara))).frame).toBeDefined();
+  release();
 }, 90_000);
 
 test('a stopped turn takes no further step on the page', async () => {

@@ -39,9 +39,9 @@ export const evalTool = defineTool({
     });
     // The script may have read what the person typed.
     await browsers.refreshHidden(session, page);
-    const text = maskSetupKeys(session.hidden.redact(value), session.texts.get(page));
+    const text = maskSetupKeys(session.hidden.redact(value, page.url()), session.texts.get(page));
     const lines = [
-      `Tab ${tab} · my own browser · ${session.hidden.redact(page.url())}`,
+      `Tab ${tab} · my own browser · ${session.hidden.redact(page.url(), page.url())}`,
       untrusted,
       '---',
       firstChars(text, longest),

@@ -53,7 +53,7 @@ async function logsOf(context: ToolContext, wanted: string | undefined) {
   const { browsers } = context.services;
   const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
   await browsers.refreshHidden(session, page);
-  const redact = (text: string) => session.hidden.redactLog(text);
+  const redact = (text: string) => session.hidden.redactLog(text, page.url());
   return {
     logs: session.logs.get(page),
     redact,

@@ -15,7 +15,8 @@ const maskedKey = '•••• (2FA setup key – save it with browser.save_tot
 
 /** What every tool says of a page: where it is, what stands there, and who else points on it. */
 export function tabReport({ services, agent }: ToolContext, page: PageFacts, text: string, head?: string): string {
-  const others = services.pointers.line(surfaceName('agent', agent.id, page.tab), agent.id);
+  const isTaken = services.browsers.takeovers.active(agent.id);
+  const others = isTaken ? '' : services.pointers.line(surfaceName('agent', agent.id, page.tab), agent.id);
   return [
     ...(head ? [head] : []),
     tabLine(page),

@@ -1,9 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
+import type { AgentBrowserEntry } from '../../../common/records/live-view.ts';
+import { isAgentOrScript } from '../../../common/rpc.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personSideTabs } from '../../visibility/person-side-tabs.ts';
+import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
@@ -14,9 +15,19 @@ const mostWatched = 8;
 /** What each connection watches, until it ends. */
 const watched = new WeakMap<AbortSignal, Map<string, () => void>>();
 
-export const listBrowsers: Handler<'browser.list'> = (_, { services }) => services.browserView.list();
+export const listBrowsers: Handler<'browser.list'> = async (_, { services, scope }) => {
+  const listed = await services.browserView.list();
+  const isHidden = ({ agentId }: AgentBrowserEntry) =>
+    isAgentOrScript(scope) && services.browsers.takeovers.active(agentId);
+  return listed.map((entry) => (isHidden(entry) ? { ...entry, url: '', title: 'A person uses it now.' } : entry));
+};
 
-export const subscribeBrowser: Handler<'browser.subscribe'> = ({ agentId }, { services, signal, topics }) => {
+export const subscribeBrowser: Handler<'browser.subscribe'> = async ({ agentId }, context) => {
+  const { services, signal, topics } = context;
+  const isFar = otherPcOfAgent(services, agentId) !== undefined;
+  // An agent that may not look now is refused before it watches.
+  const look = () => useBrowser('browser.pull')({ agentId }, context);
+  const first = isFar || isAgentOrScript(context.scope) ? await look() : undefined;
   const watches = watched.get(signal) ?? new Map<string, () => void>();
   if (!watches.has(agentId)) {
     if (watches.size >= mostWatched) throw new OstrelError('conflict', 'Too many browser views on this connection.');
@@ -26,10 +37,13 @@ export const subscribeBrowser: Handler<'browser.subscribe'> = ({ agentId }, { se
       });
       watched.set(signal, watches);
     }
-    watches.set(agentId, services.browserView.watch(agentId));
+    watches.set(agentId, (isFar ? services.farBrowsers : services.browserView).watch(agentId));
   }
   topics.add(`browser:${agentId}`);
-  return services.browserView.current(agentId);
+  // A picture in parts would be asked for by `pullPart`; the next one comes whole.
+  return first
+    ? { state: first.state, ...(!first.parts && { frame: first.frame }) }
+    : services.browserView.current(agentId);
 };
 
 export const unsubscribeBrowser: Handler<'browser.unsubscribe'> = ({ agentId }, { signal, topics }) => {
@@ -45,13 +59,12 @@ export function useBrowser<Name extends SharedBrowserMethod>(name: Name): Handle
   return (params, context) => {
     const { services, scope } = context;
     const pc = otherPcOfAgent(services, agentOf(params));
-    // An agent would take the page away from under the person's hands.
-    if (name === 'browser.navigate' && callingAgentId(scope)) services.browsers.takeovers.guard(agentOf(params));
     if ('window' in params && params.window !== undefined) {
       if (scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
       if (pc !== undefined) throwBadRequest('The window shows on the PC the agent runs on.');
     }
-    if (pc === undefined) return browserHere[name](params, viewerOf(context));
+    const { seat } = params as { seat?: string };
+    if (pc === undefined) return browserHere[name](params, viewerOf(context, seat));
     return askOtherPc(name, pc, dropUndefined({ ...params }), context, 'this browser');
   };
 }
@@ -73,12 +86,6 @@ function agentOf(params: object): string {
 }
 
 function checkShared(agentId: string, context: RpcContext): void {
-  const { db, sideTabs, paneShares } = context.services;
-  const person = requirePerson(context);
-  const { spaces } = personSideTabs(db, person.id, sideTabs.sharedSideTabs());
-  const isShown = Object.values(spaces).some(({ tabs }) =>
-    tabs.some((tab) => tab.panel === 'agent' && tab.agentId === agentId),
-  );
-  if (isShown || paneShares.isSharedWith(`agent:${agentId}`, person.id)) return;
+  if (seesAgentBrowser(context.services, requirePerson(context).id, agentId)) return;
   throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
 }

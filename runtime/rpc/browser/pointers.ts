@@ -7,6 +7,7 @@ import type { PointerActor, PointerTarget } from '../../../common/records/pointe
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
+import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import type { Handler } from '../registrar.ts';
 
 export const pointHere: Handler<'pointers.point'> = ({ surface, x, y, target, action }, context) => {
@@ -19,7 +20,10 @@ export const pointHere: Handler<'pointers.point'> = ({ surface, x, y, target, ac
 
 export const listPointers: Handler<'pointers.list'> = ({ surface }, context) => {
   const { name, place } = readSurface(surface);
-  actorOf(context, place);
+  const { scope, services } = context;
+  const watches =
+    scope.kind === 'person' && place.kind === 'agent' && seesAgentBrowser(services, scope.personId, place.id);
+  if (!watches) actorOf(context, place);
   return { surface: name, points: context.services.pointers.on(name) };
 };
 

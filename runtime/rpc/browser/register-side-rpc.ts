@@ -3,9 +3,8 @@ import { registrar } from '../registrar.ts';
 import { openSideTab, useSharedSideTab, useSideTab } from './side.ts';
 import type { SharedSideMethod } from './side-here.ts';
 
-const look = { agent: 'open', secure: true } as const;
 const use = { agent: 'web', secure: true } as const;
-/** Agents have tools of their own, which ask before they send or pay. */
+/** The person signs in in their own window too, and no hand-back ends that. Agents have tools of their own. */
 const personally = { agent: 'person', secure: true } as const;
 
 function shared<Name extends SharedSideMethod>(name: Name) {
@@ -13,8 +12,8 @@ function shared<Name extends SharedSideMethod>(name: Name) {
 }
 
 export const registerSideRpc = registrar(sideMethods, {
-  'side.pull': { ...look, ...shared('side.pull') },
-  'side.pullPart': { ...look, ...shared('side.pullPart') },
+  'side.pull': { ...personally, ...shared('side.pull') },
+  'side.pullPart': { ...personally, ...shared('side.pullPart') },
   'side.input': { ...personally, ...shared('side.input') },
   'side.nav': { ...use, ...shared('side.nav') },
   'side.open': { ...use, run: openSideTab },

@@ -1,5 +1,6 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import type { RuntimeEvents } from '../../../common/events.ts';
+import { parseSurface } from '../../../common/pointer/surface.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
@@ -11,6 +12,7 @@ import { messageForPerson } from '../../visibility/message-for-person.ts';
 import { personRecordForPerson } from '../../visibility/person-record.ts';
 import { personSideTabs } from '../../visibility/person-side-tabs.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
 import { activityForPerson } from './activity-for-person.ts';
@@ -85,6 +87,13 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
   'person.removed': {},
 
   'tabs.changed': { shown: ({ db }, { id }, tabs) => personSideTabs(db, id, tabs) },
+  'pointers.changed': {
+    reaches(services, { id }, { surface }) {
+      const place = parseSurface(surface);
+      if (place?.kind === 'agent') return seesAgentBrowser(services, id, place.id);
+      return place?.kind === 'chat' && personChatAccess(services.db, id, place.id) !== undefined;
+    },
+  },
   'agentCore.changed': { reaches: (_, { role }) => role === 'ceo' },
 };
 

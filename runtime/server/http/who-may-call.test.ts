@@ -126,6 +126,8 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     ['device', 'device.upserted'],
     ['account', 'account.upserted'],
     ['frame', 'browser.frame', { agentId: 'a' }],
+    ['sign-in', 'browser.frame', { agentId: 'a', held: true }],
+    ['pointer', 'pointers.changed'],
     ['typing', 'message.updated', { ...line, state: 'streaming' }],
     ['line', 'message.updated', line],
     ['elsewhere', 'message.updated', { ...line, conversationId: other }],
@@ -133,10 +135,10 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     ['unasked', 'space.upserted'],
     ['end', 'message.removed', line],
   ];
-  const all = 'task look device account frame typing line elsewhere notes end';
+  const all = 'task look device account frame sign-in pointer typing line elsewhere notes end';
   const expected = {
     person: all,
-    script: all,
+    script: all.replace(' sign-in pointer', ''),
     phone: all,
     lanPhone: 'task look typing line elsewhere notes end',
     member: 'task typing line notes end',

@@ -3,7 +3,6 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
-import { miniAppThemeTokens } from '../../boot/theme.ts';
 import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
@@ -29,12 +28,15 @@ import {
   readFrameRequest,
   toolError,
 } from './protocol.ts';
+import { miniAppThemeTokens } from './theme-tokens.ts';
 import { watchFrame } from './watch-frame.ts';
 
 export interface FrameHooks {
   onHeight?(height: number): void;
   onDisplayMode(mode: DisplayMode): void;
   onFreeze(note: string): void;
+  /** Has the person record something for the app. */
+  record(args: JsonObject): Promise<JsonObject>;
 }
 
 class UnknownMethod extends Error {}
@@ -115,7 +117,7 @@ export function handleFrameMessages(
         const answersToDo = params.name === 'ot_complete' && block.attrs.todo;
         if (answersToDo && !(await answers.isPersons(args.data, block.attrs.title)))
           return toolError('The person did not send the answer.');
-        return runHostTool(block, params.name, args);
+        return runHostTool(block, params.name, args, hooks.current.record);
       }
       case 'ui/message': {
         const text = appMessageText(params);

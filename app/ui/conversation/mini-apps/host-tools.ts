@@ -29,6 +29,7 @@ export async function runHostTool(
   { messageId, index, attrs }: AppBlock,
   name: unknown,
   args: JsonObject,
+  record?: (args: JsonObject) => Promise<JsonObject>,
 ): Promise<JsonObject> {
   const block = { messageId, blockIndex: index };
   const key = blockId(messageId, index);
@@ -51,7 +52,8 @@ export async function runHostTool(
     case 'ot_record':
       if (!attrs.todo) return toolError(notATodo);
       if (limitedApp) return toolError('Recording is unavailable in this iPhone app.');
-      return toolError(canStore ? 'Recording is not available here.' : cannotStore);
+      if (!canStore) return toolError(cannotStore);
+      return record ? record(args) : toolError('Recording is not available here.');
     case 'ot_upload':
       if (!canStore) return toolError(cannotStore);
       return attrs.todo ? uploadAppFile(block, args) : toolError(notATodo);

@@ -12,8 +12,9 @@ import { nativeFrame } from '../../phone/ask-host.ts';
 import type { FrameHooks } from './frame-messages.ts';
 import { handleFrameMessages } from './frame-messages.ts';
 import type { AppBlock, DisplayMode } from './protocol.ts';
+import { useAppRecorder } from './use-app-recorder.tsx';
 
-interface MiniAppHostProps extends FrameHooks {
+interface MiniAppHostProps extends Omit<FrameHooks, 'record'> {
   block: AppBlock;
   mode: DisplayMode;
   allow: string;
@@ -30,7 +31,8 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
   // Until then the document has neither the page's theme nor its height.
   const [readySrc, setReadySrc] = useState<string>();
   const onReady = () => setReadySrc(source?.src);
-  const latestHooks = useLatest({ ...hooks, onReady });
+  const { record, view: recorder } = useAppRecorder(block, allow);
+  const latestHooks = useLatest({ ...hooks, onReady, record });
   const theme = usePageTheme();
 
   useLayoutEffect(() => {
@@ -49,26 +51,29 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
   }
   if (!source) return <div style={{ height: `${height}px` }} />;
   return (
-    <iframe
-      key={source.src}
-      ref={frame}
-      id={`ot-app-${blockId(messageId, index).replace(/[^\w-]/g, '_')}-${mode}`}
-      class={readySrc === source.src ? 'ready' : undefined}
-      title={attrs.title ?? 'Mini-app'}
-      sandbox="allow-scripts allow-forms"
-      allow={allow}
-      referrerpolicy="no-referrer"
-      src={source.src}
-      style={height ? { height: `${height}px` } : undefined}
-      onLoad={() => {
-        // An app that reloads itself late needs a fresh address.
-        if (loadedSrc.current === source.src && Date.now() > source.expiresAt - 5000) {
-          setReadySrc(undefined);
-          void reload();
-        } else setTimeout(onReady, 300);
-        loadedSrc.current = source.src;
-      }}
-    />
+    <>
+      <iframe
+        key={source.src}
+        ref={frame}
+        id={`ot-app-${blockId(messageId, index).replace(/[^\w-]/g, '_')}-${mode}`}
+        class={readySrc === source.src ? 'ready' : undefined}
+        title={attrs.title ?? 'Mini-app'}
+        sandbox="allow-scripts allow-forms"
+        allow={allow}
+        referrerpolicy="no-referrer"
+        src={source.src}
+        style={height ? { height: `${height}px` } : undefined}
+        onLoad={() => {
+          // An app that reloads itself late needs a fresh address.
+          if (loadedSrc.current === source.src && Date.now() > source.expiresAt - 5000) {
+            setReadySrc(undefined);
+            void reload();
+          } else setTimeout(onReady, 300);
+          loadedSrc.current = source.src;
+        }}
+      />
+      {recorder}
+    </>
   );
 }
 

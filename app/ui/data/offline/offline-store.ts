@@ -24,7 +24,7 @@ export const offlineStore = {
   forget: () =>
     Promise.all([
       kvSetAll([appKey, keptDevicesKey].map((key) => [key, undefined])),
-      ...[chatPrefix, draftOutbox.kind.prefix].map(kvRemoveAll),
+      ...[chatPrefix, draftOutbox.kind.prefix].map((prefix) => kvRemoveAll(prefix)),
     ]),
 
   /** The one written last stands first. A record that does not read back has no lines. */

@@ -3,7 +3,7 @@ import { asNumber, asObject, asText } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs, weekMs } from '../../../../common/time/durations.ts';
-import { idbKv, kvEntries, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 
 // Recordings that the person makes and has not sent yet. Their parts are stored while they are made, so that a page
 // that ends in the middle loses the last moment only. Whoever has one under their hands holds its lock: no other
@@ -93,8 +93,7 @@ export class KeptTake {
   async drop(): Promise<void> {
     this.#dropped = true;
     await this.#write(async () => {
-      const keys = [this.#headKey, ...this.#parts.map((_, index) => partKey(this.id, index))];
-      if (this.#stored > 0) await kvSetAll(keys.map((key) => [key ?? '', undefined]));
+      if (this.#headKey && this.#stored > 0) await kvRemoveAll(partsOf(this.id), this.#headKey);
     });
     this.#letGo();
   }
@@ -149,7 +148,6 @@ async function dropOld(): Promise<void> {
   for (const [key, head] of await kvEntries('take:')) {
     const { id, at } = asObject(head);
     if (Date.now() - (asNumber(at) ?? 0) <= weekMs) continue;
-    const parts = await kvEntries(partsOf(asText(id)));
-    await kvSetAll([key, ...parts.map(([part]) => part)].map((old) => [old, undefined]));
+    await kvRemoveAll(partsOf(asText(id)), key);
   }
 }

@@ -41,8 +41,9 @@ export function kvSetAll(entries: readonly (readonly [string, unknown])[]): Prom
   return kvWrite((store) => entries.map(([key, value]) => (value ? store.put(value, key) : store.delete(key))));
 }
 
-export function kvRemoveAll(prefix: string): Promise<void> {
-  return kvWrite((store) => store.delete(keysWith(prefix)));
+/** With them goes the record that lists them. */
+export function kvRemoveAll(prefix: string, list?: string): Promise<void> {
+  return kvWrite((store) => [list, keysWith(prefix)].map((keys) => keys && store.delete(keys)));
 }
 
 export async function wipeKv(): Promise<void> {

@@ -9,6 +9,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { runsElsewhere } from '../../live/feed/runs-elsewhere.ts';
 import { handBackBrowser } from '../../live/remote/hand-back.ts';
+import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import type { browserStatus } from './agent-browser-texts.ts';
 
 interface AgentBrowserBarProps {
@@ -30,7 +31,7 @@ export function AgentBrowserBar({ agentId, state, openAt, status, touch, onWindo
     <div class="steer">
       {openAt !== undefined && <OpenButton agentId={agentId} name={name} url={openAt} />}
       {state?.open && canCall('browser.takeover') && (
-        <TakeoverButton agentId={agentId} name={name} taken={state.takeover !== undefined} />
+        <TakeoverButton agentId={agentId} name={name} taken={isHeldHere(state.takeover)} />
       )}
       {state?.open && !compactLayout.value && (
         <WindowButton name={name} shown={state.shown === true} here={!runsElsewhere(agentId)} onWindow={onWindow} />
@@ -57,7 +58,12 @@ function OpenButton({ agentId, name, url }: { agentId: string; name: string; url
       icon="app-window"
       busy={busy}
       title={`Open ${name}'s browser here – ${name} waits until you hand it back`}
-      onClick={() => run(() => rpc.call('browser.takeover', { agentId, on: true, url }), 'Could not open the browser')}
+      onClick={() =>
+        run(
+          () => rpc.call('browser.takeover', { agentId, on: true, url, seat: pageSeat }),
+          'Could not open the browser',
+        )
+      }
     >
       Open browser
     </Button>
@@ -66,7 +72,7 @@ function OpenButton({ agentId, name, url }: { agentId: string; name: string; url
 
 function TakeoverButton({ agentId, name, taken }: { agentId: string; name: string; taken: boolean }) {
   const [busy, run] = useBusyAction();
-  const takeOver = () => rpc.call('browser.takeover', { agentId, on: true });
+  const takeOver = () => rpc.call('browser.takeover', { agentId, on: true, seat: pageSeat });
   return (
     <Button
       variant={taken ? 'primary' : 'secondary'}

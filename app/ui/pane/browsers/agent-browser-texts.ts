@@ -1,5 +1,6 @@
-import type { AgentBrowserState, LiveFrame } from '../../../../common/records/live-view.ts';
+import type { AgentBrowserState, BrowserHolder, LiveFrame } from '../../../../common/records/live-view.ts';
 import { shortTime } from '../../controls/time-texts.ts';
+import { isHeldHere } from '../../live/remote/page-seat.ts';
 
 export interface ShownBrowser {
   /** The agent's. */
@@ -17,13 +18,20 @@ export interface ShownBrowser {
 export function browserStatus(shown: ShownBrowser): { text: string; tone?: 'error' | 'live'; at?: number } {
   const { state, frame, error, visible } = shown;
   if (error) return { text: error, tone: 'error' };
-  if (state?.takeover) return { text: takeoverText(shown, state.takeover.waiting) };
+  if (state?.takeover) {
+    const { by, waiting } = state.takeover;
+    return { text: isHeldHere(state.takeover) ? takeoverText(shown, waiting) : holderText(shown.name, by) };
+  }
   if (!frame) return { text: '' };
   return {
     text: `${visible ? 'Live' : 'Paused'} · ${shortTime(frame.at)}`,
     at: frame.at,
     ...(visible && { tone: 'live' }),
   };
+}
+
+function holderText(agent: string, { name = 'Somebody', device }: Partial<BrowserHolder> = {}): string {
+  return `${name} is using ${agent}'s browser${device ? ` on ${device}` : ''}. ${agent} waits until they hand it back.`;
 }
 
 function takeoverText({ name, frame, takesInput, touch }: ShownBrowser, waiting: boolean): string {

@@ -13,6 +13,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { agentBrowserFeed } from '../../live/feed/agent-browser-feed.ts';
 import { runsElsewhere } from '../../live/feed/runs-elsewhere.ts';
 import { useLiveView } from '../../live/feed/use-live-view.ts';
+import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import { RemoteFrameView } from '../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
 import { AgentBrowserBar } from './agent-browser-bar.tsx';
@@ -41,7 +42,7 @@ export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewPro
   const keys = useRef<HTMLInputElement>(null);
   const touch = coarsePointer.value;
   const open = state?.open === true;
-  const taken = state?.takeover !== undefined;
+  const taken = isHeldHere(state?.takeover);
   const takesInput = taken && canCall('browser.input');
   const active = state?.tabs.find((tab) => tab.active);
 
@@ -51,11 +52,14 @@ export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewPro
   }, [taken]);
 
   function navigate(to: Omit<Sent<'browser.navigate'>, 'agentId'>): void {
-    void runOrNotify(() => rpc.call('browser.navigate', { agentId, ...to }), 'The browser could not do that');
+    void runOrNotify(
+      () => rpc.call('browser.navigate', { agentId, seat: pageSeat, ...to }),
+      'The browser could not do that',
+    );
   }
 
   const reopens = openAt !== undefined && state?.open === false && canCall('browser.takeover');
-  const steers = open && canCall('browser.navigate');
+  const steers = open && canCall('browser.navigate') && (taken || !state.takeover);
   const status = browserStatus({
     name,
     state,
@@ -94,7 +98,7 @@ export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewPro
               frame={frame}
               takeover={takesInput}
               alt={`Browser of ${name}${title && `: ${title}`}`}
-              send={(tab, input) => rpc.call('browser.input', { agentId, tab, input })}
+              send={(tab, input) => rpc.call('browser.input', { agentId, tab, input, seat: pageSeat })}
               onError={(refusal) => setRefused(errorText(refusal))}
               zoom={touch ? zoom : 1}
               onZoom={setZoom}

@@ -2,6 +2,7 @@ import { fileKind } from '../../../../common/paths/file-kind.ts';
 import { readPathWithConsent } from '../../conversation/attachments/read-path-with-consent.ts';
 import type { TabPlace } from '../tabs/open-pane.ts';
 import { openPane } from '../tabs/open-pane.ts';
+import type { PanelTab } from '../tabs/workspace-tab.ts';
 import { markToCreate } from './file/file-models.ts';
 import type { PathPlace } from './path-place.ts';
 import { placeKey, placeOf } from './path-place.ts';
@@ -33,6 +34,18 @@ export function openListingEntry(entry: PathPlace & { folder: boolean }, where?:
 export async function openPathTab(place: PathPlace, where?: TabPlace): Promise<void> {
   const read = await readPathWithConsent(placeOf(place));
   if (read) (read.state === 'folder' ? openFolderTab : openFileTab)({ ...place, path: read.path }, where);
+}
+
+/** The same path on another PC, or on this one, in the tab's place. */
+export function movePathTab(
+  { id, by: _, ...entry }: PanelTab<'file' | 'folder' | 'media'>,
+  device: string | undefined,
+  space: string,
+): void {
+  const { device: _before, ...here } = entry;
+  const moved = device ? { ...here, device } : here;
+  if (moved.kind === 'media' && moved.path) chooseMedia({ path: moved.path, device });
+  openPane(moved, { replace: id, space });
 }
 
 export function isMediaPath(path: string): boolean {

@@ -6,6 +6,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { writeLocal } from '../../foundation/storage/local-store.ts';
 import { applyLayout } from './apply-layout.ts';
 import { pcTabChanges } from './layout-changes.ts';
+import { websitePc } from './open-website.ts';
 import { localShownKey, localTabsKey } from './stored-tabs.ts';
 import { earlyTabs, layoutNow, markEarly, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 
@@ -23,7 +24,8 @@ export function startPcTabs(): void {
   let sent = 0;
   let missedNews = false;
 
-  function take({ spaces }: SideTabs): void {
+  function take({ device, websites, spaces }: SideTabs): void {
+    websitePc.value = websites ? device : null;
     // It was said before this window's last change, and would undo it.
     missedNews = unanswered > 0;
     if (missedNews) return;

@@ -65,11 +65,16 @@ function fixShown(tabs: readonly WorkspaceTab[], shown = ''): string {
 }
 
 export function layoutOfSpace({ tabs, shown }: SpaceTabs): TabSpace {
-  const stored = tabs.flatMap(({ kind, ...fields }): StoredTab[] => {
-    if (kind === 'new') return [];
-    return [kind === 'website' ? fields : { ...fields, panel: kind }];
-  });
-  return tabSpace(stored, shown);
+  return tabSpace(
+    tabs.flatMap((tab) => storedTab(tab) ?? []),
+    shown,
+  );
+}
+
+/** Nothing for a new tab. */
+export function storedTab({ kind, ...fields }: WorkspaceTab): StoredTab | undefined {
+  if (kind === 'new') return undefined;
+  return kind === 'website' ? fields : { ...fields, panel: kind };
 }
 
 export function tabsOfLayout(space: TabSpace | undefined): SpaceTabs {

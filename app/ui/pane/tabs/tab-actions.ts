@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
-import { newId } from '../../../../common/ids.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
+import { newWebTabId } from './open-website.ts';
 import { tabAfterClose, tabByCommand } from './tab-order.ts';
 import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
@@ -22,7 +22,7 @@ export function newTab(space: string): void {
 
 export function showNewTab(space: string): void {
   const waiting = tabsOf(space).find(({ kind }) => kind === 'new');
-  const id = waiting?.id ?? newId('req').replace('req_', 'web-');
+  const id = waiting?.id ?? newWebTabId();
   changeSpace(space, { tabs: waiting ? tabsOf(space) : [...tabsOf(space), { kind: 'new', id }], shown: id });
 }
 

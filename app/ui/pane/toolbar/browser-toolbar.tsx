@@ -19,7 +19,7 @@ export function BrowserToolbar({ tab }: { tab: WorkspaceTab }) {
 }
 
 function AddressArea({ tab }: { tab: WorkspaceTab }) {
-  if (tab.kind === 'new') return <AddressBar />;
+  if (tab.kind === 'new') return <AddressBar tab={tab.id} />;
   if (tab.kind === 'file' || tab.kind === 'folder') return <PathAddress tab={tab} />;
   return (
     <div class="pane-address">

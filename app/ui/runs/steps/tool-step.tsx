@@ -1,7 +1,7 @@
 import type { RunEntry } from '../run-steps.ts';
-import { stepOfCall, toolStepIcons } from '../tool-step-phrase.ts';
 import { DataBlock } from './data-block.tsx';
 import { Step } from './step.tsx';
+import { stepOfCall, toolStepIcons } from './step-of-call.ts';
 
 export function ToolStep({ entry: { item, result }, live }: { entry: RunEntry; live: boolean }) {
   const { name, effectStatus } = item;

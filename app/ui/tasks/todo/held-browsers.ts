@@ -4,13 +4,14 @@ import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { handBackBrowser } from '../../live/remote/hand-back.ts';
+import { pageSeat } from '../../live/remote/page-seat.ts';
 
 /** The browsers that the person took over for a to-do: the agent's id by the task's. */
 export const heldBrowsers = signal<ReadonlyMap<string, string>>(new Map());
 
 export async function holdBrowser(task: Task, url: string): Promise<void> {
   const agentId = task.createdBy;
-  await rpc.call('browser.takeover', { agentId, on: true, url });
+  await rpc.call('browser.takeover', { agentId, on: true, url, seat: pageSeat });
   heldBrowsers.value = new Map([...heldBrowsers.peek(), [task.id, agentId]]);
 }
 

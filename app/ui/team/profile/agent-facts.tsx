@@ -2,6 +2,8 @@ import type { ComponentChildren } from 'preact';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { Facts } from '../../controls/layout/table.tsx';
+import { agentPlace, companyPcs, placeLabel } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
 import { activeAgentList, activeAgentsById, peopleById } from '../../data/organisation.ts';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
 import { ownerAsSeen } from '../team-lists.ts';
@@ -9,10 +11,12 @@ import { ownerAsSeen } from '../team-lists.ts';
 export function AgentFacts({ agent }: { agent: Agent }) {
   const reports = activeAgentList.value.filter(({ managerId }) => managerId === agent.id).map(({ id }) => id);
   const manager = shownManager(agent);
+  const place = agentPlace(agent, companyPcs(deviceList.use()));
   const facts: [string, ComponentChildren][] = [
     ['Reports to', manager === humanId ? <MemberLink id={humanId} label="You" fixed /> : <MemberLink id={manager} />],
   ];
   if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports} />]);
+  if (place) facts.push(['Runs on', placeLabel(place)]);
   return <Facts facts={facts} />;
 }
 

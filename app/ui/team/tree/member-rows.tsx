@@ -8,6 +8,7 @@ import { Icon } from '../../controls/icon.tsx';
 import { memo } from '../../controls/memo.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { agentStatus } from '../../data/agent-status.ts';
+import { useOtherPlace } from '../../data/company-pcs.ts';
 import { agentRecords, isAgentWorking, mainRunOf, splitRunCount } from '../../data/organisation.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
@@ -29,6 +30,7 @@ export const TeamAgentRow = memo(function TeamAgentRow({
   const open = place.folds?.isOpen(id);
   const selected = useComputed(() => selectedAgentId.value === id).value && !(open && selectedSplitId.value);
   const splits = open ? 0 : splitRunCount(id);
+  const pc = useOtherPlace(agent ?? {});
   if (!agent) return null;
   const { archivedAt } = agent;
   return (
@@ -41,7 +43,7 @@ export const TeamAgentRow = memo(function TeamAgentRow({
       line={
         archivedAt
           ? `Archived ${relativeTime(archivedAt)}`
-          : presentTexts([spaceLabel, agentSubtitle(agent)]).join(' · ')
+          : presentTexts([spaceLabel, agentSubtitle(agent), pc && `on ${pc.name}`]).join(' · ')
       }
       selected={selected}
       movable={!archivedAt}

@@ -19,7 +19,6 @@ export interface LiveWords {
   note?: string;
 }
 
-export const liveWordsTitle = 'Heard so far, a few seconds behind';
 const nothingHeard: LiveWords = { text: '' };
 const startFailed = 'Live words are not available for this recording.';
 
@@ -31,10 +30,6 @@ export function useLiveWords(stream: MediaStream | undefined, on: boolean, chatI
     return on && stream ? listenAlong(stream, setWords, chatId) : undefined;
   }, [stream, on, chatId]);
   return words;
-}
-
-export function liveWordsLine({ text, note }: LiveWords, started: boolean): string {
-  return text || note || (started ? 'Listening…' : '');
 }
 
 /** Gives the function that ends it. The stream belongs to the recording, and stays as it is. */

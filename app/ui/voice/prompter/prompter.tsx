@@ -7,7 +7,7 @@ import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
 import { ScriptScroll } from './script-scroll.ts';
 import './prompter.css';
 
-interface PrompterProps {
+export interface PrompterProps {
   script?: string;
   bullets?: string[];
   /** The recording has started and goes on. */

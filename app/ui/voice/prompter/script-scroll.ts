@@ -11,7 +11,7 @@ interface WordInText {
 
 /** A stalled frame does not make the script jump. */
 const longestFrameMs = 100;
-/** The followed word is kept this far down, as a share of the box. */
+/** Where a speaker reads, as a share of the box: the followed word is kept there. */
 const readingLine = 0.25;
 const fastestFollowing = 160;
 const highlightName = 'prompter-heard';
@@ -20,7 +20,8 @@ const highlightName = 'prompter-heard';
 export class ScriptScroll {
   #words: WordInText[] = [];
   #follower = new ScriptFollower([]);
-  #position = 0;
+  /** Below zero while a speaker is still above the reading line, as at the start. */
+  #position?: number;
   #target?: number;
   #pace = 0;
   #highlight?: Highlight;
@@ -78,14 +79,18 @@ export class ScriptScroll {
 
   #scroll(ms: number, chosenSpeed: number): void {
     const { scrollTop, scrollHeight, clientHeight } = this.box;
+    const lead = readingLine * clientHeight;
+    let position = this.#position ?? -lead;
     // The browser rounds the position, so only a larger difference comes from the person's hand.
-    if (Math.abs(scrollTop - this.#position) > 2) this.#position = scrollTop;
-    const speed =
-      this.#target === undefined
-        ? chosenSpeed
-        : clamp(this.#pace + (this.#target - this.#position) / 3, 0, fastestFollowing);
-    this.#position = clamp(this.#position + (speed * ms) / 1000, 0, scrollHeight - clientHeight);
+    if (Math.abs(scrollTop - Math.max(0, position)) > 2) position = scrollTop;
+    const speed = this.#target === undefined ? chosenSpeed : this.#followingSpeed(this.#target - position, lead);
+    this.#position = clamp(position + (speed * ms) / 1000, -lead, scrollHeight - clientHeight);
     this.box.scrollTop = this.#position;
+  }
+
+  /** It goes back only to a speaker who reads what has left the box, as after another start. */
+  #followingSpeed(distance: number, lead: number): number {
+    return clamp(this.#pace + distance / 3, distance < -lead ? -fastestFollowing : 0, fastestFollowing);
   }
 }
 

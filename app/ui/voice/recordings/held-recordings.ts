@@ -1,3 +1,4 @@
+import { KeptTake } from '../../data/storage/take-store.ts';
 import { unsentRecordings } from '../voice-state.ts';
 
 /** The ways to discard what widgets hold, by their draft keys. */
@@ -15,8 +16,10 @@ export function holdRecording(draftKey: string, discard: () => unknown): () => v
   };
 }
 
-export async function discardHeld(draftKey: string): Promise<void> {
+/** Also what an earlier visit has left. */
+export async function discardRecordings(draftKey: string): Promise<void> {
   await Promise.all([...(discards.get(draftKey) ?? [])].map((discard) => discard()));
+  await (await KeptTake.find(draftKey))?.drop();
 }
 
 function tell(): void {

@@ -4,6 +4,7 @@ const extensions = [
   ['quicktime', 'mov'],
   ['ogg', 'ogg'],
   ['wav', 'wav'],
+  ['mpeg', 'mp3'],
 ] as const;
 
 /** "Video 2025-03-07 09-05.webm" */

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { KeptTake } from '../../data/storage/take-store.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { armMedia } from '../devices/arm-media.ts';
@@ -70,7 +71,8 @@ export class Recording {
   /** Grows with whatever makes an answer that is still awaited worthless. */
   #turn = 0;
   #closed = false;
-  #timer?: ReturnType<typeof setInterval>;
+  #ticking?: ReturnType<typeof setInterval>;
+  #limit?: ReturnType<typeof setTimeout>;
   #release?: () => void;
 
   constructor(
@@ -126,15 +128,18 @@ export class Recording {
     try {
       const recorder = this.#makeRecorder(stream);
       void this.#kept?.leave();
-      const kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
-      this.#chooser?.pause();
-      this.#follow(recorder, kept);
-      recorder.start(deliveryMs);
+      this.#kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
       this.#recorder = recorder;
-      this.#kept = kept;
+      this.#chooser?.pause();
+      this.#follow(recorder, this.#kept);
+      recorder.start(deliveryMs);
       setRecording(recorder, true);
       this.#set({ state: 'recording', elapsed: 0, started: false, resumable: undefined });
     } catch (error) {
+      if (this.#recorder) {
+        this.#ended(this.#recorder);
+        this.#dropKept();
+      }
       this.#fail(captureErrorText(error));
     }
   };
@@ -231,34 +236,36 @@ export class Recording {
   }
 
   #follow(recorder: MediaRecorder | StreamRecorder, kept: KeptTake): void {
+    const { maxSeconds } = this.options;
     let startedAt: number | undefined;
     const seconds = () => (startedAt === undefined ? 0 : (performance.now() - startedAt) / secondMs);
     const begin = () => {
       if (startedAt !== undefined) return;
       startedAt = performance.now();
       this.#set({ started: true });
+      if (maxSeconds !== undefined) this.#limit = setTimeout(this.stop, maxSeconds * secondMs);
     };
-    const { maxSeconds = Infinity } = this.options;
-    const stopAtLimit = () => (kept.size >= this.#maxBytes || seconds() >= maxSeconds) && this.stop();
     recorder.onstart = begin;
     recorder.ondataavailable = ({ data }: { data: Blob }) => {
       if (data.size === 0) return;
       begin();
       kept.add(data, seconds());
-      stopAtLimit();
+      if (recorder.state === 'inactive') return;
+      const isFull = kept.size >= this.#maxBytes;
+      if (isFull) showToast({ title: 'The recording was stopped', body: 'It is as large as it can be sent.' }, 0);
+      // A page in the background has slow timers.
+      if (isFull || seconds() >= (maxSeconds ?? Infinity)) this.stop();
     };
     recorder.onstop = () => {
       this.#ended(recorder);
       void this.#finish(kept);
     };
-    this.#timer = setInterval(() => {
-      this.#set({ elapsed: seconds() });
-      stopAtLimit();
-    }, tickMs);
+    this.#ticking = setInterval(() => this.#set({ elapsed: seconds() }), tickMs);
   }
 
   #ended(recorder: MediaRecorder | StreamRecorder): void {
-    clearInterval(this.#timer);
+    clearInterval(this.#ticking);
+    clearTimeout(this.#limit);
     setRecording(recorder, false);
     if (this.#recorder === recorder) this.#recorder = undefined;
   }

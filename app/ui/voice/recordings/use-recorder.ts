@@ -3,10 +3,14 @@ import type { RecordKind } from '../devices/record-kind.ts';
 import { Recording, type RecordingOptions } from './recording.ts';
 
 /** A recorder for as long as the view is there. */
-export function useRecorder(kind: RecordKind, options: RecordingOptions = {}): Recording {
+export function useRecorder(
+  kind: RecordKind,
+  options: RecordingOptions = {},
+  begin = (recording: Recording): unknown => recording.findUnsent(),
+): Recording {
   const [recording] = useState(() => new Recording(kind, { ...options }));
   useEffect(() => {
-    void recording.findUnsent();
+    void begin(recording);
     return () => recording.close();
   }, []);
   useEffect(() => void recording.moveTo(options.draftKey), [options.draftKey]);

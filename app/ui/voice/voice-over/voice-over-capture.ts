@@ -27,6 +27,7 @@ export class VoiceOverCapture implements StreamRecorder {
   #sampleRate = 0;
   /** So much is handed over at a time; nothing before the video plays. */
   #portionMs = Infinity;
+  #handedOver = false;
   #release: () => void = () => {};
 
   constructor(
@@ -48,7 +49,7 @@ export class VoiceOverCapture implements StreamRecorder {
     this.count.value = undefined;
     this.#release();
     this.video.pause();
-    if (this.#portionMs < Infinity && this.#seconds >= leastSeconds) this.#deliver();
+    if (this.#handedOver || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
     this.onstop?.();
   }
 
@@ -104,6 +105,7 @@ export class VoiceOverCapture implements StreamRecorder {
     const data = new Blob(this.#sound, { type: `${pcmType};rate=${this.#sampleRate}` });
     this.#sound = [];
     this.#bytes = 0;
+    this.#handedOver = true;
     this.ondataavailable?.({ data });
   }
 }

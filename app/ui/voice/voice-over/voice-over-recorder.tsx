@@ -1,37 +1,32 @@
 import { useRef, useState } from 'preact/hooks';
 import { isFileId } from '../../../../common/ids.ts';
-import type { JsonObject } from '../../../../common/json.ts';
 import { durationText, secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
-import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
-import type { WidgetProps } from '../../conversation/blocks/asks/widget.ts';
+import type { RecordWidgetProps } from '../../conversation/blocks/asks/record-widget.tsx';
 import { MediaUnplayable } from '../../conversation/blocks/media/media-notes.tsx';
 import { useMediaSource } from '../../conversation/blocks/media/use-media-source.tsx';
 import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
 import { tokenMediaProps } from '../../data/files/stored-file-url.ts';
-import { uploadInPieces } from '../../data/files/upload-file.ts';
+import { DeviceSelect } from '../devices/device-select.tsx';
 import { useLiveWords } from '../prompter/live-words.ts';
 import type { Take } from '../recordings/recording.ts';
 import { useRecorder } from '../recordings/use-recorder.ts';
+import { useSendTake } from '../recordings/use-send-take.ts';
 import { rewind, VoiceOverCapture } from './voice-over-capture.ts';
 import { VoiceOverStage } from './voice-over-stage.tsx';
 import './voice-over.css';
 
-interface VoiceOverProps extends WidgetProps<'record'> {
-  maxBytes?: number;
-}
-
 /** Plays a silent video, and records what the person says to it. */
-export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: VoiceOverProps) {
+export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: RecordWidgetProps) {
   const { video: src = '', fileId, cues = [], instructions, maxSeconds } = block;
   const video = useRef<HTMLVideoElement>(null);
   const voice = useRef<HTMLAudioElement>(null);
   const capture = useRef<VoiceOverCapture>(undefined);
-  const [uploaded, setUploaded] = useState<number>();
   const [broken, setBroken] = useState<string>();
   const recorder = useRecorder('audio', { maxSeconds, maxBytes, draftKey, makeRecorder });
-  const { state, error, stream, started, take, resumable } = recorder.view.value;
+  const { uploaded, send } = useSendTake(recorder, { submit, maxBytes });
+  const { state, error, stream, started, take, devices, resumable } = recorder.view.value;
   const media = useMediaSource({ src, fileId }, 'video');
   const resting = state === 'idle' || state === 'error';
   // A better copy that turns up in the middle must not take the place of the one that is spoken to.
@@ -54,23 +49,13 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: V
     if (!video.current || !voice.current) return;
     rewind(video.current);
     voice.current.currentTime = 0;
-    await Promise.all([video.current.play(), voice.current.play()]);
+    await Promise.allSettled([video.current.play(), voice.current.play()]);
   }
 
-  async function send({ blob, mime, seconds }: Take): Promise<void> {
-    if (maxBytes !== undefined && blob.size > maxBytes) {
-      return toastError(new Error('This recording is too large. Record a shorter take.'), 'Upload failed');
-    }
-    const name = `voice-over-${new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-')}.wav`;
-    setUploaded(0);
-    const file = await runOrNotify(() => uploadInPieces(blob, name, { onProgress: setUploaded }), 'Upload failed');
-    if (file) {
-      const length = Math.round(seconds * 10) / 10;
-      const answer: JsonObject = { file: file.id, name: file.name || name, mime, seconds: length, size: file.size };
-      const videoId = [fileId, src].find(isFileId);
-      if (await submit(videoId ? { ...answer, video: videoId } : answer)) recorder.reset();
-    }
-    setUploaded(undefined);
+  function answer(made: Take): Promise<void> {
+    const videoId = [fileId, src].find(isFileId);
+    const seconds = Math.round(made.seconds * 10) / 10;
+    return send(made, 'voice-over', { seconds, ...(videoId && { video: videoId }) });
   }
 
   return (
@@ -164,9 +149,10 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: V
             Cancel
           </Button>
         )}
+        {state === 'ready' && <DeviceSelect kind="audio" choice={devices} onChoose={recorder.chooseDevice} />}
         {take && (
           <>
-            <Button large variant="primary" busy={isSending} onClick={() => send(take)}>
+            <Button large variant="primary" busy={isSending} onClick={() => answer(take)}>
               Send
             </Button>
             <Button large disabled={isSending} onClick={playTogether}>

@@ -1,5 +1,7 @@
+import { asObject } from '../../../../common/json.ts';
+import type { AgentBrowserState } from '../../../../common/records/live-view.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import type { CallerScope, ExternalScope } from '../../../../common/rpc.ts';
+import { type CallerScope, type ExternalScope, isAgentOrScript } from '../../../../common/rpc.ts';
 import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
 import { externalMessageView } from '../../../org/external/external-views.ts';
 import { textIn, topicVisibleTo } from './topics.ts';
@@ -29,12 +31,23 @@ const plainHttpEvents = new Set([
 export function eventVisibleTo(scope: CallerScope, topic: string, event: string, data: unknown): boolean {
   if (internalEvents.has(event) || !topicVisibleTo(scope, topic)) return false;
   if (scope.kind === 'external') return visibleToOutsider(scope, event, data);
+  if (isAgentOrScript(scope) && (event === 'pointers.changed' || (event === 'browser.frame' && asObject(data).held))) {
+    return false;
+  }
   const onPlainHttp = scope.kind === 'device' && !scope.secure;
   return !onPlainHttp || (topic !== 'providers' && topic !== 'system') || plainHttpEvents.has(event);
 }
 
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
+  if (event === 'browser.view' && isAgentOrScript(scope)) return browserForAgents(data as AgentBrowserState);
   return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;
+}
+
+/** While a person holds it, that they do is all that others than people learn. */
+function browserForAgents(state: AgentBrowserState): AgentBrowserState {
+  if (!state.takeover) return state;
+  const { agentId, open, takeover, at } = state;
+  return { agentId, open, tabs: [], live: false, error: 'A person uses this browser now.', takeover, at };
 }
 
 export function carriesLine(event: string, data: unknown): data is Message {

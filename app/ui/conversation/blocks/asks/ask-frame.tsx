@@ -26,7 +26,7 @@ import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
 import { ConfirmWidget } from './confirm-widget.tsx';
 import { FormWidget } from './form-widget.tsx';
-import { RecordWidget } from './record-widget.tsx';
+import { RecordChooser } from './record-chooser.tsx';
 import { ReviewWidget } from './review-widget.tsx';
 import { TimerWidget } from './timer-widget.tsx';
 import { UploadWidget } from './upload-widget.tsx';
@@ -147,7 +147,7 @@ function AskWidget({ block, ...props }: WidgetProps<AskBlock['type']>) {
     case 'timer':
       return <TimerWidget block={block} {...props} />;
     case 'record':
-      return <RecordWidget block={block} {...props} />;
+      return <RecordChooser block={block} {...props} />;
     case 'upload':
       return <UploadWidget block={block} {...props} />;
     case 'confirm':

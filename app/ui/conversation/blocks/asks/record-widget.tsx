@@ -1,26 +1,151 @@
+import { durationText, secondMs } from '../../../../../common/time/durations.ts';
+import { Button } from '../../../controls/button.tsx';
+import type { IconName } from '../../../controls/icon-names.ts';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
-import { FileHandover } from './upload-widget.tsx';
+import { pickFiles } from '../../../controls/pick-files.ts';
+import { CameraPreview } from '../../../voice/devices/camera-preview.tsx';
+import { canRecord } from '../../../voice/devices/can-record.ts';
+import { DeviceSelect } from '../../../voice/devices/device-select.tsx';
+import type { RecordKind } from '../../../voice/devices/record-kind.ts';
+import { useLiveWords } from '../../../voice/prompter/live-words.ts';
+import { LiveWordsLine } from '../../../voice/prompter/live-words-line.tsx';
+import { Pace } from '../../../voice/prompter/pace.tsx';
+import { Prompter } from '../../../voice/prompter/prompter.tsx';
+import { RecordDot } from '../../../voice/recordings/record-dot.tsx';
+import type { Take } from '../../../voice/recordings/recording.ts';
+import { useRecorder } from '../../../voice/recordings/use-recorder.ts';
+import { useSendTake } from '../../../voice/recordings/use-send-take.ts';
+import { ProgressBar } from '../progress-bar.tsx';
 import type { WidgetProps } from './widget.ts';
+import './record-widget.css';
 
-/** The page has no recorder yet. The person reads what is wanted, and hands over a recording made elsewhere. */
-export function RecordWidget({
-  block: { mode, instructions, script, bullets = [], cues = [] },
-  submit,
-  ...props
-}: WidgetProps<'record'>) {
-  const lines = [script, ...bullets.map((bullet) => `• ${bullet}`), ...cues.map(({ text }) => text)].filter(Boolean);
+export interface RecordWidgetProps extends WidgetProps<'record'> {
+  maxBytes?: number;
+}
+
+const startSteps: Record<RecordKind, { label: string; icon: IconName }> = {
+  audio: { label: 'Start microphone', icon: 'microphone' },
+  video: { label: 'Start camera', icon: 'camera' },
+  screen: { label: 'Choose screen', icon: 'monitor' },
+};
+
+/** Records what an agent asks for, here or with the system's own recorder, and answers with the stored file. */
+export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: RecordWidgetProps) {
+  const { mode: kind, camera = 'any', maxSeconds, instructions, script, bullets = [] } = block;
+  const recorder = useRecorder(kind, { camera, maxSeconds, maxBytes, draftKey });
+  const { state, error, stream, elapsed, started, take, facing, devices, resumable } = recorder.view.value;
+  const { uploaded, send } = useSendTake(recorder, { submit, maxBytes });
+  const isLive = canRecord(kind);
+  const start = startSteps[kind];
+  const isSending = busy || uploaded !== undefined;
+  const isResting = state === 'idle' || state === 'error';
+  const isOffered = state === 'idle' && resumable !== undefined;
+  const isRunning = state === 'recording' && started;
+  const words = useLiveWords(stream, isRunning);
+
+  async function chooseFile(): Promise<void> {
+    const capture = camera === 'back' ? 'environment' : 'user';
+    const [file] = await pickFiles(kind === 'audio' ? { accept: 'audio/*' } : { accept: 'video/*', capture });
+    if (file) await recorder.takeFile(file);
+  }
+
+  async function retake(): Promise<void> {
+    if (isLive) return recorder.retake();
+    recorder.reset();
+    await chooseFile();
+  }
+
   return (
-    <>
-      {instructions && <MarkdownView text={instructions} />}
-      {lines.length > 0 && <p class="script">{lines.join('\n')}</p>}
-      <p class="muted">Tamsel can’t record here yet. Record it with another app and add the file.</p>
-      <FileHandover
-        label="Add a recording"
-        accept={mode === 'audio' ? ['audio/*', 'video/*'] : ['video/*']}
-        multiple={false}
-        send={([file]) => file && submit({ file: file.id, name: file.name, mime: file.mime, size: file.size })}
-        {...props}
-      />
-    </>
+    <div class="record-widget">
+      {state === 'idle' && instructions && <MarkdownView text={instructions} />}
+      {isOffered && <p role="status">{`Unsent recording · ${durationText(resumable.seconds * secondMs)}`}</p>}
+      {(script || bullets.length > 0) && !take && !isOffered && (
+        <Prompter script={script} bullets={bullets} running={isRunning} heard={words.text} wpm={words.wpm} />
+      )}
+      {kind !== 'audio' && stream && (
+        <CameraPreview
+          stream={stream}
+          mirrored={kind === 'video' && (facing ? facing === 'user' : camera !== 'back')}
+        />
+      )}
+      {take && <Player take={take} isAudio={kind === 'audio' || take.mime.startsWith('audio/')} />}
+      {(state === 'recording' || take) && (
+        <p role="status">
+          {state === 'recording' && <RecordDot started={started} />}
+          {take || started ? durationText((take?.seconds ?? elapsed) * secondMs) : 'Starting…'}
+          {started && maxSeconds !== undefined && ` / ${durationText(maxSeconds * secondMs)}`}
+          {state === 'recording' && <Pace wpm={words.wpm} />}
+        </p>
+      )}
+      {state === 'recording' && (
+        <p>
+          <LiveWordsLine words={words} started={started} />
+        </p>
+      )}
+      {error && (
+        <p class="problem" role="alert">
+          {error}
+        </p>
+      )}
+      {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
+      <div class="line wrap">
+        {isOffered && (
+          <>
+            <Button large variant="primary" icon="arrow-counter-clockwise" onClick={recorder.resume}>
+              Resume unsent recording
+            </Button>
+            <Button large variant="ghost" onClick={recorder.forget}>
+              Discard
+            </Button>
+          </>
+        )}
+        {((isResting && !isOffered) || state === 'preparing') && isLive && (
+          <Button large variant="primary" icon={start.icon} busy={state === 'preparing'} onClick={recorder.prepare}>
+            {start.label}
+          </Button>
+        )}
+        {isResting && !isOffered && kind !== 'screen' && (
+          <Button large variant={isLive ? 'secondary' : 'primary'} onClick={chooseFile}>
+            {isLive ? 'Choose file' : kind === 'audio' ? 'Record audio' : 'Record video'}
+          </Button>
+        )}
+        {state === 'ready' && (
+          <>
+            <Button large variant="primary" onClick={recorder.start}>
+              Record
+            </Button>
+            <Button large variant="ghost" onClick={recorder.reset}>
+              Cancel
+            </Button>
+            <DeviceSelect kind={kind} choice={devices} onChoose={recorder.chooseDevice} />
+          </>
+        )}
+        {state === 'recording' && (
+          <Button large variant="primary" icon="stop" onClick={recorder.stop}>
+            Stop
+          </Button>
+        )}
+        {take && (
+          <>
+            <Button
+              large
+              variant="primary"
+              busy={isSending}
+              onClick={() => send(take, 'recording', { seconds: Math.round(take.seconds) })}
+            >
+              Send
+            </Button>
+            <Button large disabled={isSending} onClick={retake}>
+              Retake
+            </Button>
+          </>
+        )}
+      </div>
+    </div>
   );
+}
+
+function Player({ take, isAudio }: { take: Take; isAudio: boolean }) {
+  const props = { controls: true, preload: 'metadata', src: take.url, 'aria-label': 'Your recording' } as const;
+  return isAudio ? <audio {...props} /> : <video {...props} playsInline />;
 }

@@ -14,6 +14,7 @@ import { ComposerActions } from './composer-actions.tsx';
 import { ComposerExtras } from './composer-extras.tsx';
 import { draftProblem } from './draft-problem.ts';
 import { isSendKey } from './is-send-key.ts';
+import { recordRequests, useUnsentRecording } from './recording/record-request.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
 import { useSuggestions } from './suggestions/use-suggestions.ts';
 import { usePrefill } from './use-prefill.ts';
@@ -22,6 +23,7 @@ import './composer.css';
 
 const LazySchedule = lazyView(async () => (await import('./schedule/composer-schedule.tsx')).ComposerSchedule);
 const LazySecretBand = lazyView(async () => (await import('../../../secrets/chat-secret-band.tsx')).ChatSecretBand);
+const LazyRecordBar = lazyView(async () => (await import('./recording/record-bar.tsx')).RecordBar);
 const LazySuggestionList = lazyView(async () => (await import('./suggestions/suggestion-list.tsx')).SuggestionList);
 
 /** So much text fills the field to its greatest height on any screen. */
@@ -39,9 +41,11 @@ export function Composer({ chat }: { chat: Chat }) {
   const suggesting = suggestions.rows.length > 0;
   const { onPaste } = useFileDrop((files) => attachFiles(chat.id, files)).handlers;
   const [secretMode, setSecretMode] = useState(false);
+  const recording = recordRequests.get(chat.id);
   const focus = () => field.current?.focus();
 
   usePrefill(chat.id, write);
+  useUnsentRecording(chat.id);
   useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
   useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
@@ -76,6 +80,7 @@ export function Composer({ chat }: { chat: Chat }) {
       {suggesting && <LazySuggestionList {...suggestions} />}
       {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
       {secretMode && <LazySecretBand key={chat.id} chatId={chat.id} onLeave={leaveSecretMode} />}
+      {recording && <LazyRecordBar key={recording.at} chatId={chat.id} request={recording} onClosed={focus} />}
       <ComposerExtras chatId={chat.id} onRemoved={focus} />
       <div class="composer-field" data-text={draft.text.slice(0, sizedChars)}>
         <textarea

@@ -11,9 +11,10 @@ import { onPhone } from '../../../foundation/layout.ts';
 import { hostFeature } from '../../../foundation/link/native/native-port.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { composerPrefill } from '../../../foundation/page-signals.ts';
-import { secretsAllowed } from '../../../foundation/platform.ts';
+import { limitedApp, secretsAllowed } from '../../../foundation/platform.ts';
 import { pasteClipboardPicture } from '../../../phone/clipboard-picture.ts';
 import { addAttachments, attachFiles } from './attach-files.ts';
+import { startRecording } from './recording/start-recording.ts';
 import { sendOptions } from './send-options.ts';
 import { taskFromComposer } from './task-from-composer.ts';
 import type { Submit } from './use-submit.ts';
@@ -45,6 +46,12 @@ export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) 
       icon: 'copy',
       onSelect: () => attachClipboardPicture(chat.id),
     },
+    !limitedApp && {
+      label: 'Record audio',
+      icon: 'microphone',
+      onSelect: () => startRecording(chat.id, 'audio'),
+    },
+    { label: 'Record video', icon: 'video-camera', onSelect: () => startRecording(chat.id, 'video') },
     takesSecret && { label: 'Secret', icon: 'key', onSelect: onSecret },
     canCall('tasks.addLine') && { label: 'Task', icon: 'list-checks', onSelect: () => makeTask(chat) },
   ]);

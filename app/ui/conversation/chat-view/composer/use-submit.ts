@@ -4,11 +4,12 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
+import { composerBusy } from '../../../voice/voice-state.ts';
 import { uploadingNames } from './attach-files.ts';
 import { draftProblem } from './draft-problem.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
 import { sendComposer } from './send-composer.ts';
-import { parseSlash, runSlashCommand } from './slash-commands.ts';
+import { parseSlash } from './slash-commands.ts';
 
 export type Submit = ReturnType<typeof useSubmit>;
 
@@ -21,7 +22,7 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
 
   function possible(): boolean {
     const draft = draftOf(chat.id);
-    if (busy || uploadingNames(chat.id).length > 0 || draftProblem(draft)) return false;
+    if (busy || uploadingNames(chat.id).length > 0 || composerBusy(chat.id) || draftProblem(draft)) return false;
     return hasContent(draft) && (schedulable || !scheduling);
   }
 
@@ -29,7 +30,8 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
     if (!possible()) return;
     const command = !as && parseSlash(draftOf(chat.id).text);
     if (scheduling) void run(async () => (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as));
-    else if (command) void run(() => runSlashCommand(command, chat, openModelMenu));
+    else if (command)
+      void run(async () => (await import('./run-slash-command.ts')).runSlashCommand(command, chat, openModelMenu));
     else void sendComposer(chat, { as });
   }
 

@@ -27,7 +27,7 @@ const keptSent = 40;
 export function usePointers(surface: string, own: OwnPointer): ShownPointer[] {
   const [pointers, setPointers] = useState<readonly ShownPointer[]>([]);
   const [, setDrawnAt] = useState(0);
-  const allowed = mayPoint() && canCall('pointers.list');
+  const allowed = canCall('pointers.list');
 
   useLayoutEffect(() => {
     setPointers([]);
@@ -102,7 +102,7 @@ export function useOwnPointer(surface: string, frame: LiveFrame, holder: RefObje
   return isPcWindow ? { id: humanId } : { sent: sent.current };
 }
 
-/** Colleagues may do so only in the browsers of their chats, not in an agent's own. */
+/** Colleagues see who points in an agent's own browser, and point only in those of their chats. */
 function mayPoint(): boolean {
   return session.value?.kind !== 'person';
 }

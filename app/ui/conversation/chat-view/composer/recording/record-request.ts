@@ -1,0 +1,42 @@
+import { useEffect } from 'preact/hooks';
+import { SignalMap } from '../../../../data/signal-map.ts';
+import type { KeptTake } from '../../../../data/storage/take-store.ts';
+import { kvEntries } from '../../../../foundation/storage/idb-kv.ts';
+import { attachingChats, composerKey } from '../../../../voice/voice-state.ts';
+
+export interface RecordRequest {
+  kind: 'audio' | 'video';
+  /** Recorded by another app. */
+  file?: File;
+  /** Recorded here earlier, and neither attached nor discarded. */
+  kept?: KeptTake;
+  at: number;
+}
+
+/** The chats whose composer shows its recording bar. */
+export const recordRequests = new SignalMap<RecordRequest>();
+
+export function openRecordBar(chatId: string, request: Omit<RecordRequest, 'at'>): void {
+  recordRequests.set(chatId, { ...request, at: Date.now() });
+}
+
+/** Brings back what was recorded for a chat and is still to be attached, also when attaching it has just failed. */
+export function useUnsentRecording(chatId: string): void {
+  const isAttaching = attachingChats.value.has(chatId);
+  useEffect(() => {
+    let isShown = true;
+    const isFree = () => isShown && !recordRequests.peek(chatId);
+    if (!isAttaching) void reopenBar(chatId, isFree).catch(() => {});
+    return () => void (isShown = false);
+  }, [chatId, isAttaching]);
+}
+
+async function reopenBar(chatId: string, isFree: () => boolean): Promise<void> {
+  const draftKey = composerKey(chatId);
+  if ((await kvEntries(`take:${draftKey}:`)).length === 0 || !isFree()) return;
+  const { KeptTake } = await import('../../../../data/storage/take-store.ts');
+  const kept = await KeptTake.find(draftKey);
+  if (!kept) return;
+  if (isFree()) openRecordBar(chatId, { kind: kept.mime.startsWith('video/') ? 'video' : 'audio', kept });
+  else await kept.leave();
+}

@@ -1,0 +1,30 @@
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { sendComposer } from './send-composer.ts';
+import type { SlashCommand } from './slash-commands.ts';
+
+/** A command that was not carried out keeps its text in the field. */
+export async function runSlashCommand(
+  { name, arg }: SlashCommand,
+  chat: Chat,
+  openModelMenu: () => void,
+): Promise<void> {
+  if (name === 'task' || name === 'todo') {
+    if (arg) await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name);
+  } else if (name === 'model') {
+    updateDraft(chat.id, { text: '' });
+    openModelMenu();
+  } else if (name === 'feedback') {
+    const sent = draftOf(chat.id).text;
+    if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();
+    else if (!(await sendFeedback(arg, chat.id))) return;
+    // Sending takes its time, and the person may have typed on.
+    const { text } = draftOf(chat.id);
+    if (text.startsWith(sent)) updateDraft(chat.id, { text: text.slice(sent.length).trimStart() });
+  } else if (arg) void sendComposer(chat, { body: arg, as: name });
+  else updateDraft(chat.id, { text: '', level: name });
+}
+
+async function sendFeedback(text: string, chatId: string): Promise<boolean> {
+  return (await import('../../../feedback/sending/send-from-chat.ts')).sendFeedbackFromChat(text, chatId);
+}

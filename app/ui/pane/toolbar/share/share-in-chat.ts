@@ -1,0 +1,34 @@
+import { chatSpace } from '../../../../../common/records/side-tabs.ts';
+import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { compareChatRecency } from '../../../conversation/chat-list/chat-groups.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { openWebsite } from '../../tabs/open-website.ts';
+
+const mostChats = 6;
+
+/** The chats beside which the address can be opened as a tab. */
+export function shareInChatSections(url: string, space: string, chats: readonly Chat[]): MenuSection[] {
+  const offered = url ? recentChats(chats, space) : [];
+  if (offered.length === 0) return [];
+  const items = offered.map((chat) => ({ label: chatTitle(chat), onSelect: () => openInChatArea(url, chat) }));
+  return [{ title: 'Open as a tab in', items }];
+}
+
+function recentChats(chats: readonly Chat[], space: string): Chat[] {
+  return chats
+    .filter(({ id, archivedAt, settings, task }) => {
+      const isListed = !archivedAt && !settings.system && !settings.hiddenFromList && !task;
+      return isListed && chatSpace(id) !== space;
+    })
+    .sort(compareChatRecency)
+    .slice(0, mostChats);
+}
+
+async function openInChatArea(url: string, chat: Chat): Promise<void> {
+  await runOrNotify(() => {
+    openWebsite(url, { space: chatSpace(chat.id) });
+    showToast({ title: `Shared in ${chatTitle(chat)}` }, 2000);
+  }, 'Could not share that page');
+}

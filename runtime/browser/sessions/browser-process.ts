@@ -1,0 +1,33 @@
+import type { BrowserContext } from 'playwright-core';
+import type { Log } from '../../../machine/log/log.ts';
+import { thisSystem } from '../../../machine/processes/process-system.ts';
+import { TreeKiller } from '../../../machine/processes/tree-killer.ts';
+import { answerWithin } from '../steps/answer-within.ts';
+
+const closeMs = 5000;
+
+/** The id of the browser's first process, which it says itself: on some systems a script starts it. */
+export async function processOf(context: BrowserContext): Promise<number | undefined> {
+  try {
+    const devtools = await context.browser()?.newBrowserCDPSession();
+    const said = await devtools?.send('SystemInfo.getProcessInfo');
+    await devtools?.detach();
+    return said?.processInfo.find(({ type }) => type === 'browser')?.id;
+  } catch {
+    return undefined;
+  }
+}
+
+/** One that does not close in time is ended: its profile could not be opened again before. */
+export async function closeBrowser(context: BrowserContext, pid: number | undefined, log: Log): Promise<void> {
+  let ended = false;
+  context.once('close', () => (ended = true));
+  try {
+    await answerWithin(closeMs, context.close());
+  } catch (error) {
+    // The id may be another's once the browser is gone.
+    if (ended || pid === undefined) throw error;
+    log.warn('browser did not close and is ended', { pid });
+    await new TreeKiller(thisSystem, log).kill(pid, false);
+  }
+}

@@ -1,0 +1,207 @@
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { openPage, phoneScreen, screens } from './browser.ts';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
+import { say, speakingProfile, voice } from './microphone.ts';
+import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
+
+declare const openDevices: () => string[];
+
+/** From then on its pages know which microphones, cameras and screens they have open. */
+async function watchDevices(profile: BrowserContext): Promise<void> {
+  await profile.addInitScript(() => {
+    const tracks: MediaStreamTrack[] = [];
+    // Pages without a secure address have none.
+    if (!navigator.mediaDevices) return;
+    for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
+      const open = navigator.mediaDevices[name].bind(navigator.mediaDevices);
+      navigator.mediaDevices[name] = async (wanted) => {
+        const stream = await open(wanted);
+        tracks.push(...stream.getTracks());
+        return stream;
+      };
+    }
+    const openTracks = () => tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind);
+    Object.assign(globalThis, { openDevices: openTracks });
+  });
+}
+
+const devicesOf = (page: Page) => page.evaluate(() => openDevices());
+
+async function openComposer(screen?: BrowserContextOptions) {
+  const runtime = await launchSetUpRuntime();
+  const { chatId, agentId } = await firstChat(runtime);
+  await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  say(voice(30));
+  const profile = await speakingProfile(screen);
+  await watchDevices(profile);
+  const link = await FaultyLink.into(profile);
+  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const lengths = async (fileIds: string[]) => {
+    const entries = await runtime.call('media.list', { fileIds });
+    return fileIds.map((id) => entries.find(({ fileId }) => fileId === id)?.durationMs ?? 0);
+  };
+  return {
+    runtime,
+    chatId,
+    link,
+    page,
+    chat,
+    button,
+    async record(item: string): Promise<void> {
+      await button('Add').click();
+      await page.getByRole('menuitem', { name: item }).click();
+    },
+    async sentLengths() {
+      await chat.field.fill('Look');
+      await button('Send').click();
+      const newest = async () => (await runtime.call('messages.list', { conversationId: chatId, limit: 1 }))[0];
+      await expect.poll(async () => (await newest())?.body).toBe('Look');
+      const fileIds = ((await newest())?.attachments ?? []).map(({ fileId }) => fileId);
+      await expect.poll(() => lengths(fileIds)).not.toContain(0);
+      return lengths(fileIds);
+    },
+  };
+}
+
+test('sound and film are recorded in the composer, and reach the chat with their length', async () => {
+  const { page, chat, button, record, sentLengths } = await openComposer();
+  await record('Record audio');
+  await page.getByText('0:02').waitFor();
+  expect(await devicesOf(page)).toEqual(['audio']);
+  await button('Stop').click();
+  await page.getByText(/^Recording .*\.wav$/).waitFor();
+  await record('Record video');
+  await button('Photo').waitFor();
+  await button('Record').click();
+  await page.getByText('0:02').waitFor();
+  await button('Stop').click();
+  await page.getByText(/^Video .*\.webm$/).waitFor();
+  expect(await devicesOf(page)).toEqual([]);
+
+  for (const ms of await sentLengths()) expect(Math.abs(ms - 2500)).toBeLessThan(1200);
+  await chat.log.getByTitle(/^Video /).click();
+  const film = page.locator('video');
+  const sought = await film.evaluate(async (player: HTMLVideoElement) => {
+    if (player.readyState === 0) await new Promise((done) => (player.onloadedmetadata = done));
+    player.currentTime = 1.5;
+    await new Promise((done) => (player.onseeked = done));
+    return [player.duration < 10, player.currentTime];
+  });
+  expect(sought).toEqual([true, 1.5]);
+});
+
+test('a recording outlives its page, and an upload that failed', async () => {
+  const { page, link, button, record, sentLengths } = await openComposer();
+  await record('Record audio');
+  await page.getByText('0:03').waitFor();
+  await page.reload();
+  await page.getByText(/^Unsent recording · 0:0[23]$/).waitFor();
+  link.refuse = ({ method }) =>
+    method === 'files.uploadChunk' ? { code: 'internal', message: 'No room.' } : undefined;
+  await button('Attach').click();
+  await page.getByText('Not attached: No room.').waitFor();
+  expect(await button('Send').getAttribute('aria-disabled')).toBe('true');
+  link.refuse = () => undefined;
+  await button('Attach').click();
+  await page.getByText(/^Recording .*\.wav$/).waitFor();
+  const [ms] = await sentLengths();
+  expect(ms).toBeGreaterThan(1500);
+  await page.reload();
+  await page.getByText('Look').last().waitFor();
+  expect(await page.getByText('Unsent recording').count()).toBe(0);
+});
+
+test('whoever leaves a chat closes its camera, and finds the recording there until it is discarded', async () => {
+  const { page, button, record } = await openComposer();
+  await record('Record video');
+  await button('Record').click();
+  await page.getByText('0:02').waitFor();
+  await page.evaluate(() => location.assign('#/tasks'));
+  await expect.poll(() => devicesOf(page)).toEqual([]);
+  await page.goBack();
+  await page.getByText(/^Unsent recording · 0:0[23]$/).waitFor();
+  await button('Discard recording').click();
+  await button('Discard').click();
+  await expect.poll(() => page.getByRole('group', { name: 'Record video' }).count()).toBe(0);
+  await page.reload();
+  await button('Add').waitFor();
+  expect(await page.getByText('Unsent recording').count()).toBe(0);
+});
+
+test.each(screens)('the recording bar: $name', async ({ screen }) => {
+  const { page, button, record } = await openComposer(screen);
+  await record('Record audio');
+  await page.getByText('0:01').waitFor();
+  expect([
+    ...(await seriousProblems(page)),
+    ...(screen.hasTouch ? await smallTouchTargets(page, '.record-bar') : []),
+  ]).toEqual([]);
+  await button('Stop').click();
+  await page.getByText(/^Recording .*\.wav$/).waitFor();
+});
+
+test('a phone films with its own camera, and a mini-app gets what the person speaks for it', async () => {
+  const { page, profile, button, agentWrites } = await openScriptedChat(phoneScreen);
+  await profile.grantPermissions(['microphone']);
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Record video' }).click();
+  await (await choosing).setFiles('runtime/media/samples/film.webm');
+  await page.getByText('film.webm').waitFor();
+
+  await agentWrites(fence('app title="Talk" todo permissions="microphone"', '<p>Hi</p>'));
+  await button('Allow').click();
+  const frame = await (await page.locator('.mini-app iframe.ready').elementHandle())?.contentFrame();
+  const handed = frame?.evaluate('ot.ready.then(() => ot.record({ maxSeconds: 5 }))');
+  const dialog = page.getByRole('dialog', { name: 'Record for mini-app' });
+  await dialog.getByRole('button', { name: 'Start microphone' }).click();
+  await dialog.getByRole('button', { name: 'Record', exact: true }).click();
+  await dialog.getByText('0:01 / 0:05').waitFor();
+  expect(await smallTouchTargets(page, '.record-widget')).toEqual([]);
+  await dialog.getByRole('button', { name: 'Stop' }).click();
+  await dialog.getByRole('button', { name: 'Send' }).click();
+  expect(await handed).toMatchObject({ name: expect.stringMatching(/^recording-.*\.wav$/), mime: 'audio/wav' });
+});
+
+test('an agent gets the film, the screen and the voice that it asked for', async () => {
+  const { page, profile, button, agentWrites, told } = await openScriptedChat();
+  await profile.grantPermissions(['microphone', 'camera']);
+  await watchDevices(profile);
+  await page.reload();
+  await agentWrites(
+    uiFences({ type: 'record', mode: 'video', maxSeconds: 2, instructions: 'Say hello.', script: 'Hello, I am Ann.' }),
+  );
+  await page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia;
+    mediaDevices.getUserMedia = async () => {
+      mediaDevices.getUserMedia = open;
+      throw new DOMException('No', 'NotAllowedError');
+    };
+  });
+  await button('Start camera').click();
+  await page.getByText('Access was not allowed.').waitFor();
+  await button('Start camera').click();
+  await button('Record').click();
+  await page.getByText('0:01 / 0:02').waitFor();
+  await button('Send').waitFor();
+  expect(await devicesOf(page)).toEqual([]);
+  const film = page.locator('.record-widget video');
+  await expect.poll(() => film.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeLessThan(4);
+  await button('Send').click();
+  await expect.poll(told).toMatch(/Recorded 0:0[2-4]/);
+
+  await agentWrites(uiFences({ type: 'record', mode: 'screen' }));
+  await button('Choose screen').click();
+  await button('Record').click();
+  await page.getByText('0:01').waitFor();
+  await button('Stop').click();
+  await button('Send').click();
+  await expect.poll(told).toMatch(/screen.*Recorded 0:0[1-4]/s);
+});
