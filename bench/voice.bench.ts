@@ -33,36 +33,35 @@ export async function run(): Promise<void> {
   const recogniser = await startRecogniser();
   const browser = await launchChromium();
   try {
-    await withFolder((data) =>
-      withRuntimeOn(data, async (runtime) => {
-        const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-        const scripts = scriptsOf(page);
-        await page.addInitScript(playMicrophone);
-        await openChat(page, runtime, recogniser.url);
-        const before = await scripts();
-        await dictate(page, 10);
-        const after = await scripts();
-        report(
-          'kB',
-          { label: 'of voice loaded before anybody speaks', value: before.voice / 1000 },
-          { label: 'what speaking loads', value: (after.all - before.all) / 1000 },
-        );
-        for (const seconds of [10, 60]) {
-          const ours: number[] = [];
-          const bare: number[] = [];
-          for (let round = 0; round < rounds; round++) {
-            ours.push(await dictate(page, seconds));
-            bare.push(await timeOf(() => recogniser.hear(seconds)));
-          }
-          report(
-            'ms',
-            { label: `from the last word to the text, after ${seconds} s`, value: percentile(ours, 50) },
-            { label: 'the bare recogniser', value: percentile(bare, 50) },
-          );
+    const dictateOn = async (runtime: RuntimeProcess) => {
+      const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+      const scripts = scriptsOf(page);
+      await page.addInitScript(playMicrophone);
+      await openChat(page, runtime, recogniser.url);
+      const before = await scripts();
+      await dictate(page, 10);
+      const after = await scripts();
+      report(
+        'kB',
+        { label: 'of voice loaded before anybody speaks', value: before.voice / 1000 },
+        { label: 'what speaking loads', value: (after.all - before.all) / 1000 },
+      );
+      for (const seconds of [10, 60]) {
+        const ours: number[] = [];
+        const bare: number[] = [];
+        for (let round = 0; round < rounds; round++) {
+          ours.push(await dictate(page, seconds));
+          bare.push(await timeOf(() => recogniser.hear(seconds)));
         }
-        await measureHour(page, recogniser.settled);
-      }),
-    );
+        report(
+          'ms',
+          { label: `from the last word to the text, after ${seconds} s`, value: percentile(ours, 50) },
+          { label: 'the bare recogniser', value: percentile(bare, 50) },
+        );
+      }
+      await measureHour(page, recogniser.settled);
+    };
+    await withFolder((data) => withRuntimeOn(data, dictateOn, { fake: false }));
   } finally {
     await browser.close();
     recogniser.close();
@@ -72,6 +71,8 @@ export async function run(): Promise<void> {
 async function openChat(page: Page, runtime: RuntimeProcess, baseUrl: string): Promise<void> {
   await runtime.call('settings.update', { onboarding: { step: 'done' } });
   await runtime.call('accounts.add', { provider: 'compatible', baseUrl, apiKey: 'made-up-key' });
+  const hearing = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt')?.state;
+  while ((await hearing()) !== 'ready') await sleep(100);
   const { chatId } = await firstChat(runtime);
   await page.goto(`${runtime.url}/#/chat/${chatId}?token=${runtime.token}`);
   await page.locator('button[aria-label="Dictate"]:enabled').waitFor();
@@ -86,12 +87,11 @@ async function dictate(page: Page, seconds: number): Promise<number> {
   await start(page);
   const spoken = await page.evaluate<number>(`speak(${seconds})`);
   await stop(page);
-  const textAt = await page.waitForFunction(
-    "document.querySelector('textarea[aria-label^=Message]').value && performance.now()",
-    undefined,
-    { polling: 'raf' },
-  );
-  return Number(await textAt.jsonValue()) - spoken;
+  const textAt = await field.evaluate(async (text: HTMLTextAreaElement) => {
+    while (!text.value) await new Promise(requestAnimationFrame);
+    return performance.now();
+  });
+  return textAt - spoken;
 }
 
 async function measureHour(page: Page, settled: () => Promise<void>): Promise<void> {
