@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,6 +7,7 @@ import { distDir } from '../scripts/folders.ts';
 import { emptyEnvironment } from '../tests/support/empty-machine.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { report } from './measure.ts';
+import { memoryOf, processFamily } from './process-family.ts';
 import { withFolder } from './with-runtime.ts';
 
 const size = { width: 1280, height: 800 };
@@ -89,7 +90,7 @@ async function seen(desk: Desk, start: () => ChildProcess, rest = restMs): Promi
     if (at > mostMs) throw new Error('The screen never came to rest.');
     await sleep(20);
   }
-  const pids = family(child.pid ?? 0);
+  const pids = processFamily(child.pid ?? 0);
   const before = cpuMsOf(pids);
   await sleep(rest);
   const result = { ms: looks.at(-1)?.at ?? 0, memory: memoryOf(pids), cpu: cpuMsOf(pids) - before };
@@ -110,26 +111,6 @@ function differs(one: Buffer, other: Buffer): boolean {
   let count = 0;
   for (let at = 0; at < one.length; at += 4 * 7) if (one[at] !== other[at] && ++count > 20) return true;
   return false;
-}
-
-function family(pid: number): number[] {
-  const rows = execFileSync('ps', ['-eo', 'pid=,ppid='], { encoding: 'utf8' }).trim().split('\n');
-  const pairs = rows.map((row) => row.trim().split(/\s+/).map(Number));
-  const all = [pid];
-  for (const parent of all) for (const [child = 0, of] of pairs) if (of === parent) all.push(child);
-  return all;
-}
-
-/** What they share counts once. */
-function memoryOf(pids: number[]): number {
-  const kb = (pid: number) => {
-    try {
-      return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1] ?? 0);
-    } catch {
-      return 0;
-    }
-  };
-  return pids.reduce((sum, pid) => sum + kb(pid), 0) / 1024;
 }
 
 function cpuMsOf(pids: number[]): number {

@@ -14,10 +14,19 @@ export function waitForText({
   id: number;
 }): Promise<boolean> {
   const wanted = (text || gone).toLowerCase();
+  const shownIn = (shown: Document): string => {
+    const buttons = shown.querySelectorAll<HTMLInputElement>('input:is([type=submit], [type=button], [type=reset])');
+    const frames = [...shown.querySelectorAll('iframe')].map(({ contentDocument }) => contentDocument);
+    return [
+      // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
+      shown.body?.innerText ?? '',
+      ...[...buttons].map(({ value }) => value),
+      ...frames.map((frame) => (frame ? shownIn(frame) : '')),
+    ].join('\n');
+  };
   const holds = () => {
-    // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
-    const shown = document.body?.innerText.toLowerCase();
-    return wanted !== '' && shown !== undefined && shown.includes(wanted) === (text !== '');
+    if (wanted === '' || !document.body) return false;
+    return shownIn(document).toLowerCase().includes(wanted) === (text !== '');
   };
   if (holds()) return Promise.resolve(true);
 
@@ -28,6 +37,7 @@ export function waitForText({
     const end = (met: boolean) => {
       observer.disconnect();
       clearTimeout(timer);
+      clearInterval(inFrames);
       delete waits[id];
       resolve(met);
     };
@@ -35,6 +45,10 @@ export function waitForText({
       if (!wanted || holds()) end(true);
     });
     const timer = setTimeout(end, ms, false);
+    // What changes in a frame is not told here.
+    const inFrames = setInterval(() => {
+      if (document.querySelector('iframe') && holds()) end(true);
+    }, 500);
     waits[id] = () => end(false);
     observer.observe(document, { childList: true, subtree: true, characterData: true, attributes: wanted !== '' });
   });

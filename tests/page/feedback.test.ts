@@ -130,7 +130,7 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
       .getContext('2d')
       ?.getImageData(0, 4, wave.width, 1)
       .data.some((part) => part > 0);
-  await expect.poll(() => page.locator('canvas.level-wave.live').evaluate(loud)).toBe(true);
+  await expect.poll(() => page.locator('canvas.voice-wave').evaluate(loud)).toBe(true);
   // A single beep of the played microphone is too short to be speech.
   await page.waitForTimeout(2000);
   await page.mouse.up();

@@ -15,6 +15,7 @@ export class PlayedWindow {
   readonly #view: SideView;
   #tell = (_: JsonObject) => {};
   #dialog?: Dialog;
+  #isCast = false;
   #edits = 0;
   #editing?: number;
   #frame?: JsonObject;
@@ -71,10 +72,12 @@ export class PlayedWindow {
   async #cast({ tab, on, view }: Parameters<HostSideView['cast']>[0]): Promise<unknown> {
     if (tab !== this.tab) throw Object.assign(new Error('That tab is closed.'), { code: 'not_found' });
     if (view) await this.page.setViewportSize(view);
-    await this.devtools.send(on ? 'Page.startScreencast' : 'Page.stopScreencast', {
-      format: 'jpeg',
-      quality: 70,
-    } as never);
+    if (on !== this.#isCast) {
+      this.#isCast = on;
+      await (on
+        ? this.devtools.send('Page.startScreencast', { format: 'jpeg', quality: 70 })
+        : this.devtools.send('Page.stopScreencast'));
+    }
     return { page: await this.#state() };
   }
 

@@ -5,8 +5,9 @@ import { expect, test } from 'vitest';
 import type { WorkspaceLayout } from '../../common/records/side-tabs.ts';
 import { webSites } from '../../runtime/browser/browser.test-support.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, screens } from './browser.ts';
+import { desktopWindow, newProfile, openPage, pressKeys, screens } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { PlayedWindow } from './played-window.ts';
 
@@ -83,6 +84,28 @@ test.each([screens[0]!, screens[3]!])(
     await expect.poll(() => button('Forward').isDisabled()).toBe(true);
   },
 );
+
+test("the pane's keys stay the app's over a website, and one that cannot be reached says why until it is back", async () => {
+  const { window, page, button, picture, link, runtime } = await openWebsite(desktopWindow);
+  const desktop = await page.context().newPage();
+  await desktop.addInitScript(desktopProcess, runtime.token);
+  await desktop.goto(runtime.url);
+  await desktop.getByRole('button', { name: 'Browser', exact: true }).click();
+  await desktop.getByRole('application', { name: /^Page on Laptop/ }).click();
+  await pressKeys(desktop, 'Control+l');
+  const address = () => desktop.evaluate(() => [document.activeElement?.ariaLabel, getSelection()?.toString()]);
+  await expect.poll(address).toEqual(['Address', window.page.url()]);
+  await desktop.close();
+
+  link.refuse = ({ method }) =>
+    method === 'side.pull' ? { code: 'unavailable', message: 'Laptop is offline.' } : undefined;
+  await page.getByRole('tabpanel').getByText('Laptop is offline.').waitFor();
+  expect(await button('Reload').isDisabled()).toBe(true);
+  expect(await button('Open in system browser').isEnabled()).toBe(true);
+  link.refuse = () => undefined;
+  await picture('Old Foundry').waitFor();
+  expect(await button('Reload').isEnabled()).toBe(true);
+});
 
 test("an address that is typed here, or given to a chat, opens in the PC's window", async () => {
   const runtime = await launchSetUpRuntime();

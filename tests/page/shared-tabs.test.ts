@@ -52,6 +52,7 @@ test('an agent that browses on another PC of the person is used from here, and t
   await home.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
   expect(await laptop.call('browser.list')).toMatchObject([{ agentId }]);
   await button(page, 'Browser').click();
+  await button(page, 'Take over').click();
   await order(page, 'Dana');
   await expect.poll(() => sites.hits).toContain('127.0.0.1/order?by=Dana');
   expect(await button(page, 'Show window').isDisabled()).toBe(true);
@@ -60,7 +61,10 @@ test('an agent that browses on another PC of the person is used from here, and t
 
   await choose(page, 'Open on', 'Laptop');
   await page.getByText('Opened on Laptop').waitFor();
-  expect((await laptop.call('tabs.get')).spaces.global?.tabs).toMatchObject([agentTab]);
+  expect((await laptop.call('tabs.get')).spaces.global?.tabs).toMatchObject([{ ...agentTab, name: 'Mara' }]);
+  const there = await openPage(laptop);
+  await button(there, 'Browser').click();
+  await there.getByRole('img', { name: 'Browser of Mara: Thanks' }).waitFor();
   await page.getByRole('tab', { name: 'plan.md' }).click();
   await choose(page, 'Open on', 'Laptop');
   const moved = { id: `file@${device}:/srv/plan.md`, panel: 'file', path: '/srv/plan.md', device };

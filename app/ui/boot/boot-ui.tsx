@@ -16,6 +16,7 @@ import { restoreTextSizes } from '../foundation/text-size.ts';
 import { AppRoot } from '../frame/app-root.tsx';
 import { watchRepairState } from '../frame/repair/repair-state.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
+import { takeUpSpeech } from '../voice/left-speech.ts';
 import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { refuseStrayFiles } from './refuse-stray-files.ts';
@@ -52,7 +53,7 @@ export function bootUi(): void {
   watchRepairState();
   wireThemeCss();
   rememberLastChat();
-  void startOutbox();
+  void startOutbox().then(takeUpSpeech);
   followTokenOfOtherTabs();
   staySignedIn();
   startLink();

@@ -13,17 +13,13 @@ import { inboxOpen } from './inbox/inbox-open.ts';
 import { FeedbackKey } from './key/feedback-key.tsx';
 import { feedbackPress, heldKey } from './key/feedback-press.ts';
 import { startReportOutbox } from './sending/start-report-outbox.ts';
-import { TalkOverlay } from './talk/talk-overlay.tsx';
 
+const TalkOverlay = lazyView(async () => (await import('./talk/talk-overlay.tsx')).TalkOverlay);
 const LazyInbox = lazyView(async () => (await import('./inbox/inbox-dialog.tsx')).InboxDialog);
 
 /** What opens or sends by a press is fetched before it: a report is often about a runtime that no longer answers. */
 async function fetchEarly(): Promise<void> {
-  const code = [
-    import('./form/open-feedback.ts'),
-    import('./talk/feedback-talk.ts'),
-    import('./sending/send-from-chat.ts'),
-  ];
+  const code = [import('./form/open-feedback.ts'), import('./sending/send-from-chat.ts')];
   await Promise.allSettled(code);
 }
 

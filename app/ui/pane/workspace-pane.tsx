@@ -1,11 +1,9 @@
-import { Button } from '../controls/button.tsx';
-import { Centered, EmptyState } from '../controls/empty-state.tsx';
+import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
-import { Icon } from '../controls/icon.tsx';
 import { Spinner } from '../controls/spinner.tsx';
 import { session } from '../foundation/link/session.ts';
 import { fullAreaSpace } from '../foundation/page-signals.ts';
-import { openOutside } from '../foundation/platform.ts';
+import { PaneNote } from './contents/pane-content.tsx';
 import { NewTabPage } from './new-tab/new-tab-page.tsx';
 import { onPaneKey } from './pane-keys.ts';
 import { PaneSpace } from './pane-space.ts';
@@ -14,7 +12,7 @@ import { TabStrip } from './strip/tab-strip.tsx';
 import { keepTabs } from './tabs/keep-tabs.ts';
 import { showNewTab } from './tabs/tab-actions.ts';
 import { shownTab, tabsOf, workspaceReady } from './tabs/tab-store.ts';
-import { tabAddress, tabKindIcon, tabTitle } from './tabs/tab-titles.ts';
+import { tabKindIcon, tabTitle } from './tabs/tab-titles.ts';
 import type { WorkspaceTab } from './tabs/workspace-tab.ts';
 import { isPanelTab } from './tabs/workspace-tab.ts';
 import { BrowserToolbar } from './toolbar/browser-toolbar.tsx';
@@ -70,14 +68,7 @@ function PaneEntryView({ tab }: { tab: WorkspaceTab }) {
     | FunctionComponent<{ tab: WorkspaceTab }>
     | undefined;
   if (View) return <View tab={tab} />;
-  const address = tabAddress(tab);
-  return (
-    <Centered>
-      <Icon name={tabKindIcon(tab)} size={32} />
-      <EmptyState>{address ? 'The browser is part of the desktop app.' : 'This tab cannot be shown here.'}</EmptyState>
-      {address && <Button onClick={() => openOutside(address)}>Open in system browser</Button>}
-    </Centered>
-  );
+  return <PaneNote icon={tabKindIcon(tab)} text="This tab cannot be shown here." />;
 }
 
 function endFullView(space: string): void {

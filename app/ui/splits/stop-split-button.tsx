@@ -1,6 +1,6 @@
 import { Button, IconButton } from '../controls/button.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
-import { splitPartLabel } from '../data/splits/split-texts.ts';
+import { splitPartLabel } from '../data/splits/split-part-label.ts';
 import type { StoppablePart } from './split-menu.ts';
 import { canStopSplit, stopSplit } from './split-menu.ts';
 

@@ -10,6 +10,14 @@ export const transcribingChats = signal<ReadonlySet<string>>(new Set());
 export const recordingActive = signal(false);
 /** How many takes are being recorded, for whatever purpose. */
 export const takesRunning = signal(0);
+
+/** Whether words are on their way into this draft. */
+export function speechInto(key: string): 'starting' | 'speaking' | 'transcribing' | undefined {
+  if (transcribingChats.value.has(key)) return 'transcribing';
+  if (dictatingChat.value === key) return 'speaking';
+  return startingDictation.value === key ? 'starting' : undefined;
+}
+
 /** The draft keys of recordings that are being made, or are made and not sent. */
 export const unsentRecordings = signal<ReadonlySet<string>>(new Set());
 /** The chats whose composer is getting a recording attached. */

@@ -4,7 +4,8 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { inTab, ofBrowser, tabField } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
-import { stepFields, stepLabel } from './step-fields.ts';
+import { shownSteps } from './shown-step.ts';
+import { stepFields } from './step-fields.ts';
 
 const callFields = {
   ...tabField,
@@ -25,7 +26,11 @@ export const actTool = defineTool({
   fields: { ...stepFields, ...callFields },
   ...acting,
   needs: { ...inTab, files: ['files'], access: 'read' },
-  describe: (step) => ({ summary: stepLabel(step), reversible: !step.submit, external: step.submit === true }),
+  describe: ({ tab, ...step }, context) => ({
+    summary: shownSteps(context, [step], tab),
+    reversible: !step.submit,
+    external: step.submit === true,
+  }),
   run: ({ tab, motion, full, ...step }, context) => runBrowserSteps(context, { steps: [step], tab, motion, full }),
 });
 
@@ -39,9 +44,9 @@ export const batchTool = defineTool({
     ...inTab,
     more: ({ steps }) => steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }))),
   },
-  describe({ steps }) {
+  describe({ steps, tab }, context) {
     const submits = steps.some(({ submit }) => submit);
-    const labels = steps.map(stepLabel).join('; ');
+    const labels = shownSteps(context, steps, tab);
     return {
       summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
       reversible: !submits,

@@ -6,6 +6,7 @@ import { commitCheck } from '../consent/approve-step.ts';
 import type { BatchResult } from '../reading/page-state.ts';
 import { tabReport } from '../tools/tab-report.ts';
 import { useOf } from '../tools/tool-parts.ts';
+import { shownSteps } from './shown-step.ts';
 import { stepLabel, type ToolStep, toBrowserStep } from './step-fields.ts';
 
 export interface StepsCall {
@@ -19,8 +20,7 @@ export interface StepsCall {
 export async function runBrowserSteps(context: ToolContext, call: StepsCall): Promise<ToolCallResult> {
   const { services, agent, status, signal } = context;
   const { steps, tab, motion, full } = call;
-  const [first] = steps;
-  status(steps.length === 1 && first ? stepLabel(first) : `${steps.length} browser steps`);
+  status(steps.length === 1 ? shownSteps(context, steps, tab) : `${steps.length} browser steps`);
   const done = await services.browsers.batch(agent.id, {
     steps: steps.map(toBrowserStep),
     tab,

@@ -63,6 +63,8 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect(filled.isError).toBe(false);
   const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
   expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
+  const missed = { action: 'hover', text: 'Save', exact: true, waitFor: { text: 'never', timeoutMs: 200 } };
+  expect((await call('browser.act', missed)).text).toMatch(/did not come in time\.\nTab t1 · [\s\S]*No change/);
   expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
     /^Waited .*did not come in time/,
   );
@@ -121,6 +123,7 @@ const tricky: Record<string, string> = {
     <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
  <label for="pictured">More</label>
     <button id="tick" role="checkbox" aria-checked="false" onclick="fetch('/sent')">Pay now</button>
+    <button id="asking" onclick="confirm('Pay 20 € now?') && fetch('/sent')">Continue</button>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
 
@@ -132,7 +135,11 @@ test('what a click presses and where keys go decides, not what the agent names',
   const message = /\[ref=(\w+)\]/.exec((await call('browser.find', { query: 'textbox message' })).text)?.[1];
   await call('browser.act', { action: 'fill', ref: message, value: 'Hello' });
 
+  const told = await call('browser.act', { action: 'click', css: '#asking' });
+  expect(told.text).toContain('The page asked and got a no: "Pay 20 € now?"');
   const ways = [
+    [{ action: 'click', css: '#asking' }, 'says yes to "pay 20 now"'],
+    [{ action: 'press', key: 'Enter', ref: message }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter' }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter', css: 'h1' }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],

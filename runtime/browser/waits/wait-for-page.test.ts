@@ -18,3 +18,12 @@ test('what came while a wait was called off is told with the next step', async (
   const { changes } = await manager.batch(agent, { steps: [{ action: 'hover', target: { css: 'h1' } }] });
   expect(changes.text).toContain('News');
 }, 60_000);
+
+test('a wait sees what stands on buttons and in frames', async () => {
+  const frame = `<input type="submit"><script>setTimeout(() => { document.querySelector('input').value = 'Go on' }, 300)</script>`;
+  const { at } = await webSites((path) => (path === '/frame' ? frame : '<iframe src="/frame"></iframe>'));
+  const { manager } = agentBrowsers();
+  await manager.open('1.1.5', { url: at('1') });
+  const wait = { condition: { text: 'go on' }, timeoutMs: 10_000, signal: new AbortController().signal };
+  expect(await waitForPage(manager, '1.1.5', wait)).toMatchObject({ met: true });
+}, 60_000);

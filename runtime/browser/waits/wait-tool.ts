@@ -60,14 +60,16 @@ function pageProbe(
   { tab, full }: { tab?: string; full?: boolean },
 ): { condition: WaitCondition; last(): Look | undefined } {
   let last: Look | undefined;
+  const report = () => last && `\n${tabReport(context, last, last.changes.text)}`;
   return {
     last: () => last,
     condition: {
       maxMs: Infinity,
+      instead: report,
       async until(signal, timeoutMs) {
         const wait = { condition, timeoutMs, tab, full, use: useOf(context), signal };
         last = await waitForPage(context.services.browsers, context.agent.id, wait);
-        return last.met ? `\n${tabReport(context, last, last.changes.text)}` : undefined;
+        return last.met ? report() : undefined;
       },
     },
   };

@@ -61,8 +61,8 @@ export class PaneShares {
     const here = this.#here;
     const preferred = holderOf(services, entry) ?? here;
     const { pc, space } = choosePanePlace(services, person, { pc: wanted, preferred });
-    const isAgentElsewhere = entry.panel === 'agent' && pc.id !== preferred;
-    const given = isAgentElsewhere ? { ...entry, device: preferred } : entryFor(entry, pc.id, here, mode);
+    const given =
+      entry.panel === 'agent' ? this.#agentTab(entry, preferred, pc.id) : entryFor(entry, pc.id, here, mode);
     if (pc.id === here) return { pc, space, id: await this.putHere(given, space, by) };
     const params = { entry: given, by, ...(space !== GLOBAL_SPACE && { space }) };
     const answer = asObject(await callPc(services, pc.id, 'pane.put', params, { signal }));
@@ -141,6 +141,12 @@ export class PaneShares {
     const person = pc && personBehind(linkRole(pc), pc.personId, askedFor);
     if (person !== undefined && this.isSharedWith(key, person)) return person;
     throw new OstrelError('forbidden', 'That is not shared with you.');
+  }
+
+  /** Another PC may have no record of the agent, and learns its name and place from the tab. */
+  #agentTab(entry: StoredTab, holder: string, pc: string): StoredTab {
+    const name = pc === this.#here ? undefined : this.services.org.get(asText(entry.agentId))?.name;
+    return { ...entry, ...(holder !== pc && { device: holder }), ...(name !== undefined && { name }) };
   }
 
   get #here(): string {

@@ -48,6 +48,7 @@ const services: DesktopServices = {
 const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
+  const presses = new Set();
   const looks = {
     atChat(id) {
       location.hash = '#/chat/' + id;
@@ -55,9 +56,16 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       return field() !== null && document.activeElement === field();
     },
     typed: (text) => [field()?.value, field()?.textContent].includes(text),
+    shows: (selector) => document.querySelector(selector) !== null,
+    pressed(selector, number) {
+      const button = document.querySelector(selector + ':enabled');
+      if (button && !presses.has(number)) button.click();
+      if (button) presses.add(number);
+      return presses.has(number);
+    },
   };
   shell.onMessage((channel, [number, look, value]) => {
-    if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value)]);
+    if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value, number)]);
   });
 })(bridge.install) }`;
 let page: ShellPage | undefined;

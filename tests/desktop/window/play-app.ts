@@ -44,7 +44,7 @@ export async function playApp(display: string) {
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: 'atChat' | 'typed', value: string): Promise<void> {
+    async sees(look: 'atChat' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });

@@ -1,30 +1,19 @@
 import { expect } from 'vitest';
-import type { Reply } from '../../../fakes/model-server/steps.ts';
+import { stepByStep } from '../../support/step-by-step.ts';
 import { talkToModel } from '../../support/talk-to-model.ts';
 
 /** An agent in the middle of a turn: the test takes each of its steps and reads what the agent reads. */
 export async function agentAtWork() {
   const { model, say, runsAre, runtime, page } = await talkToModel();
-  let decide: (reply: Reply) => void = () => {};
-  let read: (result: string) => void = () => {};
-  model.respond = ({ results }) => {
-    read(results.map(({ text }) => text).join('\n'));
-    return new Promise((resolve) => (decide = resolve));
-  };
-  const step = (reply: Reply) =>
-    new Promise<string>((resolve) => {
-      read = resolve;
-      decide(reply);
-    });
-  const started = new Promise((resolve) => (read = resolve));
+  const { started, use, end } = stepByStep(model);
   await say('There is something to do on the web.');
   await started;
 
   return {
     runtime,
-    use: (tool: string, args: object) => step({ tool: 'tools.call', args: { name: tool, args } }),
+    use,
     async finish() {
-      decide('Done. <idle/>');
+      end();
       await runsAre('done');
     },
     async saveLogin(user: string, password: string) {

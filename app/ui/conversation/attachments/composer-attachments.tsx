@@ -1,8 +1,11 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
+import { IconButton } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Spinner } from '../../controls/spinner.tsx';
+import { heldRecordingId, isStored } from '../../data/files/held-recording.ts';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
 import { ChipFrame, ChipText, FileChip } from './file-chip.tsx';
 import { isAudioAttachment } from './media-facts.ts';
@@ -14,16 +17,20 @@ interface ComposerAttachmentsProps {
   /** The names of the files still on their way. */
   uploading?: readonly string[];
   onRemove(fileId: string): void;
+  /** Puts the words of a dictation in its place. */
+  onTranscribe?(recording: Attachment): Promise<unknown>;
 }
 
-export function ComposerAttachments({ attachments, uploading = [], onRemove }: ComposerAttachmentsProps) {
-  const factsOf = useMediaFacts(attachments.map(({ fileId }) => fileId));
+export function ComposerAttachments(props: ComposerAttachmentsProps) {
+  const { attachments, uploading = [], onRemove, onTranscribe } = props;
+  const factsOf = useMediaFacts(attachments.filter(isStored).map(({ fileId }) => fileId));
   if (attachments.length + uploading.length === 0) return null;
   return (
     <div class="file-chips">
       {attachments.map((file) => {
-        const View = isAudioAttachment(file, factsOf(file.fileId)?.kind) ? ComposerAudioChip : FileChip;
-        return <View key={file.fileId} attachment={file} onRemove={() => onRemove(file.fileId)} />;
+        const chip = { key: file.fileId, attachment: file, onRemove: () => void remove(file, onRemove) };
+        const isSound = isAudioAttachment(file, factsOf(file.fileId)?.kind);
+        return isSound ? <ComposerAudioChip {...chip} onTranscribe={onTranscribe} /> : <FileChip {...chip} />;
       })}
       {uploading.map((name, index) => (
         <ChipFrame key={index} name={name}>
@@ -37,15 +44,23 @@ export function ComposerAttachments({ attachments, uploading = [], onRemove }: C
   );
 }
 
-function ComposerAudioChip({
-  attachment: { fileId, name, size },
-  onRemove,
-}: {
+async function remove(file: Attachment, onRemove: (fileId: string) => void): Promise<void> {
+  onRemove(file.fileId);
+  const held = heldRecordingId(file.fileId);
+  if (held) await (await import('../../voice/takes/page-takes.ts')).heldRecordings.drop(held);
+}
+
+interface ComposerAudioChipProps {
   attachment: Attachment;
   onRemove(): void;
-}) {
-  const { url } = useFileUrl(fileId);
+  onTranscribe?(recording: Attachment): Promise<unknown>;
+}
+
+function ComposerAudioChip({ attachment, onRemove, onTranscribe }: ComposerAudioChipProps) {
+  const { fileId, name, size } = attachment;
+  const url = useSoundUrl(fileId);
   const playing = playingAudio.value === fileId;
+  const [busy, run] = useBusyAction();
   useEffect(() => () => stopAudio(fileId), [fileId]);
   return (
     <ChipFrame name={name} onRemove={onRemove}>
@@ -53,6 +68,31 @@ function ComposerAudioChip({
         <Icon name={playing ? 'stop' : 'play'} size={16} title={playing ? 'Stop playing' : 'Play'} />
         <ChipText name={name} note={byteSizeText(size)} />
       </button>
+      {onTranscribe && /^Dictation /.test(name) && (
+        <IconButton
+          icon="arrow-clockwise"
+          iconSize={14}
+          size="small"
+          label={busy ? 'Transcribing' : 'Transcribe again'}
+          busy={busy}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => run(() => onTranscribe(attachment), 'Dictation not transcribed')}
+        />
+      )}
     </ChipFrame>
   );
+}
+
+/** A recording that the runtime does not have yet plays from this browser. */
+function useSoundUrl(fileId: string): string | undefined {
+  const held = heldRecordingId(fileId);
+  const { url } = useFileUrl(held ? undefined : fileId);
+  const [heldUrl, setHeldUrl] = useState<string>();
+  useEffect(() => {
+    if (!held) return;
+    void import('../../voice/takes/page-takes.ts')
+      .then(({ heldRecordings }) => heldRecordings.url(held))
+      .then(setHeldUrl, () => {});
+  }, [held]);
+  return held ? heldUrl : url;
 }

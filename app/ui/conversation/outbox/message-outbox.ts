@@ -3,6 +3,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
+import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
 import { isSending, isSettled } from '../../data/lines/line.ts';
 import { findLine, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
@@ -22,6 +23,8 @@ const messageOutbox = new Outbox<StoredEntry>({
 
 const delivery = messageOutbox.delivery((stored) => deliverEntry(toOutboxEntry(stored)), { list: listEntries });
 
+const recordings = () => import('../../voice/takes/line-recordings.ts');
+
 /** The entries whose local lines this page shows. */
 const shown = new Map<string, OutboxEntry>();
 
@@ -32,6 +35,7 @@ const shown = new Map<string, OutboxEntry>();
 export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   showLocalLine(entry, rpc.isOpen ? undefined : 'waiting');
   void messageOutbox.put(entry);
+  if (holdsRecordings(entry)) await (await recordings()).giveRecordings(entry);
   if (!rpc.isOpen) return false;
   await delivery.run();
   return isStored(entry);
@@ -56,12 +60,13 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
   try {
     if (!isStored(entry)) {
       showLocalLine(entry);
-      const stored = await rpc.call('messages.send', sendParams(entry));
+      const stored = await rpc.call('messages.send', sendParams(await uploaded(entry)));
       if (!isStored(entry)) putLine(stored, { create: true });
     }
   } catch (error) {
     if (!isStored(entry)) return isRefusal(error) ? refuseEntry(entry, error) : holdEntries();
   }
+  if (holdsRecordings(entry)) await (await recordings()).dropRecordings(entry);
   if (shown.has(entry.id)) keysSavedNotice(entry);
   dropLocalLine(entry);
   return 'sent';
@@ -86,10 +91,20 @@ function holdEntries(): Outcome {
   return 'waiting';
 }
 
+function holdsRecordings({ attachments }: OutboxEntry): boolean {
+  return !attachments.every(isStoredFile);
+}
+
+async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
+  if (!holdsRecordings(entry)) return entry;
+  return { ...entry, attachments: await (await recordings()).uploadRecordings(entry) };
+}
+
 function refuseEntry(entry: OutboxEntry, error: unknown): Outcome {
   const { conversationId, secrets = [] } = entry;
   updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
   flushDraft(conversationId);
+  if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry));
   dropLocalLine(entry);
   toastError(error, 'Message not sent');
   return 'refused';

@@ -1,4 +1,3 @@
-import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
@@ -6,10 +5,8 @@ import { together } from '../../controls/listen.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { HeldEvents } from '../held-events.ts';
-import { type CalendarWindow, dayWindow, pageTimeZone, withEventChanges } from './calendar-window.ts';
-
-/** The person's appointments by month ("2026-03"), as far as views have asked for them. To-dos are tasks. */
-export const appointmentMonths = signal<Readonly<Record<string, CalendarWindow>>>({});
+import { appointmentMonths } from './appointment-months.ts';
+import { dayWindow, pageTimeZone, withEventChanges } from './calendar-window.ts';
 
 /** The months that are on screen, once for each view. */
 const shown: string[] = [];

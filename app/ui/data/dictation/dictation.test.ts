@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { insertDictation, joinDictation, replaceUncertain } from './insert-dictation.ts';
+import { mapSelection } from './map-selection.ts';
 import { marksOfSent, remapMarks } from './move-marks.ts';
-import { mapSelection } from './text-change.ts';
 
 const unsure = (start: number, end: number) => ({ start, end, pct: 50, alts: [] });
 const caretAt = (at: number) => ({ start: at, end: at, focused: true });

@@ -6,6 +6,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
+import { isStored } from '../files/held-recording.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
 import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
@@ -54,11 +55,13 @@ export function draftOf(chatId: string): Draft {
   return held(chatId).draft.value;
 }
 
-/** Dictation marks follow a changed text by themselves. */
+/** What is known of spoken words follows a changed text by itself. */
 export function updateDraft(chatId: string, changes: Partial<Draft>): void {
   const entry = touch(chatId);
   const old = entry.draft.peek();
-  entry.draft.value = { ...old, marks: remapMarks(old.text, changes.text ?? old.text, old.marks), ...changes };
+  const { text = old.text } = changes;
+  const speech = text.trim() ? old.speech : undefined;
+  entry.draft.value = { ...old, speech, marks: remapMarks(old.text, text, old.marks), ...changes };
   if (!isLocal(chatId)) entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
 }
 
@@ -101,7 +104,7 @@ export function clearAndSaveDraft(chatId: string): void {
 
 /** In the form in which the runtime gives them. */
 export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
-  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, ownDraft(entry)] as const);
+  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, storedDraft(entry)] as const);
   const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {
@@ -124,7 +127,7 @@ export function applyServerDrafts(
     if (isLocal(id) || entry.unsaved || entry.changedAt >= askedAt) continue;
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
     entry.known = [draftMark(saved)];
-    const { text, attachments, secrets } = ownDraft(entry);
+    const { text, attachments, secrets } = storedDraft(entry);
     if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
   }
 }
@@ -174,8 +177,10 @@ function takeSave(save: DraftSave): void {
 }
 
 function putDraft(entry: HeldDraft, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
+  const old = entry.draft.peek();
+  const attachments = [...saved.attachments, ...old.attachments.filter((file) => !isStored(file))];
   if (entry.stash) entry.stash.text = saved.text;
-  else entry.draft.value = { ...entry.draft.peek(), ...saved, marks: undefined, speech: undefined };
+  else entry.draft.value = { ...old, ...saved, attachments, marks: undefined, speech: undefined };
 }
 
 /** The call goes out before anything is awaited, so that it still leaves a page that is closing. */
@@ -213,7 +218,7 @@ function touch(chatId: string): HeldDraft {
 }
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
-  const { text, attachments, secrets } = ownDraft(held(conversationId));
+  const { text, attachments, secrets } = storedDraft(held(conversationId));
   return { conversationId, text, attachments, ...(secrets.length > 0 && { secrets }) };
 }
 
@@ -245,6 +250,12 @@ function settle(entry: HeldDraft): void {
 
 function ownDraft({ draft, stash }: HeldDraft): Draft {
   return { ...draft.peek(), ...stash };
+}
+
+/** Without the recordings that wait in this browser: only their own outbox knows them. */
+function storedDraft(entry: HeldDraft): Draft {
+  const draft = ownDraft(entry);
+  return { ...draft, attachments: draft.attachments.filter(isStored) };
 }
 
 /** The composer of no stored chat. */

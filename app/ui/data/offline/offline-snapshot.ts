@@ -3,7 +3,7 @@
 import { batch } from '@preact/signals';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
 import { session } from '../../foundation/link/session.ts';
-import { appointmentMonths } from '../calendar/appointments.ts';
+import { appointmentMonths } from '../calendar/appointment-months.ts';
 import { chatList, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts, collectDrafts } from '../drafts/drafts.ts';
 import type { Line } from '../lines/line.ts';

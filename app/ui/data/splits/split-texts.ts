@@ -23,10 +23,6 @@ export function splitProgressText(group: SplitGroupView): string {
   return `${done} of ${total} done`;
 }
 
-export function splitPartLabel({ idx, title }: Pick<SplitPartView, 'idx' | 'title'>): string {
-  return `#${idx} ${title}`;
-}
-
 export function splitPartOf({ idx, of }: SplitPartView): string {
   return `Part ${idx} of ${of}`;
 }

@@ -2,11 +2,13 @@ import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { pickFiles } from '../../controls/pick-files.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { CancelSpeech, DictationButton } from '../../voice/dictation/dictation-button.tsx';
+import { toggleSpeech } from '../../voice/dictation/spoken-field.ts';
+import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { InboxButton } from '../inbox/inbox-button.tsx';
 import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';
-import { cancelTalk, talkState } from '../talk/feedback-talk.ts';
-import { TalkButton } from '../talk/talk-button.tsx';
+import { feedbackSpeech } from '../talk/feedback-speech.ts';
 import { addToFeedback } from './add-files.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { FeedbackText } from './feedback-text.tsx';
@@ -20,7 +22,7 @@ type ReportDockProps = { draft: FeedbackDraft } & Omit<ReturnType<typeof useSend
 /** The panel at the foot of the form: what goes along, the text, and the way out. */
 export function ReportDock({ draft, message, setMessage, send }: ReportDockProps) {
   const busy = sendingDraft.value !== null;
-  const talking = talkState.value === 'live';
+  const talking = speechInto(feedbackSpeech.key) !== undefined;
   const isSetUp = feedbackReceiver() !== undefined;
   const canSend = isSetUp && (talking || hasFeedback(draft));
   const hasRoom = hasPictureRoom(draft) || draft.files.length < reportLimits.files;
@@ -57,7 +59,7 @@ export function ReportDock({ draft, message, setMessage, send }: ReportDockProps
           onClick={closeFeedbackForm}
         />
         {talking ? (
-          <IconButton icon="x" label="Cancel dictation" onClick={cancelTalk} />
+          <CancelSpeech draftKey={feedbackSpeech.key} />
         ) : (
           <IconButton
             icon="plus"
@@ -67,7 +69,13 @@ export function ReportDock({ draft, message, setMessage, send }: ReportDockProps
           />
         )}
         {compact ? <span class="grow" /> : text}
-        <TalkButton disabled={busy} />
+        <DictationButton
+          draftKey={feedbackSpeech.key}
+          size="small"
+          hideWithoutText
+          disabled={busy}
+          onToggle={() => toggleSpeech(feedbackSpeech)}
+        />
         <Button large variant="primary" busy={busy} disabled={!canSend} onClick={send}>
           {busy ? 'Sending…' : 'Send'}
         </Button>

@@ -28,7 +28,7 @@ export function useSendFeedback() {
 
   async function send(): Promise<void> {
     if (sendingDraft.peek()) return;
-    await finishTalk();
+    if (!(await finishTalk())) return;
     const draft = feedbackDraft.peek();
     if (sendingDraft.peek() || !hasFeedback(draft)) return;
     setMessage('');

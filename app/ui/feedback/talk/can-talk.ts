@@ -1,6 +1,7 @@
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 
-/** Over plain http a browser gives no microphone. */
+/** What listens comes from the runtime. Over plain http a browser gives no microphone. */
 export function canTalk(): boolean {
-  return canCall('voice.transcribe') && canCall('files.upload') && 'mediaDevices' in navigator;
+  return rpc.isOpen && canCall('voice.transcribe') && canCall('files.upload') && 'mediaDevices' in navigator;
 }

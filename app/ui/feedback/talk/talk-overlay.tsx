@@ -1,16 +1,18 @@
 import { createPortal } from 'preact';
 import { clamp } from '../../../../common/clamp.ts';
+import { classes } from '../../controls/classes.ts';
 import { layerHost } from '../../controls/layers/top-layer.ts';
-import { talkState } from './feedback-talk.ts';
-import { LevelWave, type WaveLook, waveWidth } from './level-wave.tsx';
+import { VoiceWave, type WaveLook, waveWidth } from '../../voice/dictation/voice-wave.tsx';
+import { speechInto } from '../../voice/voice-state.ts';
+import { feedbackSpeech } from './feedback-speech.ts';
 import './talk-overlay.css';
 
-const look: WaveLook = { bars: 24, pitch: 5, bar: 3, height: 28, round: true };
+const look: WaveLook = { bars: 24, pitch: 5, bar: 3, height: 28 };
 const width = waveWidth(look) + 24;
 
 /** Under the key that is held: the page listens, and this loud is the voice. */
 export function TalkOverlay({ anchor }: { anchor: HTMLElement }) {
-  const live = talkState.value === 'live';
+  const live = speechInto(feedbackSpeech.key) === 'speaking';
   const { left, right, bottom } = anchor.getBoundingClientRect();
   const place = {
     width: `${width}px`,
@@ -18,8 +20,13 @@ export function TalkOverlay({ anchor }: { anchor: HTMLElement }) {
     top: `${bottom + 6}px`,
   };
   return createPortal(
-    <div class="talk-overlay" role="status" aria-label={live ? 'Listening' : 'Starting dictation'} style={place}>
-      <LevelWave live={live} look={look} />
+    <div
+      class={classes('talk-overlay', live && 'live')}
+      role="status"
+      aria-label={live ? 'Listening' : 'Starting dictation'}
+      style={place}
+    >
+      <VoiceWave live={live} look={look} />
     </div>,
     layerHost(anchor),
   );

@@ -3,7 +3,7 @@
 // that a page which dies in between leaves nothing half followed.
 
 import { attempt } from '../../../../common/attempt.ts';
-import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { asObject, isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { type IdMove, movedSince } from '../../../../common/numbers/id-moves.ts';
 import { idbKv, kvReplaceAll } from './idb-kv.ts';
 import { type LocalKey, localKeys, readLocal, writeLocal } from './local-store.ts';
@@ -18,6 +18,8 @@ type Entry = [key: string, value: unknown];
 const readAnew = /^(offline$|chat-lines:|units?[:.])/;
 const ofNoChat = /^feedback/;
 const unsent = /^(chat|draft):/;
+/** A recording whose chat nobody can tell any more is heard all the same. */
+const speech = /^dictation/;
 
 /** `local` are the keys of local storage that may hold ids. False when the page itself still knows the former ids. */
 export async function followMoves(moves: readonly IdMove[], local: readonly LocalKey[]): Promise<boolean> {
@@ -68,6 +70,7 @@ async function followInDatabase(moves: readonly IdMove[], last: string, knownOut
 function followed([key, record]: Entry, newId: NewId | undefined): Entry | undefined {
   if (ofNoChat.test(key)) return [key, record];
   if (newId) return [withNewIds(key, newId), movedRecord(record, newId)];
+  if (speech.test(key)) return [key, { ...asObject(record), owner: undefined, draft: '' }];
   if (!unsent.test(key)) return [key, record];
   strand(record);
   return undefined;

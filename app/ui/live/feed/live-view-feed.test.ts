@@ -87,6 +87,15 @@ test('pulls one thing after another, each newer than what is held, and joins the
   expect(runtime.pulls).toHaveLength(4);
 });
 
+test('a PC that announces an endless picture fills no memory', async () => {
+  const { runtime, watch } = startFeed();
+  const { views } = watch();
+  runtime.parts = Array.from({ length: 1001 }, () => 'part');
+  runtime.pulls[0]!.answer.resolve({ state: { at: 1 }, frame: picture(1), parts: 1001 });
+  await settle();
+  expect(views).toEqual([{ state: null, frame: null, error: 'The picture is too large.' }]);
+});
+
 test('a failure stays until the link opens again, and what an old link answers is dropped', async () => {
   const { feed, runtime, watch } = startFeed();
   const { views } = watch();

@@ -2,6 +2,9 @@ import { errorText } from '../../../../common/errors.ts';
 import type { HeldView, LiveFrame, PulledView } from '../../../../common/records/live-view.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 
+/** Of a megabyte each; the largest screens fill a few. */
+const mostParts = 32;
+
 /** What a watched view shows. Each change makes a new one. */
 export interface LiveView<State, Frame extends LiveFrame = LiveFrame> {
   state: State | null;
@@ -158,6 +161,8 @@ export class LiveViewFeed<State extends { at: number }, Frame extends LiveFrame 
   async #pullOnce(key: string, after: HeldView): Promise<{ state: State; frame?: Frame }> {
     const { state, frame, parts = 1 } = await this.options.pull(key, { ...after });
     if (!frame) return { state };
+    // Another PC may say anything.
+    if (parts > mostParts) throw new Error('The picture is too large.');
     const data = [frame.data];
     try {
       for (let index = 1; index < parts; index++) {

@@ -2,18 +2,18 @@ import type { AgentBrowserState } from '../../../../common/records/live-view.ts'
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { fullTime } from '../../controls/time-texts.ts';
-import { authorName } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
-import { runsElsewhere } from '../../live/feed/runs-elsewhere.ts';
 import { handBackBrowser } from '../../live/remote/hand-back.ts';
 import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import type { browserStatus } from './agent-browser-texts.ts';
 
 interface AgentBrowserBarProps {
   agentId: string;
+  name: string;
+  isElsewhere: boolean;
   state: AgentBrowserState | null;
   openAt: string | undefined;
   status: ReturnType<typeof browserStatus>;
@@ -23,8 +23,16 @@ interface AgentBrowserBarProps {
 }
 
 /** Who has the browser, and what the person can do about it. */
-export function AgentBrowserBar({ agentId, state, openAt, status, touch, onWindow }: AgentBrowserBarProps) {
-  const name = authorName(agentId);
+export function AgentBrowserBar({
+  agentId,
+  name,
+  isElsewhere,
+  state,
+  openAt,
+  status,
+  touch,
+  onWindow,
+}: AgentBrowserBarProps) {
   const { text, tone, at } = status;
   if (!state?.open && !text && openAt === undefined) return null;
   return (
@@ -34,7 +42,7 @@ export function AgentBrowserBar({ agentId, state, openAt, status, touch, onWindo
         <TakeoverButton agentId={agentId} name={name} taken={isHeldHere(state.takeover)} />
       )}
       {state?.open && !compactLayout.value && (
-        <WindowButton name={name} shown={state.shown === true} here={!runsElsewhere(agentId)} onWindow={onWindow} />
+        <WindowButton name={name} shown={state.shown === true} here={!isElsewhere} onWindow={onWindow} />
       )}
       {touch && (
         <>

@@ -1,4 +1,7 @@
+import { agentRecords } from '../../data/organisation.ts';
+import { runsElsewhere } from '../../live/feed/runs-elsewhere.ts';
 import { PaneNote } from '../contents/pane-content.tsx';
+import { agentNameOf } from '../tabs/tab-titles.ts';
 import type { PanelTab } from '../tabs/workspace-tab.ts';
 import { BrowserMenu } from '../toolbar/browser-menu.tsx';
 import { AgentBrowserView } from './agent-browser-view.tsx';
@@ -6,5 +9,15 @@ import { showsLiveBrowser } from './may-watch.ts';
 
 export function AgentBrowserTab({ tab }: { tab: PanelTab<'agent'> }) {
   if (!showsLiveBrowser(tab)) return <PaneNote icon="browsers" text="This tab cannot be shown here." />;
-  return <AgentBrowserView key={tab.agentId} agentId={tab.agentId} trail={<BrowserMenu />} />;
+  const { agentId } = tab;
+  const isElsewhere = runsElsewhere(agentId) || (!agentRecords.get(agentId) && tab.device !== undefined);
+  return (
+    <AgentBrowserView
+      key={agentId}
+      agentId={agentId}
+      name={agentNameOf(tab)}
+      isElsewhere={isElsewhere}
+      trail={<BrowserMenu />}
+    />
+  );
 }

@@ -26,6 +26,10 @@ import './live-browser.css';
 
 interface AgentBrowserViewProps {
   agentId: string;
+  /** The agent's. */
+  name?: string;
+  /** The agent runs on another PC. */
+  isElsewhere?: boolean;
   /** Stands at the toolbar's end. */
   trail?: ComponentChildren;
   /** Where the person may open the browser while it is closed. */
@@ -33,9 +37,14 @@ interface AgentBrowserViewProps {
 }
 
 /** An agent's own browser, live. The person can steer it, and take it over. */
-export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewProps) {
-  const name = authorName(agentId);
-  const { state, frame, error } = useLiveView(agentBrowserFeed, agentId, runsElsewhere(agentId));
+export function AgentBrowserView({
+  agentId,
+  name = authorName(agentId),
+  isElsewhere = runsElsewhere(agentId),
+  trail,
+  openAt,
+}: AgentBrowserViewProps) {
+  const { state, frame, error } = useLiveView(agentBrowserFeed, agentId, isElsewhere);
   const [refused, setRefused] = useState<string>();
   const [zoom, setZoom] = useState(1);
   const stage = useRef<HTMLDivElement>(null);
@@ -83,6 +92,8 @@ export function AgentBrowserView({ agentId, trail, openAt }: AgentBrowserViewPro
       </div>
       <AgentBrowserBar
         agentId={agentId}
+        name={name}
+        isElsewhere={isElsewhere}
         state={state}
         openAt={reopens ? openAt : undefined}
         status={status}

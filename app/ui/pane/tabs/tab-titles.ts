@@ -5,8 +5,8 @@ import type { IconName } from '../../controls/icon-names.ts';
 import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { authorName } from '../../data/organisation.ts';
-import type { WorkspaceTab } from './workspace-tab.ts';
+import { agentRecords, authorName } from '../../data/organisation.ts';
+import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 
 const kinds: Record<WorkspaceTab['kind'], [label: string, icon: IconName]> = {
   new: ['New tab', 'globe'],
@@ -48,10 +48,14 @@ export function tabAddress(tab: WorkspaceTab): string {
   return tab.kind === 'remote' ? tab.url : '';
 }
 
+export function agentNameOf({ agentId, name }: PanelTab<'agent'>): string {
+  return (!agentRecords.get(agentId) && name) || authorName(agentId);
+}
+
 function paneTabTitle(tab: WorkspaceTab): string | undefined {
   switch (tab.kind) {
     case 'agent':
-      return `${authorName(tab.agentId)}'s browser`;
+      return `${agentNameOf(tab)}'s browser`;
     case 'notes':
     case 'video': {
       const chat = chatsById.get(tab.conversationId);

@@ -9,7 +9,8 @@ export type PaneEntry =
   | { kind: 'media'; fileId?: string; path?: string; device?: string; name?: string; video?: true }
   | { kind: 'file'; path: string; device?: string }
   | { kind: 'folder'; path: string; device?: string }
-  | { kind: 'agent'; agentId: string }
+  // Of an agent that lives on another PC, only the tab tells the name.
+  | { kind: 'agent'; agentId: string; device?: string; name?: string }
   | { kind: 'page'; name: string }
   | { kind: 'remote'; device: string; tab: string; url: string; title?: string }
   | { kind: 'screen' };

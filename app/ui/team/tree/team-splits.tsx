@@ -1,7 +1,8 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { SplitPartView } from '../../../../common/records/split.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
-import { splitDuration, splitPartLabel, splitProgressText } from '../../data/splits/split-texts.ts';
+import { splitPartLabel } from '../../data/splits/split-part-label.ts';
+import { splitDuration, splitProgressText } from '../../data/splits/split-texts.ts';
 import { recentSplitGroups } from '../../data/splits/splits-cache.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { splitPartMenu } from '../../splits/split-menu.ts';

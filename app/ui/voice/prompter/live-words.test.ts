@@ -46,6 +46,17 @@ test.each<[string, [number, number][], number[]]>([
   expect(cut(...sound)).toEqual(lengths);
 });
 
+test('a recogniser that falls behind gets no more than it can hear', () => {
+  let heard = 0;
+  const cutter = new SpeechPieceCutter(() => heard);
+  const loud = pcm16Bytes(new Float32Array(16_000).fill(0.2));
+  const speak = (seconds: number) =>
+    Array.from({ length: seconds }, () => cutter.push(loud)).filter((piece) => piece !== undefined).length;
+  expect(speak(120)).toBe(8);
+  heard = 3;
+  expect(speak(120)).toBe(3);
+});
+
 test('the pace of a speaker, and the one that a line asks for', () => {
   const seven = { ms: 3500, text: 'one two three four five six seven' };
   expect(wordsPerMinute([seven, { ms: 9000, text: '' }])).toBeUndefined();

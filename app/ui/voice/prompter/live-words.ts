@@ -45,7 +45,7 @@ function listenAlong(stream: MediaStream, onWords: (words: LiveWords) => void, c
     upload: uploadFile,
     transcribe: (params) => rpc.call('voice.transcribe', { ...params, live: true }),
     now: Date.now,
-    cutter: () => new SpeechPieceCutter(),
+    cutter: () => new SpeechPieceCutter(() => take.heardPieces.peek().length),
   });
   const unfollow = take.heardPieces.subscribe((pieces) => {
     const failed = pieces.find((piece) => 'error' in piece);

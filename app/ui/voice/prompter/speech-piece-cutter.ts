@@ -9,6 +9,8 @@ const forced = { afterMs: 3500, searchMs: 800 } as const;
 const leadInMs = 200;
 const leastVoicedMs = 150;
 const floorRiseMs = 10_000;
+/** Words that come half a minute late help nobody, and a slow recogniser must not fall ever further behind. */
+const mostWaiting = 8;
 
 interface Block {
   pcm: Uint8Array;
@@ -29,6 +31,10 @@ export class SpeechPieceCutter {
   /** How long the newest blocks have been quiet. */
   #quietMs = 0;
   #floor = Number.POSITIVE_INFINITY;
+  #given = 0;
+
+  /** `heard`: how many of the pieces have been dealt with. */
+  constructor(private readonly heard: () => number = () => Infinity) {}
 
   push(pcm: Uint8Array): SpeechPiece | undefined {
     if (pcm.length === 0) return undefined;
@@ -84,6 +90,8 @@ export class SpeechPieceCutter {
     this.#heldMs = lengthOf(this.#held);
     this.#quietMs = lengthOf(this.#held.slice(this.#held.findLastIndex(({ quiet }) => !quiet) + 1));
     if (lengthOf(blocks.filter(({ quiet }) => !quiet)) < leastVoicedMs) return undefined;
+    if (this.#given - this.heard() >= mostWaiting) return undefined;
+    this.#given++;
     return { pcm: blocks.map(({ pcm }) => pcm), ms: lengthOf(blocks) };
   }
 }

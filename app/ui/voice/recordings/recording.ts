@@ -13,13 +13,14 @@ import type { CameraFacing, RecordKind } from '../devices/record-kind.ts';
 import { setRecording } from './active-recorders.ts';
 import { finishTake } from './finish-take.ts';
 import { holdRecording } from './held-recordings.ts';
+import { makeRecorder } from './make-recorder.ts';
 import { mediaSeconds } from './media-seconds.ts';
-import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
+import type { StreamRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
 const deliveryMs = secondMs;
-const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];
-const usualVideoBits = 2_500_000;
+/** A timer with more fires at once. */
+const longestTimerMs = 2 ** 31 - 1;
 /** What may still come after the limit was noticed. */
 const spareBytes = 4 * mebibyte;
 
@@ -104,6 +105,7 @@ export class Recording {
   }
 
   readonly prepare = async (): Promise<void> => {
+    if (this.#closed) return;
     const turn = this.#closeStream();
     this.#set({ state: 'preparing', error: undefined });
     try {
@@ -126,9 +128,11 @@ export class Recording {
     const { state, stream } = this.view.peek();
     if (state !== 'ready' || !stream) return;
     try {
-      const recorder = this.#makeRecorder(stream);
+      const { maxSeconds, draftKey } = this.options;
+      const recorder =
+        this.options.makeRecorder?.(stream) ?? makeRecorder(this.kind, stream, this.#maxBytes, maxSeconds);
       void this.#kept?.leave();
-      this.#kept = KeptTake.begin(this.options.draftKey, recorder.mimeType || 'video/webm');
+      this.#kept = KeptTake.begin(draftKey, recorder.mimeType || 'video/webm');
       this.#recorder = recorder;
       this.#chooser?.pause();
       this.#follow(recorder, this.#kept);
@@ -160,7 +164,7 @@ export class Recording {
     this.#dropTake();
     const turn = this.#closeStream();
     const seconds = await mediaSeconds(file);
-    if (turn !== this.#turn) return;
+    if (turn !== this.#turn || this.#closed) return;
     void this.#kept?.leave();
     this.#kept = KeptTake.begin(
       isPcWindow ? undefined : this.options.draftKey,
@@ -204,6 +208,8 @@ export class Recording {
   async moveTo(draftKey: string | undefined): Promise<void> {
     if (draftKey === undefined || draftKey === this.options.draftKey) return;
     this.options.draftKey = draftKey;
+    this.#release?.();
+    this.#release = undefined;
     this.#hold();
     await this.#kept?.moveTo(draftKey);
   }
@@ -215,20 +221,9 @@ export class Recording {
     this.#chooser?.dispose();
     const isRunning = this.#recorder !== undefined;
     this.stop();
-    this.#release?.();
     const { take } = this.view.peek();
     if (take) URL.revokeObjectURL(take.url);
-    if (!isRunning) void this.#kept?.leave();
-  }
-
-  #makeRecorder(stream: MediaStream): MediaRecorder | StreamRecorder {
-    const { maxSeconds = 0, makeRecorder } = this.options;
-    if (makeRecorder) return makeRecorder(stream);
-    if (this.kind === 'audio') return new WavRecorder(stream);
-    const mimeType = videoTypes.find((type) => MediaRecorder.isTypeSupported(type));
-    // A take of the whole length has to fit.
-    const fitting = maxSeconds > 0 ? (this.#maxBytes * 8 * 0.8) / maxSeconds : usualVideoBits;
-    return new MediaRecorder(stream, { mimeType, videoBitsPerSecond: Math.min(usualVideoBits, Math.floor(fitting)) });
+    if (!isRunning) void this.#leave();
   }
 
   get #maxBytes(): number {
@@ -243,7 +238,7 @@ export class Recording {
       if (startedAt !== undefined) return;
       startedAt = performance.now();
       this.#set({ started: true });
-      if (maxSeconds !== undefined) this.#limit = setTimeout(this.stop, maxSeconds * secondMs);
+      if (maxSeconds) this.#limit = setTimeout(this.stop, Math.min(maxSeconds * secondMs, longestTimerMs));
     };
     recorder.onstart = begin;
     recorder.ondataavailable = ({ data }: { data: Blob }) => {
@@ -271,11 +266,17 @@ export class Recording {
   }
 
   async #finish(kept: KeptTake): Promise<void> {
-    if (this.#closed) return kept.leave();
+    if (this.#closed) return this.#leave();
     this.#closeStream();
     if (kept.size > 0) return this.#show(kept);
     this.#dropKept();
     this.#fail('Nothing was recorded.');
+  }
+
+  /** Until all is stored, the next widget would not find it. */
+  async #leave(): Promise<void> {
+    await this.#kept?.leave();
+    this.#release?.();
   }
 
   async #show(kept: KeptTake): Promise<void> {

@@ -10,8 +10,8 @@ import type { Transcript } from './transcript.ts';
 
 /** Where the words go. */
 export interface WordsPlace {
-  /** A chat, or another place with a draft. */
-  key: string;
+  /** A chat, or whatever else has a draft. */
+  draft: string;
   /** The draft's text at the start, and where its caret stood. */
   text: string;
   caret?: TextSelection;
@@ -130,8 +130,8 @@ async function readTake(journal: TakeJournal, key: string): Promise<LeftTake> {
 }
 
 function isHead(value: unknown): value is JournalHead & { rest?: unknown } {
-  const { id, at, key, text } = asObject(value);
-  return [id, key, text].every((field) => typeof field === 'string') && typeof at === 'number';
+  const { id, at, draft, text } = asObject(value);
+  return [id, draft, text].every((field) => typeof field === 'string') && typeof at === 'number';
 }
 
 function isPiece(value: unknown): value is JournalPiece {

@@ -48,7 +48,7 @@ export function VoiceOverStage({ cues, video, recording, count, wpm }: VoiceOver
           </p>
         </>
       )}
-      {current && next && <p class="muted">{next.text}</p>}
+      {next && <p class="muted">{next.text}</p>}
     </div>
   );
 }

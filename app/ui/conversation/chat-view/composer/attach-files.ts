@@ -10,13 +10,24 @@ export function uploadingNames(chatId: string): readonly string[] {
   return uploads.get(chatId) ?? [];
 }
 
+export function addUploading(chatId: string, names: readonly string[]): void {
+  uploads.set(chatId, [...uploadingNames(chatId), ...names]);
+}
+
+export function removeUploading(chatId: string, name: string): void {
+  const names = uploadingNames(chatId);
+  uploads.set(chatId, names.toSpliced(names.indexOf(name), 1));
+}
+
 /** Uploads one file after the other into the chat's draft. */
 export async function attachFiles(chatId: string, files: readonly File[]): Promise<void> {
-  uploads.set(chatId, [...uploadingNames(chatId), ...files.map(({ name }) => name)]);
+  addUploading(
+    chatId,
+    files.map(({ name }) => name),
+  );
   for (const file of files) {
     await runOrNotify(() => attachFile(chatId, file), 'Upload failed');
-    const names = uploadingNames(chatId);
-    uploads.set(chatId, names.toSpliced(names.indexOf(file.name), 1));
+    removeUploading(chatId, file.name);
   }
 }
 

@@ -7,16 +7,24 @@ import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { speechInto } from '../../../voice/voice-state.ts';
 import { targetAgent } from './addressees.ts';
 import { ModelChip } from './model/model-chip.tsx';
 import type { Submit } from './use-submit.ts';
 
 const LazyPlusMenu = lazyView(async () => (await import('./plus-menu.tsx')).PlusMenu);
+const dictationButton = () => import('../../../voice/dictation/dictation-button.tsx');
+const LazyDictation = lazyView(
+  async () => (await dictationButton()).ComposerDictation,
+  () => <IconButton icon="microphone" label="Dictate" disabled />,
+);
+const LazyCancelSpeech = lazyView(async () => (await dictationButton()).CancelSpeech);
+const LazyVoiceWave = lazyView(async () => (await import('../../../voice/dictation/voice-wave.tsx')).VoiceWave);
 
 interface ComposerActionsProps {
   chat: Chat;
   submit: Submit;
-  field: RefObject<HTMLElement | null>;
+  field: RefObject<HTMLTextAreaElement | null>;
   onSecret(): void;
 }
 
@@ -28,6 +36,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
   const options = useContextMenu(async () => [(await import('./send-options.ts')).sendOptions(chat.id, submit)]);
   const returnFocusTo = compactLayout.value ? undefined : field.current;
   const keepFocus = (event: Event) => event.preventDefault();
+  const speech = speechInto(chat.id);
 
   function send(): void {
     field.current?.focus();
@@ -36,13 +45,18 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
 
   return (
     <div class="composer-actions">
-      <IconButton icon="plus" iconSize={18} label="Add" onMouseDown={keepFocus} {...plus.button} />
+      {speech ? (
+        <LazyCancelSpeech draftKey={chat.id} />
+      ) : (
+        <IconButton icon="plus" iconSize={18} label="Add" onMouseDown={keepFocus} {...plus.button} />
+      )}
       {plus.popover.open && (
         <LazyPlusMenu chat={chat} submit={submit} onSecret={onSecret} returnFocusTo={returnFocusTo} {...plus.popover} />
       )}
       {draft.level !== 'normal' && <LevelChip chatId={chat.id} important={draft.level === 'important'} />}
-      <span class="grow" />
+      <span class="grow">{speech && speech !== 'transcribing' && <LazyVoiceWave live={speech === 'speaking'} />}</span>
       {agentId && <ModelChip chat={chat} agentId={agentId} returnFocusTo={returnFocusTo} />}
+      <LazyDictation chatId={chat.id} field={field} />
       <span {...options}>
         <IconButton
           class="send"

@@ -1,11 +1,18 @@
+import type { RefObject } from 'preact';
 import type { Draft } from '../../../data/drafts/draft.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { LazyComposerAttachments, LazySecretChips } from '../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../reply-quote.tsx';
 import { uploadingNames } from './attach-files.ts';
 
+interface ComposerExtrasProps {
+  chatId: string;
+  field: RefObject<HTMLTextAreaElement | null>;
+  onRemoved(): void;
+}
+
 /** What goes with the text: the line it replies to, secrets and files. */
-export function ComposerExtras({ chatId, onRemoved }: { chatId: string; onRemoved(): void }) {
+export function ComposerExtras({ chatId, field, onRemoved }: ComposerExtrasProps) {
   const { replyTo, secrets, attachments } = draftOf(chatId);
   const uploading = uploadingNames(chatId);
 
@@ -30,6 +37,10 @@ export function ComposerExtras({ chatId, onRemoved }: { chatId: string; onRemove
           attachments={attachments}
           uploading={uploading}
           onRemove={(removed) => remove({ attachments: attachments.filter(({ fileId }) => fileId !== removed) })}
+          onTranscribe={async (recording) => {
+            const { retryRecording } = await import('../../../voice/dictation/transcribe-attachment.ts');
+            await retryRecording(chatId, recording, field.current);
+          }}
         />
       )}
     </>

@@ -23,6 +23,7 @@ import './composer.css';
 
 const LazySchedule = lazyView(async () => (await import('./schedule/composer-schedule.tsx')).ComposerSchedule);
 const LazySecretBand = lazyView(async () => (await import('../../../secrets/chat-secret-band.tsx')).ChatSecretBand);
+const LazyUnsureWords = lazyView(async () => (await import('./marks/unsure-words.tsx')).UnsureWords);
 const LazyRecordBar = lazyView(async () => (await import('./recording/record-bar.tsx')).RecordBar);
 const LazySuggestionList = lazyView(async () => (await import('./suggestions/suggestion-list.tsx')).SuggestionList);
 
@@ -81,8 +82,9 @@ export function Composer({ chat }: { chat: Chat }) {
       {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
       {secretMode && <LazySecretBand key={chat.id} chatId={chat.id} onLeave={leaveSecretMode} />}
       {recording && <LazyRecordBar key={recording.at} chatId={chat.id} request={recording} onClosed={focus} />}
-      <ComposerExtras chatId={chat.id} onRemoved={focus} />
+      <ComposerExtras chatId={chat.id} field={field} onRemoved={focus} />
       <div class="composer-field" data-text={draft.text.slice(0, sizedChars)}>
+        {draft.marks?.uncertain && <LazyUnsureWords chatId={chat.id} field={field} />}
         <textarea
           ref={field}
           rows={1}

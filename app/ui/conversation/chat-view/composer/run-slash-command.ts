@@ -3,19 +3,19 @@ import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { sendComposer } from './send-composer.ts';
 import type { SlashCommand } from './slash-commands.ts';
 
-/** A command that was not carried out keeps its text in the field. */
+/** A command that was not carried out keeps its text in the field. `sent` is the draft's text as it was sent. */
 export async function runSlashCommand(
   { name, arg }: SlashCommand,
+  sent: string,
   chat: Chat,
   openModelMenu: () => void,
 ): Promise<void> {
   if (name === 'task' || name === 'todo') {
-    if (arg) await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name);
+    if (arg) await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name, sent);
   } else if (name === 'model') {
     updateDraft(chat.id, { text: '' });
     openModelMenu();
   } else if (name === 'feedback') {
-    const sent = draftOf(chat.id).text;
     if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();
     else if (!(await sendFeedback(arg, chat.id))) return;
     // Sending takes its time, and the person may have typed on.

@@ -9,10 +9,14 @@ import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
 const adding = new Set<string>();
 
 /** In a task's room a task becomes a part of that task; a to-do never does. The draft's text goes once it is made. */
-export async function taskFromComposer(chat: Chat, text: string, as: 'task' | 'todo' = 'task'): Promise<void> {
+export async function taskFromComposer(
+  chat: Chat,
+  text: string,
+  as: 'task' | 'todo' = 'task',
+  typed = draftOf(chat.id).text,
+): Promise<void> {
   if (adding.has(chat.id)) return;
   adding.add(chat.id);
-  const typed = draftOf(chat.id).text;
   const quest = chat.task && as === 'task' ? chat.id : undefined;
   try {
     const { tasks, failed } = await rpc.call('tasks.addLine', {

@@ -4,7 +4,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
-import { composerBusy } from '../../../voice/voice-state.ts';
+import { composerBusy, speechInto } from '../../../voice/voice-state.ts';
 import { uploadingNames } from './attach-files.ts';
 import { draftProblem } from './draft-problem.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
@@ -23,16 +23,24 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
   function possible(): boolean {
     const draft = draftOf(chat.id);
     if (busy || uploadingNames(chat.id).length > 0 || composerBusy(chat.id) || draftProblem(draft)) return false;
-    return hasContent(draft) && (schedulable || !scheduling);
+    return (hasContent(draft) || speechInto(chat.id) !== undefined) && (schedulable || !scheduling);
   }
 
   function submit(as?: MessageLevel): void {
     if (!possible()) return;
-    const command = !as && parseSlash(draftOf(chat.id).text);
-    if (scheduling) void run(async () => (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as));
+    const command = as ? undefined : parseSlash(draftOf(chat.id).text);
+    if (speechInto(chat.id)) void run(async () => (await import('./submit-spoken.ts')).submitSpoken(chat, act, as));
+    else if (scheduling || command) void run(() => act(as));
+    else void act(as);
+  }
+
+  async function act(as?: MessageLevel, id?: string): Promise<void> {
+    const { text } = draftOf(chat.id);
+    const command = as ? undefined : parseSlash(text);
+    if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
     else if (command)
-      void run(async () => (await import('./run-slash-command.ts')).runSlashCommand(command, chat, openModelMenu));
-    else void sendComposer(chat, { as });
+      await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);
+    else void sendComposer(chat, { as, id });
   }
 
   return { possible: possible(), scheduling, submit, setSchedulable };

@@ -10,7 +10,7 @@ import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { authorName, runsInChat } from '../../../data/organisation.ts';
-import { splitPartLabel } from '../../../data/splits/split-texts.ts';
+import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { StopRunButton } from '../../../runs/stop-run-button.tsx';

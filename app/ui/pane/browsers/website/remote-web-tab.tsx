@@ -21,6 +21,7 @@ import { useKeptFocus } from '../../use-kept-focus.ts';
 import { LiveAddressBar } from '../live-address-bar.tsx';
 import { SteerButtons } from '../steer-buttons.tsx';
 import { useInputMode } from './input-mode.ts';
+import { OpenOutsideButton } from './open-outside-button.tsx';
 import { RemoteWebDialog } from './remote-web-dialog.tsx';
 import { usePcName } from './use-pc-name.ts';
 import { useViewSize } from './use-view-size.ts';
@@ -61,6 +62,7 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
   const takesInput = canCall('side.input');
   const steers = state !== null && error === undefined && canCall('side.nav');
   const pageTitle = visibleName(state?.title || title);
+  const address = state?.url || url;
   const editing = state?.editing;
   useKeptFocus(stage, '.remote-frame[tabindex]');
 
@@ -115,17 +117,14 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
             onClick={toggleMode}
           />
         )}
-        <LiveAddressBar
-          url={state?.url || url}
-          disabled={!steers}
-          takesAsks
-          onGo={(typed) => navigate({ url: typed })}
-        />
+        <LiveAddressBar url={address} disabled={!steers} takesAsks onGo={(typed) => navigate({ url: typed })} />
         {trail}
       </div>
       <div class="stage" ref={stage}>
         {error !== undefined ? (
-          <PaneNote icon="monitor" text={error} />
+          <PaneNote icon="monitor" text={error}>
+            {address && <OpenOutsideButton url={address} />}
+          </PaneNote>
         ) : frame ? (
           <RemoteFrameView
             frame={frame}

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useRef } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import type { TimePhrase } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
@@ -7,18 +7,25 @@ import { classes } from '../../../controls/classes.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
+import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-field.ts';
+import { speechInto } from '../../../voice/voice-state.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
-import { chooseFiles, clearLine, giveTasks, mayGive, taskLines } from './task-line.ts';
+import { giveTasks } from './give-tasks.ts';
+import { chooseFiles, clearLine, mayGive, taskLines } from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
   const line = taskLines[scope];
-  const { text, choice, files, field } = line;
+  const { text, choice, files, field, speech } = line;
+  const spokenInto = speechInto(speech.key);
   const mirror = useRef<HTMLDivElement>(null);
   const { phrases, chosen } = readTimes(text.value, choice.value);
   const giving = line.giving.value;
   useAutosize(field, [text.value], 160);
+  // Nothing would show that the microphone still listens. What was said joins the text, which stays.
+  useEffect(() => () => void finishInField(speech), [speech]);
 
   async function give(): Promise<void> {
     field.current?.focus();
@@ -26,7 +33,11 @@ export function TaskInput({ scope }: { scope: Scope }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Escape' && !event.isComposing && !giving) clearLine(line);
+    if (event.key === 'Escape' && !event.isComposing && !giving) {
+      const cancel = dictationCancelAction(speech.key);
+      if (cancel) void cancel.run();
+      else clearLine(line);
+    }
     if (compactLayout.value || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void give();
@@ -36,8 +47,12 @@ export function TaskInput({ scope }: { scope: Scope }) {
   return (
     <div class="task-input">
       <div class="box">
-        {canCall('files.upload') && (
-          <IconButton icon="paperclip" label="Add files" busy={giving} onClick={() => chooseFiles(line)} />
+        {spokenInto ? (
+          <CancelSpeech draftKey={speech.key} />
+        ) : (
+          canCall('files.upload') && (
+            <IconButton icon="paperclip" label="Add files" busy={giving} onClick={() => chooseFiles(line)} />
+          )
         )}
         <div class="words">
           <div class="mirror" ref={mirror} aria-hidden>
@@ -48,7 +63,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             rows={1}
             maxLength={4000}
             aria-label="New task"
-            placeholder="What should be done?"
+            placeholder={spokenInto === 'speaking' ? 'Listening…' : 'What should be done?'}
             readOnly={giving}
             value={text.value}
             onInput={(event) => (text.value = event.currentTarget.value)}
@@ -56,6 +71,12 @@ export function TaskInput({ scope }: { scope: Scope }) {
             onScroll={(event) => mirror.current?.scrollTo(0, event.currentTarget.scrollTop)}
           />
         </div>
+        <DictationButton
+          draftKey={speech.key}
+          hideWithoutText
+          disabled={giving}
+          onToggle={() => toggleSpeech(speech)}
+        />
         <IconButton class="give" icon="arrow-up" iconSize={16} label="Give" disabled={!mayGive(line)} onClick={give} />
       </div>
       <div class="line wrap">

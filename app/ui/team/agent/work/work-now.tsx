@@ -11,7 +11,7 @@ import { liveRunText } from '../../../conversation/live-run-text.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { liveRuns } from '../../../data/organisation.ts';
-import { splitPartLabel } from '../../../data/splits/split-texts.ts';
+import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitsCache } from '../../../data/splits/splits-cache.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { canCall } from '../../../foundation/link/session.ts';

@@ -1,0 +1,32 @@
+import { newId } from '../../../../../common/ids.ts';
+import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { putTasks } from '../../../data/tasks/task-store.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { finishInField } from '../../../voice/dictation/spoken-field.ts';
+import { isPersonTask, taskOwner } from '../../task-rules.ts';
+import { taskWho } from '../../task-texts.ts';
+import { standingChoice } from '../../time-choice.ts';
+import { clearLine, mayGive, type TaskLine } from './task-line.ts';
+
+/** The lines that did not become tasks stay in the field. */
+export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
+  if (!mayGive(line) || !(await finishInField(line.speech)) || !mayGive(line)) return;
+  const text = line.text.value;
+  const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
+  const attachments =
+    line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
+  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20), clientId: newId('up') };
+  line.giving.value = true;
+  await runOrNotify(async () => {
+    const { tasks, failed } = await rpc.call('tasks.addLine', params);
+    putTasks(tasks);
+    clearLine(line, failed.join('\n'));
+    const given = tasks.find((task) => !isPersonTask(task));
+    const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
+    if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);
+    if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
+  }, 'Could not add it');
+  line.giving.value = false;
+}

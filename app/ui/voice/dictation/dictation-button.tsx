@@ -1,0 +1,102 @@
+import type { RefObject } from 'preact';
+import { IconButton } from '../../controls/button.tsx';
+import { toastError } from '../../controls/notices/toasts.ts';
+import type { TextSelection } from '../../data/dictation/text-change.ts';
+import { limitedApp } from '../../foundation/platform.ts';
+import { voiceProblem } from '../takes/voice-problem.ts';
+import { dictatingChat, speechInto, startingDictation } from '../voice-state.ts';
+import { cancelTranscription } from './transcriptions.ts';
+
+// What a composer shows of dictation. All that records is loaded when somebody speaks.
+const dictation = () => import('./dictation.ts');
+
+interface DictationButtonProps {
+  /** The draft that is spoken into. */
+  draftKey: string;
+  size?: 'small';
+  /** For a place that cannot take a recording in place of words. */
+  hideWithoutText?: boolean;
+  disabled?: boolean;
+  onToggle(): unknown;
+}
+
+/** Pressing it leaves the caret, and a phone's keyboard, where they are. */
+export function DictationButton({ draftKey, size, hideWithoutText, disabled, onToggle }: DictationButtonProps) {
+  const state = speechInto(draftKey);
+  const speaking = state === 'speaking';
+  if (limitedApp) return null;
+  if (state && !speaking) {
+    const label = state === 'starting' ? 'Starting dictation' : 'Transcribing dictation';
+    return <IconButton icon="microphone" size={size} label={label} busy />;
+  }
+  const problem = speaking ? undefined : voiceProblem();
+  const waits = problem?.startsWith('Speech model');
+  if (problem && hideWithoutText && !waits) return null;
+  const label = speaking ? 'Stop dictation' : 'Dictate';
+  return (
+    <IconButton
+      class={speaking ? 'stop' : undefined}
+      icon={speaking ? 'stop' : 'microphone'}
+      size={size}
+      label={label}
+      title={problem ?? label}
+      pressed={speaking || undefined}
+      disabled={disabled || waits}
+      onMouseDown={keepFocus}
+      onClick={onToggle}
+    />
+  );
+}
+
+interface ComposerDictationProps {
+  chatId: string;
+  field: RefObject<HTMLTextAreaElement | null>;
+}
+
+export function ComposerDictation({ chatId, field }: ComposerDictationProps) {
+  return (
+    <DictationButton
+      draftKey={chatId}
+      onToggle={() => toggleDictation(chatId, field.current ? selectionOf(field.current) : undefined)}
+    />
+  );
+}
+
+/** Stands in the place of the plus button while words are on their way into the draft. */
+export function CancelSpeech({ draftKey }: { draftKey: string }) {
+  const cancel = dictationCancelAction(draftKey);
+  return cancel ? (
+    <IconButton icon="x" iconSize={18} label={cancel.label} onMouseDown={keepFocus} onClick={cancel.run} />
+  ) : null;
+}
+
+export function dictationCancelAction(key: string): { label: string; run(): unknown } | undefined {
+  const state = speechInto(key);
+  if (state === 'transcribing') return { label: 'Cancel transcription', run: () => cancelTranscription(key) };
+  return state && { label: 'Cancel dictation', run: async () => (await dictation()).cancelDictation() };
+}
+
+export function selectionOf(field: HTMLTextAreaElement): TextSelection {
+  const { selectionStart, selectionEnd } = field;
+  return { start: selectionStart, end: selectionEnd, focused: document.activeElement === field };
+}
+
+/** Ends the dictation into this chat, or begins one at the selection. One that ran elsewhere ends there first. */
+async function toggleDictation(key: string, selection?: TextSelection): Promise<void> {
+  if (dictatingChat.peek() === key) return void (await dictation()).stopDictation();
+  if (startingDictation.peek()) return;
+  startingDictation.value = key;
+  try {
+    const { endDictation, startDictation } = await dictation();
+    endDictation();
+    await startDictation(key, selection);
+  } catch (error) {
+    toastError(error, 'Microphone unavailable');
+  } finally {
+    if (startingDictation.peek() === key) startingDictation.value = undefined;
+  }
+}
+
+function keepFocus(event: Event): void {
+  event.preventDefault();
+}

@@ -1,0 +1,69 @@
+// A recording whose words did not come, for a place that takes no recordings: its notice offers to try again.
+
+import { errorText } from '../../../../common/errors.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
+import { heldRecordingId } from '../../data/files/held-recording.ts';
+import { takes } from '../takes/page-takes.ts';
+import type { KeptRecording } from '../takes/take.ts';
+import { dictatingChat, transcribingChats } from '../voice-state.ts';
+import { transcribing } from './transcriptions.ts';
+import { spokenLanguage } from './words-of-take.ts';
+
+interface WordsWanted {
+  onWords(words: string): unknown;
+  /** The draft that the words are for, whose line may be sent before they come. */
+  key?: string;
+}
+
+const wantedOfHeld = new Map<string, WordsWanted>();
+const coming = new Map<string, { words: Promise<string>; taken?: true }>();
+
+export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsWanted): void {
+  for (const { attachment, error = '' } of kept) dictationFailedNotice(attachment, wanted, error);
+}
+
+export function dictationFailedNotice(attachment: Attachment, wanted: WordsWanted, reason: string): void {
+  const held = heldRecordingId(attachment.fileId);
+  if (held) wantedOfHeld.set(held, wanted);
+  const body = `${reason} ${held ? 'The recording waits in this page.' : 'The recording is kept.'}`.trim();
+  const action = { label: 'Transcribe again', run: () => transcribeAgain(attachment, wanted) };
+  showToast({ title: 'Dictation not transcribed', body, tone: 'error', ...(!held && { action }) }, 0);
+}
+
+/** Who waits for the words of a recording that has been uploaded by now. Else a notice shows them. */
+export function wantedOf(heldKey: string): WordsWanted {
+  return wantedOfHeld.get(heldKey) ?? { onWords: (words) => showToast({ title: 'Dictation', body: words }, 0) };
+}
+
+/** The words that are still coming for this draft, for a line that is sent now. */
+export async function takeWords(key: string): Promise<string> {
+  const entry = coming.get(key);
+  if (!entry) return '';
+  entry.taken = true;
+  return entry.words;
+}
+
+async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Promise<void> {
+  const { key } = wanted;
+  const isFree = key !== undefined && dictatingChat.peek() !== key && !transcribingChats.peek().has(key);
+  const words = isFree
+    ? transcribing(key, () => hearAgain(attachment, wanted)).then((heard = '') => heard)
+    : hearAgain(attachment, wanted);
+  const entry: { words: Promise<string>; taken?: true } = { words };
+  if (isFree) coming.set(key, entry);
+  const heard = await words;
+  if (isFree && coming.get(key) === entry) coming.delete(key);
+  if (heard && !entry.taken) wanted.onWords(heard);
+}
+
+async function hearAgain(attachment: Attachment, wanted: WordsWanted): Promise<string> {
+  try {
+    const { text } = await takes.hear(attachment.fileId, { language: spokenLanguage() });
+    if (!text.trim()) showToast({ title: 'Nothing heard in the recording' });
+    return text.trim();
+  } catch (error) {
+    dictationFailedNotice(attachment, wanted, errorText(error));
+    return '';
+  }
+}

@@ -1,0 +1,20 @@
+import type { SpokenField } from './spoken-field.ts';
+
+/** By key: where words go that outlived their page. */
+const fields: Record<string, () => Promise<SpokenField>> = {
+  async feedback() {
+    const [{ feedbackSpeech }, { startReportOutbox }] = await Promise.all([
+      import('../../feedback/talk/feedback-speech.ts'),
+      import('../../feedback/sending/start-report-outbox.ts'),
+    ]);
+    // The form's earlier text comes first.
+    await startReportOutbox();
+    return feedbackSpeech;
+  },
+  'tasks:main': async () => (await import('../../tasks/page/input/task-line.ts')).taskLines.main.speech,
+  'tasks:pane': async () => (await import('../../tasks/page/input/task-line.ts')).taskLines.pane.speech,
+};
+
+export async function spokenField(key: string): Promise<SpokenField | undefined> {
+  return fields[key]?.();
+}

@@ -1,0 +1,44 @@
+import type { Attachment } from '../../../../common/records/message.ts';
+import { showToast, toastError } from '../../controls/notices/toasts.ts';
+import type { TextSelection } from '../../data/dictation/text-change.ts';
+import { draftOf, updateDraft } from '../../data/drafts/drafts.ts';
+import { isStored } from '../../data/files/held-recording.ts';
+import { takes } from '../takes/page-takes.ts';
+import { speechInto } from '../voice-state.ts';
+import { notePending } from './dictation.ts';
+import { selectionOf } from './dictation-button.tsx';
+import { flushHeldRecordings } from './held-recordings.ts';
+import { insertWords } from './land-in-draft.ts';
+import { transcribing } from './transcriptions.ts';
+import { spokenLanguage } from './words-of-take.ts';
+
+/** The person asks for the words of a recording in their composer. */
+export async function retryRecording(chatId: string, recording: Attachment, field: HTMLTextAreaElement | null) {
+  if (!isStored(recording)) {
+    void flushHeldRecordings();
+    showToast({ title: 'Not uploaded yet', body: 'The recording uploads once the connection is back.' });
+  } else if (!speechInto(chatId))
+    await notePending(chatId, () => transcribeAttachment(chatId, recording, field ? selectionOf(field) : undefined));
+}
+
+/** True when its words have taken its place. */
+async function transcribeAttachment(chatId: string, recording: Attachment, caret?: TextSelection): Promise<boolean> {
+  const place = { draft: chatId, text: draftOf(chatId).text, caret };
+  try {
+    const words = await transcribing(chatId, () =>
+      takes.hear(recording.fileId, { language: spokenLanguage(), chatId }),
+    );
+    if (!words) return false;
+    if (!words.text.trim()) {
+      showToast({ title: 'Nothing heard in the recording' });
+      return false;
+    }
+    insertWords(place, words);
+    const others = draftOf(chatId).attachments.filter(({ fileId }) => fileId !== recording.fileId);
+    updateDraft(chatId, { attachments: others });
+    return true;
+  } catch (error) {
+    toastError(error, 'Dictation not transcribed');
+    return false;
+  }
+}

@@ -1,0 +1,60 @@
+import { showToast, toastError } from '../../controls/notices/toasts.ts';
+import { settingsValue } from '../../data/settings.ts';
+import { takes } from '../takes/page-takes.ts';
+import type { FinishedTake, KeptRecording } from '../takes/take.ts';
+import { DictationCancelled, TakeNotTranscribed } from '../takes/take-errors.ts';
+import type { Transcript } from '../takes/transcript.ts';
+
+export interface DictationResult extends Transcript {
+  /** Recordings that stand in the place of words. */
+  kept: KeptRecording[];
+  failed?: true;
+  /** The text of the first failure. */
+  error?: string;
+  /** Call it once words and recordings are where the person sees them. */
+  landed(): Promise<void>;
+}
+
+const noticeMs = 10_000;
+const nothingHeardMs = 4000;
+export const nothing: DictationResult = { text: '', kept: [], landed: async () => {} };
+
+export function spokenLanguage(): string | undefined {
+  return settingsValue.peek()?.profile.language;
+}
+
+/** What came of a take, with a notice when that is not simply its words. `quiet` says nothing of silence. */
+export async function wordsOf(
+  finishing: Promise<FinishedTake>,
+  attach: boolean,
+  quiet = false,
+): Promise<DictationResult> {
+  try {
+    const { text, marks, kept, landed } = await finishing.catch((error): FinishedTake => {
+      if (!(error instanceof TakeNotTranscribed) || error.kept.length === 0) throw error;
+      return { text: '', kept: error.kept, landed: error.landed };
+    });
+    const error = kept.find((recording) => recording.error)?.error;
+    if (kept.length > 0 && attach) {
+      const title = text ? 'Part of the dictation was not transcribed' : 'Dictation not transcribed';
+      showToast({ title, body: `${error} The recording was attached instead.`, tone: 'error' }, noticeMs);
+    } else if (!text && kept.length === 0 && !quiet) showToast({ title: 'Nothing heard' }, nothingHeardMs);
+    if (!attach) await landed();
+    return { text, marks, kept, error, landed };
+  } catch (error) {
+    if (error instanceof DictationCancelled) return { ...nothing, failed: true };
+    toastError(error, 'Dictation failed');
+    const landed = error instanceof TakeNotTranscribed ? error.landed : nothing.landed;
+    return { ...nothing, failed: true, landed };
+  }
+}
+
+/** Speech cannot become text here, so the recording itself is what there is. */
+export async function keepRecorded(problem: string, attach: boolean): Promise<DictationResult> {
+  const { kept, landed } = await takes.keep();
+  if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
+  else if (attach) showToast({ title: 'Dictation attached as a recording', body: problem }, noticeMs);
+  else showToast({ title: 'Dictation not transcribed', body: problem, tone: 'error' }, noticeMs);
+  if (!attach) await landed();
+  return { text: '', kept, error: problem, landed, ...(!attach && { failed: true }) };
+}

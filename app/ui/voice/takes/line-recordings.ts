@@ -1,0 +1,45 @@
+// Recordings that wait in this browser and were sent with a line go up with it.
+
+import type { Attachment } from '../../../../common/records/message.ts';
+import { heldRecordingId } from '../../data/files/held-recording.ts';
+import { uploadAttachment } from '../../data/files/upload-file.ts';
+import { heldRecordings } from './page-takes.ts';
+
+interface SentLine {
+  id: string;
+  conversationId: string;
+  attachments: Attachment[];
+}
+
+/** From now on they are the line's, and no longer the composer's. */
+export async function giveRecordings({ id, attachments }: SentLine): Promise<void> {
+  await each(attachments, (key) => heldRecordings.giveToLine(key, id));
+}
+
+/** Back into the composer, with a line that was refused. */
+export async function takeRecordingsBack({ attachments }: SentLine): Promise<void> {
+  await each(attachments, (key) => heldRecordings.takeBack(key));
+}
+
+export async function dropRecordings({ attachments }: SentLine): Promise<void> {
+  await each(attachments, (key) => heldRecordings.drop(key));
+}
+
+/** One whose sound is gone is left out. */
+export async function uploadRecordings({ conversationId, attachments }: SentLine): Promise<Attachment[]> {
+  const uploaded: Attachment[] = [];
+  for (const attachment of attachments) {
+    const key = heldRecordingId(attachment.fileId);
+    const recording = key ? await heldRecordings.get(key) : undefined;
+    if (recording) uploaded.push(await uploadAttachment(recording, attachment.name, { conversationId }));
+    else if (!key) uploaded.push(attachment);
+  }
+  return uploaded;
+}
+
+async function each(attachments: readonly Attachment[], work: (key: string) => Promise<void>): Promise<void> {
+  for (const { fileId } of attachments) {
+    const key = heldRecordingId(fileId);
+    if (key) await work(key);
+  }
+}

@@ -1,0 +1,28 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+import { webSites } from '../../../runtime/browser/browser.test-support.ts';
+import { playApp } from './play-app.ts';
+import { playScreen } from './play-screen.ts';
+
+test("an agent's browser is live in the window, and its own window comes onto the screen and goes", async () => {
+  const sites = await webSites(() => '<title>Old Foundry</title><h1>Old Foundry');
+  const screen = await playScreen();
+  const app = await playApp(screen.display);
+  await app.call('settings.update', { onboarding: { step: 'done' } });
+  const [{ id: agentId } = { id: '' }] = await app.call('agents.list');
+  const tab = { id: `agent:${agentId}`, panel: 'agent', agentId };
+  writeFileSync(join(app.data, 'side-tabs.json'), JSON.stringify({ version: 2, spaces: { global: { tabs: [tab] } } }));
+  await app.sees('pressed', '[aria-label="Browser"]');
+  await app.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
+  await app.call('browser.takeover', { agentId, on: false });
+  await app.sees('shows', 'img[alt*="Old Foundry"]');
+
+  const window = () => attempt(() => screen.hands('search', '--onlyvisible', '--name', '^Old Foundry'));
+  expect(window()).toBeUndefined();
+  await app.sees('pressed', '.steer [title^="Bring the window"]');
+  await expect.poll(window).toBeDefined();
+  await app.sees('pressed', '.steer [title^="Put the window back"]');
+  await expect.poll(window).toBeUndefined();
+});

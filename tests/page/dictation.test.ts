@@ -1,0 +1,178 @@
+import type { BrowserContextOptions } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { crashAndRestart } from '../support/runtime.ts';
+import { seriousProblems } from './accessibility.ts';
+import { openPage, phoneScreen } from './browser.ts';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
+import { say, speakingProfile, voice } from './microphone.ts';
+
+/** A chat whose page can be spoken to, and a paid transcription service that says what it heard. */
+async function speaking(screen?: BrowserContextOptions) {
+  const runtime = await launchSetUpRuntime({ fake: false });
+  const provider = await transcriptionProvider();
+  await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
+  await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
+  const sttUse = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt');
+  await expect.poll(sttUse).toMatchObject({ kind: 'model', state: 'ready' });
+  const { chatId, agentId } = await firstChat(runtime);
+  await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  const profile = await speakingProfile(screen);
+  const link = await FaultyLink.into(profile);
+  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+  return {
+    runtime,
+    provider,
+    chatId,
+    link,
+    page,
+    chat,
+    button,
+    text: () => chat.field.inputValue(),
+    hears: (...texts: string[]) => provider.answer(transcriptions, ...texts.map((text) => ({ json: { text } }))),
+    /** Speaks for so long, and goes on recording. */
+    async speak(seconds: number) {
+      say(voice(seconds));
+      await button('Dictate').click();
+      await button('Stop dictation').waitFor();
+      await page.waitForTimeout(seconds * 1000);
+    },
+    lines: async () =>
+      (await runtime.call('messages.list', { conversationId: chatId })).filter(
+        ({ authorKind }) => authorKind === 'human',
+      ),
+  };
+}
+
+test('speak, stop, correct a word, send', async () => {
+  const { page, chat, button, hears, speak, text, lines, provider } = await speaking();
+  hears('ask the old ⟦?laundry|32%|foundry 61%⟧ for drinks');
+  await chat.field.fill('Please  today.');
+  await chat.field.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7));
+  await speak(2);
+  await button('Stop dictation').click();
+  await expect.poll(text).toBe('Please ask the old laundry for drinks today.');
+  const unsure = await page.locator('.unsure-words mark').boundingBox();
+  await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
+  await page.getByRole('dialog', { name: 'Other words for this place' }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await button(/^foundry/).click();
+  await button('Send').click();
+  await expect
+    .poll(lines)
+    .toMatchObject([{ body: 'Please ask the old foundry for drinks today.', meta: { via: 'voice' } }]);
+  expect(provider.posts).toHaveLength(1);
+});
+
+test('a line that is sent while it is still being heard goes out with its words, and a cancelled one with none', async () => {
+  const { page, chat, button, provider, speak, lines } = await speaking();
+  let answer = () => {};
+  const wait = new Promise<void>((resolve) => (answer = resolve));
+  provider.answer(transcriptions, { json: { text: 'Call the roofer.' }, wait });
+  await speak(2);
+  await button('Send').click();
+  await chat.log.getByText('Transcribing…').waitFor();
+  answer();
+  await expect.poll(lines).toMatchObject([{ body: 'Call the roofer.' }]);
+
+  await speak(2);
+  await button('Cancel dictation').click();
+  await button('Dictate').waitFor();
+  await page.reload();
+  await chat.loaded();
+  expect([await chat.field.inputValue(), provider.posts.length]).toEqual(['', 1]);
+});
+
+test('what was said when the page went is in the composer at the next visit', async () => {
+  const { page, chat, hears, speak, text, provider } = await speaking();
+  hears('Water the plants.');
+  await speak(4);
+  await page.reload();
+  await expect.poll(text).toBe('Water the plants.');
+  await page.reload();
+  await chat.loaded();
+  expect([await text(), provider.posts.length]).toEqual(['Water the plants.', 1]);
+});
+
+test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
+  const { runtime, chatId, page, button, link, hears, speak, text, provider, lines } = await speaking();
+  hears('Buy oats.');
+  const offline = 'The connection is down: the recording uploads once it is back. The recording was attached instead.';
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await page.getByText(`Dictation not transcribed · ${offline}`).waitFor();
+  await page.reload();
+  await button('Transcribe again').click();
+  await page.getByText('Not uploaded yet').waitFor();
+  link.mend();
+  await expect.poll(async () => (await runtime.call('ui.state')).draftFiles?.[chatId]).toHaveLength(1);
+  await button('Transcribe again').click();
+  await expect.poll(text).toBe('Buy oats.');
+  expect([await button('Transcribe again').count(), provider.posts.length]).toEqual([0, 1]);
+
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await button('Send').click();
+  await page.reload();
+  link.mend();
+  const recording = {
+    name: expect.stringMatching(/^Dictation .*\.wav$/),
+    fileId: expect.stringMatching(/^[\da-f]{64}$/),
+  };
+  await expect.poll(lines).toMatchObject([{ body: 'Buy oats.', attachments: [recording] }]);
+  expect(await button('Transcribe again').count()).toBe(0);
+});
+
+test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
+  const { page, runtime, button, hears, speak, text, provider } = await speaking();
+  provider.answer(transcriptions, 'hang');
+  await speak(2);
+  await button('Stop dictation').click();
+  await expect.poll(() => provider.posts.length).toBe(1);
+  await crashAndRestart(runtime);
+  await page
+    .getByText(/An earlier try gave no text and may have been billed.*The recording was attached instead/)
+    .waitFor();
+  expect(provider.posts).toHaveLength(1);
+  hears('Feed the cat.');
+  await button('Transcribe again').click();
+  await expect.poll(text).toBe('Feed the cat.');
+});
+
+test('a refused transcription leaves the recording, and a refused microphone its reason', async () => {
+  const { page, button, provider, speak, lines } = await speaking();
+  provider.answer(transcriptions, { status: 400 });
+  await speak(2);
+  await button('Stop dictation').click();
+  await page.getByText(/^Dictation not transcribed · .*The recording was attached instead\.$/).waitFor();
+  await button('Send').click();
+  await expect.poll(lines).toMatchObject([{ attachments: [{ name: expect.stringMatching(/^Dictation .*\.wav$/) }] }]);
+
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      throw new DOMException('Permission denied', 'NotAllowedError');
+    };
+  });
+  await button('Dictate').click();
+  await page.getByText(/^Microphone unavailable · /).waitFor();
+  await button('Dictate').waitFor();
+});
+
+test('over plain http from another device, the button says where dictation works', async () => {
+  const { page, button } = await speaking(phoneScreen);
+  await page.addInitScript(() => {
+    Object.defineProperty(globalThis, 'isSecureContext', { value: false });
+    Object.defineProperty(navigator, 'mediaDevices', { value: undefined });
+  });
+  await page.reload();
+  await button('Dictate').tap();
+  const reason = 'Open the HTTPS address to dictate: browsers allow the microphone only there.';
+  await page.getByText(`Microphone unavailable · ${reason}`).waitFor();
+});
