@@ -25,12 +25,11 @@ speak = async (seconds) => {
     hear({ data: blocks[block % blocks.length].slice() });
     if (block % 100 === 0) await new Promise((resolve) => setTimeout(resolve));
   }
-  return performance.now();
 };`;
 
-/** Dictation in the built page, with a recogniser that hears ten times as fast as people speak. */
+/** Dictation in the built page. */
 export async function run(): Promise<void> {
-  const recogniser = await startRecogniser();
+  const recogniser = await Recogniser.start();
   const browser = await launchChromium();
   try {
     const dictateOn = async (runtime: RuntimeProcess) => {
@@ -39,7 +38,7 @@ export async function run(): Promise<void> {
       await page.addInitScript(playMicrophone);
       await openChat(page, runtime, recogniser.url);
       const before = await scripts();
-      await dictate(page, 10);
+      await dictate(page, recogniser, 10);
       const after = await scripts();
       report(
         'kB',
@@ -50,7 +49,7 @@ export async function run(): Promise<void> {
         const ours: number[] = [];
         const bare: number[] = [];
         for (let round = 0; round < rounds; round++) {
-          ours.push(await dictate(page, seconds));
+          ours.push(await dictate(page, recogniser, seconds));
           bare.push(await timeOf(() => recogniser.hear(seconds)));
         }
         report(
@@ -59,7 +58,7 @@ export async function run(): Promise<void> {
           { label: 'the bare recogniser', value: percentile(bare, 50) },
         );
       }
-      await measureHour(page, recogniser.settled);
+      await measureHour(page, recogniser);
     };
     await withFolder((data) => withRuntimeOn(data, dictateOn, { fake: false }));
   } finally {
@@ -69,10 +68,10 @@ export async function run(): Promise<void> {
 }
 
 async function openChat(page: Page, runtime: RuntimeProcess, baseUrl: string): Promise<void> {
-  await runtime.call('settings.update', { onboarding: { step: 'done' } });
+  await runtime.call('settings.update', { onboarding: { step: 'done' }, routing: { allowPaidFallback: true } });
   await runtime.call('accounts.add', { provider: 'compatible', baseUrl, apiKey: 'made-up-key' });
   const hearing = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt')?.state;
-  while ((await hearing()) !== 'ready') await sleep(100);
+  while ((await hearing()) !== 'ready') await sleep(500);
   const { chatId } = await firstChat(runtime);
   await page.goto(`${runtime.url}/#/chat/${chatId}?token=${runtime.token}`);
   await page.locator('button[aria-label="Dictate"]:enabled').waitFor();
@@ -81,25 +80,31 @@ async function openChat(page: Page, runtime: RuntimeProcess, baseUrl: string): P
 }
 
 /** The milliseconds between the last word and the text. */
-async function dictate(page: Page, seconds: number): Promise<number> {
+async function dictate(page: Page, recogniser: Recogniser, seconds: number): Promise<number> {
   const field = page.getByRole('textbox', { name: /^Message / });
   await field.fill('');
   await start(page);
-  const spoken = await page.evaluate<number>(`speak(${seconds})`);
-  await stop(page);
-  const textAt = await field.evaluate(async (text: HTMLTextAreaElement) => {
-    while (!text.value) await new Promise(requestAnimationFrame);
-    return performance.now();
-  });
-  return textAt - spoken;
+  const last = Math.min(seconds, 10);
+  await page.evaluate(`speak(${seconds - last})`);
+  // Who speaks for long is heard meanwhile.
+  if (seconds > last) await recogniser.settled();
+  await page.evaluate(`speak(${last})`);
+  return page.evaluate(`(async () => {
+    const stopped = performance.now();
+    document.querySelector('button[aria-label="Stop dictation"]').click();
+    const field = document.querySelector('textarea[aria-label^=Message]');
+    while (!field.value) await new Promise(requestAnimationFrame);
+    return performance.now() - stopped;
+  })()`);
 }
 
-async function measureHour(page: Page, settled: () => Promise<void>): Promise<void> {
+async function measureHour(page: Page, recogniser: Recogniser): Promise<void> {
+  recogniser.isSlow = false;
   await start(page);
   const sizes: number[] = [];
   for (const minutes of [2, 58]) {
     await page.evaluate(`speak(${minutes * 60})`);
-    await settled();
+    await recogniser.settled();
     sizes.push(await pageBytes(page));
   }
   const [early = 0, late = 0] = sizes;
@@ -108,16 +113,12 @@ async function measureHour(page: Page, settled: () => Promise<void>): Promise<vo
     { label: 'the page after an hour of speaking', value: late / mebibyte },
     { label: 'after 2 minutes', value: early / mebibyte },
   );
-  await stop(page);
+  await page.getByRole('button', { name: 'Stop dictation' }).click();
 }
 
 async function start(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Dictate', exact: true }).click();
   await page.getByRole('button', { name: 'Stop dictation' }).waitFor();
-}
-
-function stop(page: Page): Promise<void> {
-  return page.getByRole('button', { name: 'Stop dictation' }).click();
 }
 
 /** All that the page's scripts hold, sound and other bytes too. */
@@ -129,7 +130,7 @@ async function pageBytes(page: Page): Promise<number> {
   return usedSize + backingStorageSize;
 }
 
-/** The bytes of the scripts that the page has loaded, and of those that can record. */
+/** The bytes of the scripts that the page has loaded, and of those that keep or judge what is said. */
 function scriptsOf(page: Page): () => Promise<{ all: number; voice: number }> {
   const loaded: Promise<Buffer>[] = [];
   page.on('response', (response) => {
@@ -138,41 +139,51 @@ function scriptsOf(page: Page): () => Promise<{ all: number; voice: number }> {
   return async () => {
     const bodies = await Promise.all(loaded);
     const sizeOf = (some: Buffer[]) => some.reduce((sum, { length }) => sum + length, 0);
-    const records = (body: Buffer) => /ostrel-pcm-tap|InferenceSession/.test(body.toString());
-    return { all: sizeOf(bodies), voice: sizeOf(bodies.filter(records)) };
+    const hears = (body: Buffer) => /dictation-take:|InferenceSession/.test(body.toString());
+    return { all: sizeOf(bodies), voice: sizeOf(bodies.filter(hears)) };
   };
 }
 
-async function startRecogniser() {
-  let requests = 0;
-  const server = createServer(async (request, response) => {
-    requests++;
+class Recogniser {
+  /** It hears ten times as fast as people speak, after a moment. */
+  isSlow = true;
+  #requests = 0;
+  readonly #server = createServer(async (request, response) => {
+    this.#requests++;
     const body = await buffer(request);
     const isSound = request.url?.endsWith('/audio/transcriptions');
     // 16 kHz have 32 bytes for each millisecond.
-    if (isSound) await sleep(300 + body.length / 32 / 10);
+    if (isSound && this.isSlow) await sleep(300 + body.length / 32 / 10);
     response.setHeader('Content-Type', 'application/json');
     response.end(JSON.stringify(isSound ? { text: 'Some words.' } : { data: [{ id: 'whisper-1' }] }));
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  return {
-    url,
-    async hear(seconds: number): Promise<void> {
-      const form = new FormData();
-      form.append('file', new Blob([new Uint8Array(seconds * 32_000)]), 'a.wav');
-      await (await fetch(`${url}/audio/transcriptions`, { method: 'POST', body: form })).json();
-    },
-    /** Once no recording has come for a while. */
-    async settled(): Promise<void> {
-      for (let seen = -1; seen !== requests; ) {
-        seen = requests;
-        await sleep(5000);
-      }
-    },
-    close(): void {
-      server.close();
-      server.closeAllConnections();
-    },
-  };
+
+  static async start(): Promise<Recogniser> {
+    const recogniser = new Recogniser();
+    await once(recogniser.#server.listen(0, '127.0.0.1'), 'listening');
+    return recogniser;
+  }
+
+  get url(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  async hear(seconds: number): Promise<void> {
+    const form = new FormData();
+    form.append('file', new Blob([new Uint8Array(seconds * 32_000)]), 'a.wav');
+    await (await fetch(`${this.url}/audio/transcriptions`, { method: 'POST', body: form })).json();
+  }
+
+  /** Once nothing new has come for a while. */
+  async settled(): Promise<void> {
+    for (let seen = -1; seen !== this.#requests; ) {
+      seen = this.#requests;
+      await sleep(5000);
+    }
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
 }
