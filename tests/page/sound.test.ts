@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { say, silence, voice } from './microphone.ts';
+import { keepTrack, say, silence, voice } from './microphone.ts';
 import { openVoicePage } from './voice-page.ts';
 
 /** What the page's microphone gives in its first seconds, and what stays open afterwards. */
@@ -29,26 +29,6 @@ function listen(page: Page, seconds: number) {
     };
   }, seconds);
 }
-
-/** Notes every audio graph and microphone of the page, so that `stillOpen` can name those that were left open. */
-const keepTrack = `
-  const graphs = [];
-  const streams = [];
-  AudioContext = class extends AudioContext {
-    constructor(options) { super(options); graphs.push(this); }
-  };
-  const devices = navigator.mediaDevices;
-  const open = devices.getUserMedia.bind(devices);
-  devices.getUserMedia = async (wanted) => {
-    const stream = await open(wanted);
-    streams.push(stream);
-    return stream;
-  };
-  stillOpen = () => [
-    ...graphs.filter(({ state }) => state !== 'closed').map(({ state }) => 'a graph ' + state),
-    ...streams.flatMap((stream) => stream.getTracks()).filter(({ readyState }) => readyState === 'live').map(() => 'a microphone'),
-  ];
-`;
 
 test('each opening of the microphone gives what is said, in blocks of 32 ms, and nothing stays open', async () => {
   const page = await openVoicePage();
