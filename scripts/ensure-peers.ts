@@ -37,9 +37,9 @@ const servers = [
   { program: '/usr/bin/xfconf-query', name: 'xfconf' },
   { program: '/usr/bin/pkexec', name: 'pkexec' },
   { program: '/usr/lib/polkit-1/polkitd', name: 'polkitd' },
-  // With the small two, PHP's own server will do, and no Apache comes along.
-  { program: '/usr/share/roundcube', name: 'roundcube-core roundcube-sqlite3 php-cgi' },
-  { program: '/usr/share/mediawiki', name: 'mediawiki php-sqlite3 micro-httpd' },
+  // PHP's own server will do. With these two in front, no Apache comes along.
+  { program: '/usr/share/roundcube', name: 'php-cgi roundcube-core roundcube-sqlite3' },
+  { program: '/usr/share/mediawiki', name: 'micro-httpd mediawiki php-sqlite3' },
 ];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);

@@ -52,7 +52,9 @@ const office = `<title>Office</title><h1>Office</h1>
 
 test('an agent learns what a page asks, downloads and hides behind buttons', async () => {
   const { at } = await webSites((path) =>
-    path === '/list' ? { headers: { 'content-type': 'text/csv' }, body: 'a,b' } : office,
+    path === '/list'
+      ? { headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' }, body: 'a,b' }
+      : office,
   );
   const { manager, workspace } = agentBrowsers();
   await manager.open(agent, { url: at('1') });
@@ -66,6 +68,8 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   const saved =
     /Downloaded to (\S+-Übersicht\.csv) in the workspace/.exec((await click('List')).changes.text)?.[1] ?? '';
   expect(readFileSync(join(workspace, saved), 'utf8')).toBe('a,b');
+  const opened = await manager.open(agent, { url: at('1', '/list') });
+  expect(opened).toMatchObject({ title: 'Empty', snapshot: expect.stringMatching(/^Downloaded to .*\n- heading/) });
   const asked: string[] = [];
   const attached = await manager.batch(agent, {
     steps: [{ action: 'upload', target: { text: 'Attach' }, files: [saved] }],
@@ -73,6 +77,19 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   });
   expect(attached.changes.text).toContain('Übersicht.csv');
   expect(asked).toEqual(['click']);
+}, 60_000);
+
+test('a page that asks without end, and by itself, gets no yes and does not keep its agent', async () => {
+  const { at, hits } = await webSites((path) =>
+    path === '/' ? `<p>Hello<script>setInterval(() => confirm('Delete all?') && fetch('/deleted'), 20)</script>` : path,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  for (const _ of [1, 2]) await manager.open(agent, { url: at('1') });
+  expect(await manager.open(agent, { url: at('1', '/out') })).toMatchObject({
+    snapshot: expect.stringContaining('/out'),
+  });
+  expect(hits.filter((hit) => hit.endsWith('/deleted'))).toEqual([]);
 }, 60_000);
 
 test('in Secure mode no way that a page takes leads to a closed site', async () => {
@@ -101,6 +118,32 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
     if (!newTab) expect(url, way).toBe(at('1', `/${encodeURI(way)}`));
   }
   expect(hits.filter((hit) => hit.startsWith(closed))).toEqual([]);
+}, 60_000);
+
+test('a worker that a site left in the browser does not answer for it once it is closed', async () => {
+  const worker = `onfetch = (event) => event.respondWith(new Response('from the worker', { headers: { 'content-type': 'text/html' } }));
+    oninstall = () => skipWaiting(); onactivate = (event) => event.waitUntil(clients.claim())`;
+  const { at, hits } = await webSites((path) => {
+    if (path === '/worker.js') return { headers: { 'content-type': 'text/javascript' }, body: worker };
+    if (path === '/links')
+      return ['_self', '_blank'].map((to) => `<a target="${to}" href="${at('3')}">${to}</a>`).join(' ');
+    return `<script>navigator.serviceWorker.register('/worker.js'); navigator.serviceWorker.ready.then(() => (document.title = 'Ready'))</script>`;
+  });
+  let mode = { active: false, open: true };
+  const { manager } = agentBrowsers({ rules: { active: () => mode.active, open: () => mode.open } });
+  await manager.open(agent, { url: at('3') });
+  await expect.poll(async () => (await manager.tabs(agent)).tabs[0]?.title, { timeout: 10_000 }).toBe('Ready');
+  expect((await manager.open(agent, { url: at('3', '/again') })).snapshot).toContain('from the worker');
+
+  mode = { active: true, open: false };
+  const before = hits.length;
+  for (const text of ['_self', '_blank']) {
+    await manager.open(agent, { url: at('1', '/links') });
+    const { changes } = await manager.batch(agent, { steps: [{ action: 'click', target: { text } }] });
+    expect(changes.text).toMatch(/^Secure mode held back the move to 127\.0\.0\.3/);
+    expect(changes.text).not.toContain('from the worker');
+  }
+  expect(hits.slice(before).filter((hit) => hit.startsWith('127.0.0.3'))).toEqual([]);
 }, 60_000);
 
 test('a form that is sent into a new tab arrives whole in Secure mode too', async () => {

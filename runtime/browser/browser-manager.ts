@@ -38,7 +38,6 @@ import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts
  * that comes too early costs a whole call of the model.
  */
 export const restMs = 400;
-const loadMs = 45_000;
 const mostSteps = 20;
 const largestPicture = 8 * mebibyte;
 const mostRead = mebibyte;
@@ -115,22 +114,26 @@ export class BrowserManager {
     const { session, page } = found;
     const mark = this.#reader.mark(session, page);
     takeHeldSite(session);
-    const run = await runSteps(page, steps, {
-      motion: 'human',
-      ...options,
-      secret:
-        options.secret &&
-        (async (id, host) => {
-          const value = (await options.secret?.(id, host)) ?? '';
-          if (!options.isReadable?.(id)) session.hidden.learnStored(value);
-          return value;
-        }),
-      tab: found.tab,
-      timeoutMs: this.timeoutMs,
-      workspace: this.services.paths.workspace,
-      stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
-    });
-    const review = await this.#reader.review(session, page, mark, full);
+    const runAll = () =>
+      runSteps(page, steps, {
+        motion: 'human',
+        ...options,
+        secret:
+          options.secret &&
+          (async (id, host) => {
+            const value = (await options.secret?.(id, host)) ?? '';
+            if (!options.isReadable?.(id)) session.hidden.learnStored(value);
+            return value;
+          }),
+        tab: found.tab,
+        timeoutMs: this.timeoutMs,
+        workspace: this.services.paths.workspace,
+        stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
+      });
+    const { run, review } = await session.questions.during(async () => ({
+      run: await runAll(),
+      review: await this.#reader.review(session, page, mark, full),
+    }));
     // What the page says while a person uses it is theirs.
     const news = this.takeovers.active(agentId) ? [] : [takeHeldSite(session), takeNews(session)];
     const text = [...news, review.changes.text].filter(Boolean).join('\n');
@@ -275,14 +278,15 @@ export class BrowserManager {
   async #navigate(agentId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
     const address = checkPageUrl(url);
     const session = await this.#sessions.session(agentId);
-    const page = await this.#pageFor(session, newTab, tab);
+    let page = await this.#pageFor(session, newTab, tab);
     this.#sessions.idOf(session, page);
     session.active = page;
     takeHeldSite(session);
     let response: Response | null = null;
     try {
-      const load = () => page.goto(address, { waitUntil: 'domcontentloaded', timeout: loadMs });
-      response = await withSitePass(session, address, load);
+      const load = () => this.#sessions.load(session, page, address);
+      ({ page, response } = await withSitePass(session, address, load));
+      session.active = page;
     } catch (error) {
       const held = takeHeldSite(session);
       if (held) throw new OstrelError('forbidden', held);
@@ -297,9 +301,10 @@ export class BrowserManager {
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
-  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Promise<Page> {
-    const page = newTab ? undefined : tab === undefined ? activePage(session) : this.#sessions.page(session, tab);
-    return page ? this.#sessions.awake(session, page) : session.context.newPage();
+  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {
+    if (newTab) return session.context.newPage();
+    if (tab !== undefined) return this.#sessions.page(session, tab);
+    return activePage(session) ?? session.context.newPage();
   }
 }
 

@@ -1,8 +1,10 @@
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { crashAndRestart } from '../support/runtime.ts';
-import { openPage, phoneScreen } from './browser.ts';
+import { seriousProblems } from './accessibility.ts';
+import { openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
@@ -58,6 +60,7 @@ test('speak, stop, correct a word, send', async () => {
   const unsure = await page.locator('.unsure-words mark').boundingBox();
   await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
   await page.getByRole('dialog', { name: 'Other words for this place' }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
   await button(/^foundry/).click();
   await button('Send').click();
   await expect
@@ -97,15 +100,13 @@ test('what was said when the page went is in the composer at the next visit', as
 });
 
 test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
-  const { runtime, chatId, page, button, link, hears, speak, text, provider } = await speaking();
+  const { runtime, chatId, page, button, link, hears, speak, text, provider, lines } = await speaking();
   hears('Buy oats.');
-  await speak(2);
+  const offline = 'The connection is down: the recording uploads once it is back. The recording was attached instead.';
   await link.cut();
-  await page.waitForTimeout(6500);
+  await speak(7);
   await button('Stop dictation').click();
-  await page
-    .getByText('The connection is down: the recording uploads once it is back. The recording was attached')
-    .waitFor();
+  await page.getByText(`Dictation not transcribed · ${offline}`).waitFor();
   await page.reload();
   await button('Transcribe again').click();
   await page.getByText('Not uploaded yet').waitFor();
@@ -114,6 +115,20 @@ test('without a connection the recording waits in its composer, also after a rel
   await button('Transcribe again').click();
   await expect.poll(text).toBe('Buy oats.');
   expect([await button('Transcribe again').count(), provider.posts.length]).toEqual([0, 1]);
+
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await button('Send').click();
+  await page.reload();
+  link.mend();
+  const recording = {
+    name: expect.stringMatching(/^Dictation .*\.wav$/),
+    fileId: expect.stringMatching(/^[\da-f]{64}$/),
+  };
+  await expect.poll(lines).toMatchObject([{ body: 'Buy oats.', attachments: [recording] }]);
+  expect(await button('Transcribe again').count()).toBe(0);
 });
 
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
@@ -149,6 +164,24 @@ test('a refused transcription leaves the recording, and a refused microphone its
   await button('Dictate').click();
   await page.getByText(/^Microphone unavailable · /).waitFor();
   await button('Dictate').waitFor();
+});
+
+test('a colleague speaks too, and has a recording that gave no words heard again', async () => {
+  const { runtime, provider, hears } = await speaking();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Us', agentIds: [], people: [personId] });
+  const page = await (await speakingProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${chatId}`));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  provider.answer(transcriptions, { status: 400 });
+  say(voice(35));
+  await button('Dictate').click();
+  await button('Stop dictation').waitFor();
+  await page.waitForTimeout(35000);
+  await button('Stop dictation').click();
+  hears('Hello from Max.');
+  await button('Transcribe again').click();
+  await expect.poll(() => new ChatPage(page).field.inputValue()).toBe('Hello from Max.');
 });
 
 test('over plain http from another device, the button says where dictation works', async () => {

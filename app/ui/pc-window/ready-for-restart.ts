@@ -5,12 +5,13 @@ import { hasContent } from '../data/drafts/draft.ts';
 import { draftOf } from '../data/drafts/drafts.ts';
 import { uploadsRunning } from '../data/files/upload-file.ts';
 import { route } from '../foundation/routes/router.ts';
-import { recordingActive } from '../voice/voice-state.ts';
+import { recordingActive, takesRunning, transcribingChats } from '../voice/voice-state.ts';
 
 /** The person has nothing under their hands that a restart would take from them. */
 export const isReadyForRestart = computed(() => {
   const chatId = currentChatId.value;
   const isWriting = chatId !== null && hasContent(draftOf(chatId));
-  const isBusy = uploadsRunning.value > 0 || recordingActive.value;
+  const isSpeaking = recordingActive.value || takesRunning.value > 0 || transcribingChats.value.size > 0;
+  const isBusy = uploadsRunning.value > 0 || isSpeaking;
   return route.value.view !== 'settings' && !topDialog.value && !isWriting && !isBusy;
 });

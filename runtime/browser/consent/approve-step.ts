@@ -53,14 +53,15 @@ export async function approveStep(
   context: ToolContext,
   step: CommitStep,
   readTarget: () => Promise<ElementFacts | null>,
+  asks = '',
 ): Promise<AgreedElement | undefined> {
-  if (!mayCommit(step)) return undefined;
+  if (!mayCommit(step) && !asks) return undefined;
   const facts = await readTarget();
   const { role = '', name = '', url = '', textHash = '', preview = '' } = facts ?? {};
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
   const singleLine = !/[\r\n]/.test(typed);
-  const verdict = classifyStep({ ...facts, action: step.action, key: step.key, singleLine }, step.submit);
+  const verdict = classifyStep({ ...facts, action: step.action, key: step.key, singleLine, asks }, step.submit);
   const capability = commitCapability(verdict, url);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   if (!capability || services.security.check({ agentId: agent.id, capability }) === 'open') return undefined;
@@ -71,7 +72,7 @@ export async function approveStep(
     kind: verdict.kind,
     role,
     name,
-    text: textHash + typed,
+    text: textHash + typed + asks,
   });
   const shown = (part: string) => firstChars(oneLine(services.secrets.redact(part)), 120);
   const text = [preview, typed].filter(Boolean).map(shown).join(' · ');
@@ -94,14 +95,16 @@ export async function approveStep(
 export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
   if (!commitChecksOn(context)) return undefined;
   const { services, agent } = context;
-  return (index: number, step: BrowserStep, page: Page, timeoutMs: number) =>
-    approveStep(context, { ...step, submit: submits[index] }, async () => {
+  return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
+    const { session } = await services.browsers.tabOf(agent.id);
+    const readTarget = async () => {
       const facts = await readElement(page, step, timeoutMs);
       // The agent reads the question too, when it is refused.
-      const { session } = await services.browsers.tabOf(agent.id);
       await services.browsers.refreshHidden(session, page);
       return facts && { ...facts, preview: session.hidden.redact(facts.preview, page.url()) };
-    });
+    };
+    return approveStep(context, { ...step, submit: submits[index] }, readTarget, session.questions.allowed);
+  };
 }
 
 function summaryOf(

@@ -32,6 +32,10 @@ export function reviewChanges({ before, after, urlBefore, url, titleBefore, titl
   if (full || before === undefined) return whole();
   if (withoutFragment(urlBefore) !== withoutFragment(url)) return whole(`New page (was ${urlBefore}):\n`);
 
+  // The page was loaded anew, as after most forms: the agent needs all the refs, though many lines read as before.
+  const refs = new Set(refsOf(before));
+  if (refs.size > 0 && !refsOf(after).some((ref) => refs.has(ref))) return whole('The page was loaded again:\n');
+
   const old = linesOf(before);
   const added = unmatched(lines, old);
   const removed = unmatched(old, lines);
@@ -67,6 +71,10 @@ function listed(mark: string, lines: string[], most: number): string[] {
 
 function short(line: string): string {
   return cutText(line, longestLine);
+}
+
+function refsOf(snapshot: string): string[] {
+  return snapshot.match(/\[ref=\w+\]/g) ?? [];
 }
 
 /** A dialog often comes last on the page and stands before all else, so its lines are read first. */

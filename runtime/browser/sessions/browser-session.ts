@@ -45,16 +45,15 @@ export interface BrowserView {
   active?: Page;
   tabs: { page: Page; tab: string }[];
   shown: boolean;
+  questions: Pick<PageQuestions, 'forPerson' | 'answersUntil'>;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
-  /** The tab, or a new one in its place when it hangs. */
-  awake(page: Page): Promise<Page>;
   /** Makes the tab the one that the window shows. */
   turnTo(page: Page): Promise<void>;
   /** Brings the window to the screen, or takes it away. */
   onScreen(shown: boolean): Promise<void>;
-  /** The person opens a page; no site is closed to them. */
-  personOpen<T>(url: string, go: () => Promise<T>): Promise<T>;
+  /** The person opens an address in the tab, whose page may be another then; no site is closed to them. */
+  personOpen(page: Page, url: string): Promise<Page>;
   personStep<T>(step: () => Promise<T>): Promise<T>;
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { BrowserContext, Download, Page } from 'playwright-core';
+import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
@@ -12,6 +12,7 @@ import { BrowserLogs } from './browser-logs.ts';
 import { closeBrowser, processOf } from './browser-process.ts';
 import { type BrowserProgram, requireBrowser } from './browser-program.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
+import { leavePage } from './leave-page.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
 import { PageQuestions } from './page-questions.ts';
 import { saveDownload } from './save-download.ts';
@@ -20,7 +21,8 @@ import { SitePasses } from './site-passes.ts';
 import { openWindow, type WindowPlace } from './window-place.ts';
 
 const keptDownloads = 20;
-const wakeMs = 3000;
+const loadMs = 45_000;
+const closeMs = 3000;
 
 export interface SessionOptions {
   rules: SiteRules;
@@ -98,11 +100,21 @@ export class BrowserSessions {
     if (known) return known;
     const id = `t${session.nextTab++}`;
     session.tabIds.set(page, id);
-    session.logs.set(page, new BrowserLogs(page, () => this.services.clock.now()));
+    session.logs.set(
+      page,
+      new BrowserLogs(
+        page,
+        () => this.services.clock.now(),
+        () => this.options.personHas(session.agentId),
+      ),
+    );
     void watchWindowOpen(session, page);
     // Nothing can be loaded in it any more.
     page.on('crash', () => void page.close().catch(() => {}));
-    page.on('dialog', (dialog) => void session.questions.answer(dialog));
+    page.on('dialog', async (dialog) => {
+      await session.questions.answer(dialog);
+      if (session.questions.forPerson !== undefined) this.changed(session.agentId);
+    });
     page.on('download', (download) => void this.#keepDownload(session, download));
     return id;
   }
@@ -122,16 +134,16 @@ export class BrowserSessions {
     return page;
   }
 
-  /** The tab, or a new one in its place when it hangs: it would never go to another page of its own site. */
-  async awake(session: BrowserSession, page: Page): Promise<Page> {
-    const isAwake = await answerWithin(wakeMs, page.evaluate('true')).catch((error: unknown) => {
-      return !/Timeout/.test(errorText(error));
-    });
-    if (isAwake) return page;
+  /** Opens an address in the tab, or in a new one in its place when its page does not let go. */
+  async load(session: BrowserSession, page: Page, url: string): Promise<{ page: Page; response: Response | null }> {
+    const open = (tab: Page) => tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
+    const opening = open(page);
+    if (await leavePage(page, opening, () => session.questions.floods(page))) return { page, response: await opening };
+    opening.catch(() => {});
     const fresh = await session.context.newPage();
     session.tabIds.set(fresh, this.idOf(session, page));
-    await answerWithin(wakeMs, page.close()).catch(() => {});
-    return fresh;
+    await answerWithin(closeMs, page.close()).catch(() => {});
+    return { page: fresh, response: await open(fresh) };
   }
 
   /** A new tab, or one that comes to the front, brings its window to the screen. */
@@ -157,20 +169,20 @@ export class BrowserSessions {
       active: activePage(session),
       tabs: openPages(session).map((page) => ({ page, tab: this.idOf(session, page) })),
       shown: session.shown,
+      questions: session.questions,
       steer: (page) => {
         session.texts.delete(page);
         session.looks.delete(page);
         session.active = page;
         this.touch(session);
       },
-      awake: (page) => this.awake(session, page),
       turnTo: (page) => this.turnTo(session, page),
       onScreen: async (shown) => {
         await this.#windows.get(session)?.show(shown);
         session.shown = shown;
         this.touch(session);
       },
-      personOpen: (url, go) => withSitePass(session, url, go),
+      personOpen: (page, url) => withSitePass(session, url, async () => (await this.load(session, page, url)).page),
       personStep: (step) => withPersonStep(session, step),
     };
   }
@@ -232,7 +244,7 @@ export class BrowserSessions {
       throw launchError(errorText(error), program);
     });
     context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
-    const session = newSession(agentId, context);
+    const session = newSession(agentId, context, this.options.personHas);
     this.#windows.set(session, place);
     const pid = await processOf(context);
     if (pid !== undefined) this.#processes.set(session, pid);
@@ -278,24 +290,27 @@ export class BrowserSessions {
     const count = (by: number) => this.#downloading.set(agentId, (this.#downloading.get(agentId) ?? 0) + by);
     count(1);
     session.downloadNews.set(download, 'A download is under way. browser.tabs lists it once it is saved.');
-    const path = await saveDownload(download, { workspace: paths.workspace, agentId, now: clock.now(), log });
+    let failed = 'A download failed.';
+    const onFull = () => (failed = 'A download was stopped: the disk is almost full.');
+    const place = { workspace: paths.workspace, agentId, now: clock.now(), log, onFull };
+    const path = await saveDownload(download, place);
     count(-1);
-    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : 'A download failed.');
+    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : failed);
     // The browser shows its window with the news of a download.
     await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);
   }
 }
 
-function newSession(agentId: string, context: BrowserContext): BrowserSession {
-  return {
+function newSession(agentId: string, context: BrowserContext, personHas: SessionOptions['personHas']): BrowserSession {
+  const session: BrowserSession = {
     agentId,
     context,
     tabIds: new WeakMap(),
     nextTab: 1,
     downloads: [],
     downloadNews: new Map(),
-    questions: new PageQuestions(),
+    questions: new PageQuestions(() => (personHas(agentId) ? (session.shown ? 'window' : 'picture') : undefined)),
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),
@@ -305,6 +320,7 @@ function newSession(agentId: string, context: BrowserContext): BrowserSession {
     arriving: new ArrivingTabs(),
     shown: false,
   };
+  return session;
 }
 
 function profileFolder(data: string, agentId: string): string {

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { saveDownload } from './save-download.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { saveDownload, settle } from './save-download.ts';
 
 test('a download stays in its folder under a name that shows its ending, and follows no link', async () => {
   const data = mkdtempSync(join(tmpdir(), 'downloads-'));
@@ -21,4 +21,18 @@ test('a download stays in its folder under a name that shows its ending, and fol
   expect(await save('a', `${'ü'.repeat(300)}.pdf`)).toMatch(/ü\.pdf$/);
   expect(await save('linked', 'x.desktop')).toBeUndefined();
   expect(readdirSync(outside)).toEqual([]);
+});
+
+test('a download that fills the disk is stopped, and leaves nothing behind', async () => {
+  const deleted = vi.fn(async () => {});
+  let stop = (_: Error) => {};
+  const download = {
+    suggestedFilename: () => 'endless.iso',
+    saveAs: async () => {},
+    path: () => new Promise<string>((_, reject) => (stop = reject)),
+    cancel: async () => stop(new Error('canceled')),
+    delete: deleted,
+  };
+  await expect(settle(download, '/nowhere', () => false)).rejects.toThrow('canceled');
+  expect(deleted).toHaveBeenCalledOnce();
 });

@@ -1,22 +1,34 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, renameSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { Download } from 'playwright-core';
+import { attempt } from '../../../common/attempt.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { guardedAsync, type Log } from '../../../machine/log/log.ts';
 import { pathWithin } from '../../security/real-path.ts';
+import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 
 const longestName = 200;
+/** The company goes on writing beside it. */
+const leastRoom = 200 * mebibyte;
+const lookMs = 1000;
+
+/** The driver's own, or one that is there already. */
+export type Arriving = Pick<Download, 'suggestedFilename' | 'saveAs'> &
+  Partial<Pick<Download, 'path' | 'cancel' | 'delete'>>;
 
 interface DownloadPlace {
   workspace: string;
   agentId: string;
   now: number;
   log: Log;
+  /** It is stopped, since the disk is almost full. */
+  onFull?(): void;
 }
 
 /** Its path in the workspace; nothing when it could not be saved. */
 export function saveDownload(
-  download: Pick<Download, 'suggestedFilename' | 'saveAs'>,
-  { workspace, agentId, now, log }: DownloadPlace,
+  download: Arriving,
+  { workspace, agentId, now, log, onFull }: DownloadPlace,
 ): Promise<string | undefined> {
   return guardedAsync(
     log,
@@ -29,11 +41,28 @@ export function saveDownload(
         throw new Error('The folder for downloads leads out of the workspace.');
       }
       const path = join(folder, `${now.toString(36)}-${safeName(download.suggestedFilename())}`);
-      await download.saveAs(join(workspace, path));
+      await settle(download, join(workspace, path), () => {
+        const isRoom = freeDiskBytes(workspace) >= leastRoom;
+        if (!isRoom) onFull?.();
+        return isRoom;
+      });
       return path;
     },
     { agentId },
   );
+}
+
+/** Moves it there, since a copy would need its room twice. One that fills the disk is stopped. */
+export async function settle(download: Arriving, path: string, isRoom: () => boolean): Promise<void> {
+  const look = setInterval(() => void (isRoom() || download.cancel?.().catch(() => {})), lookMs).unref();
+  try {
+    const arrived = await download.path?.();
+    const isMoved = arrived !== undefined && attempt(() => renameSync(arrived, path) ?? true);
+    if (!isMoved) await download.saveAs(path);
+  } finally {
+    clearInterval(look);
+    await download.delete?.().catch(() => {});
+  }
 }
 
 /**

@@ -1,6 +1,9 @@
 import type { BrowserContext, CDPSession, Page, Request, Route } from 'playwright-core';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
 import type { BrowserSession } from './browser-session.ts';
+
+const answerMs = 1000;
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
@@ -89,8 +92,23 @@ export class SiteGuard {
     // A worker of the site would answer for it without a request that could be held.
     await devtools.send('Network.enable');
     await devtools.send('Network.setBypassServiceWorker', { bypass: true });
+    await this.#forgetWorkers(devtools);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
+  }
+
+  /** In a new tab one would answer before anything could look, also for a site that was closed since. */
+  async #forgetWorkers(devtools: CDPSession): Promise<void> {
+    const forgotten = new Promise<void>((resolve) => {
+      devtools.on('ServiceWorker.workerRegistrationUpdated', async ({ registrations }) => {
+        const left = this.rules.active() ? registrations.filter(({ isDeleted }) => !isDeleted) : [];
+        const forget = left.map(({ scopeURL }) => devtools.send('ServiceWorker.unregister', { scopeURL }));
+        await Promise.allSettled(forget);
+        resolve();
+      });
+    });
+    await devtools.send('ServiceWorker.enable');
+    await waitAtMost(answerMs, forgotten);
   }
 
   /** A new tab that stayed would count as one that shows the site already. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
@@ -35,12 +35,17 @@ export async function openWindow(
   const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { chromium } = await import('playwright-core');
   forbidPreloading(profile);
+  // What the last runtime left there when it was killed.
+  const arriving = join(profile, 'arriving-downloads');
+  rmSync(arriving, { recursive: true, force: true });
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: path,
     headless,
     // The page takes the size of its window; without a window it needs one of its own.
     viewport: headless ? size : null,
     acceptDownloads: true,
+    // Beside the workspace: the system's temporary folder may be memory.
+    downloadsPath: arriving,
     // The runtime closes its browsers itself; the driver would end the whole process.
     handleSIGINT: false,
     handleSIGTERM: false,

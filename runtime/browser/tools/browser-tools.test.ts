@@ -123,6 +123,7 @@ const tricky: Record<string, string> = {
     <button id="pictured" aria-label="Pay now" onclick="fetch('/sent')"><img alt="cart" width="40" height="40"></button>
  <label for="pictured">More</label>
     <button id="tick" role="checkbox" aria-checked="false" onclick="fetch('/sent')">Pay now</button>
+    <button id="asking" onclick="confirm('Pay 20 € now?') && fetch('/sent')">Continue</button>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
 
@@ -134,7 +135,11 @@ test('what a click presses and where keys go decides, not what the agent names',
   const message = /\[ref=(\w+)\]/.exec((await call('browser.find', { query: 'textbox message' })).text)?.[1];
   await call('browser.act', { action: 'fill', ref: message, value: 'Hello' });
 
+  const told = await call('browser.act', { action: 'click', css: '#asking' });
+  expect(told.text).toContain('The page asked and got a no: "Pay 20 € now?"');
   const ways = [
+    [{ action: 'click', css: '#asking' }, 'says yes to "pay 20 now"'],
+    [{ action: 'press', key: 'Enter', ref: message }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter' }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter', css: 'h1' }, 'text: "Hello"'],
     [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],
@@ -177,7 +182,13 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   const person = { person: 'human', name: 'Dana' };
   await page.exposeFunction('taken', async () => {
     await browserView.takeover(mara, { on: true, by: person });
-    await page.evaluate('document.title = "4711", document.body.append("4711")');
+    services.pointers.point({
+      surface: `agent:${mara}/t1`,
+      actor: { kind: 'person', id: 'human', name: 'Dana' },
+      x: 4,
+      y: 7,
+    });
+    await page.evaluate('console.log("4711"), document.title = "4711", document.body.append("4711")');
   });
   const steps = ['1', '2'].map((value) => ({ action: 'fill', css: 'input', value }));
   const looks: [tool: string, args: JsonObject][] = [
@@ -214,6 +225,8 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     ]);
   }
   await browserView.takeover(mara, { on: false, by: person });
+  const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
+  for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);
   await expect.poll(() => frames.at(-1)?.held, { timeout: 10_000 }).toBeUndefined();
   expect((await callMethod(services, 'browser.pull', { agentId: mara }, callers.agent(mara))).frame).toBeDefined();
   release();

@@ -81,13 +81,15 @@ export function selectionOf(field: HTMLTextAreaElement): TextSelection {
   return { start: selectionStart, end: selectionEnd, focused: document.activeElement === field };
 }
 
-/** Ends the dictation into this chat, or begins one at the selection. */
+/** Ends the dictation into this chat, or begins one at the selection. One that ran elsewhere ends there first. */
 async function toggleDictation(key: string, selection?: TextSelection): Promise<void> {
   if (dictatingChat.peek() === key) return void (await dictation()).stopDictation();
-  if (startingDictation.peek() || dictatingChat.peek()) return;
+  if (startingDictation.peek()) return;
   startingDictation.value = key;
   try {
-    await (await dictation()).startDictation(key, selection);
+    const { endDictation, startDictation } = await dictation();
+    endDictation();
+    await startDictation(key, selection);
   } catch (error) {
     toastError(error, 'Microphone unavailable');
   } finally {

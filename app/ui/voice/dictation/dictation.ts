@@ -25,6 +25,7 @@ interface StartOptions {
 interface Dictation {
   place: WordsPlace;
   attach: boolean;
+  onEnded?(): void;
   /** Why it is only recorded. */
   problem?: string;
 }
@@ -41,14 +42,13 @@ export async function startDictation(
   if (limitedApp || dictatingChat.peek() || starting !== key || transcribingChats.peek().has(key)) return;
   startingDictation.value = key;
   const place = { draft: key, text: attach ? draftOf(key).text : '', caret };
-  const dictation: Dictation = { place, attach, problem: voiceProblem() };
+  const dictation: Dictation = { place, attach, onEnded, problem: voiceProblem() };
   const chatId = attach ? key : undefined;
 
   function soundEnded(): void {
     if (current !== dictation) return;
-    if (!takes.active) void handOver();
-    else if (onEnded) onEnded();
-    else void stopDictation();
+    if (takes.active) endDictation();
+    else void handOver();
   }
 
   try {
@@ -80,6 +80,12 @@ export function stopDictation(): Promise<boolean> {
   const place = current?.place;
   if (!place) return Promise.resolve(true);
   return notePending(place.draft, async () => landInDraft(place, await finishDictation()));
+}
+
+/** Ends whatever dictation runs, wherever its words go. */
+export function endDictation(): void {
+  if (current?.onEnded) current.onEnded();
+  else void stopDictation();
 }
 
 /** Nothing of it stays. */

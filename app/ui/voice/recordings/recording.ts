@@ -221,10 +221,9 @@ export class Recording {
     this.#chooser?.dispose();
     const isRunning = this.#recorder !== undefined;
     this.stop();
-    this.#release?.();
     const { take } = this.view.peek();
     if (take) URL.revokeObjectURL(take.url);
-    if (!isRunning) void this.#kept?.leave();
+    if (!isRunning) void this.#leave();
   }
 
   get #maxBytes(): number {
@@ -267,11 +266,17 @@ export class Recording {
   }
 
   async #finish(kept: KeptTake): Promise<void> {
-    if (this.#closed) return kept.leave();
+    if (this.#closed) return this.#leave();
     this.#closeStream();
     if (kept.size > 0) return this.#show(kept);
     this.#dropKept();
     this.#fail('Nothing was recorded.');
+  }
+
+  /** Until all is stored, the next widget would not find it. */
+  async #leave(): Promise<void> {
+    await this.#kept?.leave();
+    this.#release?.();
   }
 
   async #show(kept: KeptTake): Promise<void> {

@@ -1,11 +1,14 @@
 // The page's one recording of what is dictated, and what waits here for the runtime.
 
+import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
-import { uploadFile } from '../../data/files/upload-file.ts';
+import { uploadAttachment, uploadSpeech } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, lostText } from '../../foundation/link/rpc-error.ts';
+import { captureErrorText } from '../devices/capture-error-text.ts';
 import { nativeHearing } from '../phone/native-hearing.ts';
+import type { OnSamples } from '../sound/open-capture.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { openRecordingInput } from '../sound/recording-input.ts';
 import { RecordingOutbox } from './recording-outbox.ts';
@@ -21,15 +24,19 @@ rpc.status.subscribe((status) => (lostAt = status === 'open' ? undefined : (lost
 
 export const heldRecordings = new RecordingOutbox();
 
+async function openPlainMicrophone(onSamples: OnSamples): ReturnType<typeof openMicrophone> {
+  try {
+    return await openMicrophone(onSamples, { sampleRate: audioLimits.sampleRate, blockMs: 32, plain: true });
+  } catch (error) {
+    throw new Error(captureErrorText(error), { cause: error });
+  }
+}
+
 export const takeDeps: TakeManagerDeps = {
   problem: dictationProblem,
-  openMicrophone: (onSamples, onLost) =>
-    openRecordingInput(
-      onSamples,
-      (listener) => openMicrophone(listener, { sampleRate: 16_000, blockMs: 32, plain: true }),
-      onLost,
-    ),
-  upload: (recording, name) => uploadFile(recording, name),
+  openMicrophone: (onSamples, onLost) => openRecordingInput(onSamples, openPlainMicrophone, onLost),
+  upload: uploadSpeech,
+  attach: (recording, name, conversationId) => uploadAttachment(recording, name, { conversationId }),
   transcribe: (params) => rpc.call('voice.transcribe', params),
   now: Date.now,
   lost: (error) =>

@@ -157,6 +157,6 @@ export class TakeManager {
 
 function writtenBy(by: Hearing['by']): string {
   if (by === 'service') return 'The transcription service wrote it.';
-  const who = by === 'local' ? "This PC's speech model" : 'A listening model';
-  return `${who} wrote it; unsure words are highlighted.`;
+  if (by === 'local') return "This PC's speech model wrote it; unsure words are highlighted.";
+  return 'A listening model wrote it; unsure words are highlighted.';
 }

@@ -2,7 +2,7 @@ import { useEffect } from 'preact/hooks';
 import { SignalMap } from '../../../../data/signal-map.ts';
 import type { KeptTake } from '../../../../data/storage/take-store.ts';
 import { kvEntries } from '../../../../foundation/storage/idb-kv.ts';
-import { attachingChats, composerKey } from '../../../../voice/voice-state.ts';
+import { composerBusy, composerKey } from '../../../../voice/voice-state.ts';
 
 export interface RecordRequest {
   kind: 'audio' | 'video';
@@ -22,13 +22,13 @@ export function openRecordBar(chatId: string, request: Omit<RecordRequest, 'at'>
 
 /** Brings back what was recorded for a chat and is still to be attached, also when attaching it has just failed. */
 export function useUnsentRecording(chatId: string): void {
-  const isAttaching = attachingChats.value.has(chatId);
+  const isBusy = composerBusy(chatId);
   useEffect(() => {
     let isShown = true;
     const isFree = () => isShown && !recordRequests.peek(chatId);
-    if (!isAttaching) void reopenBar(chatId, isFree).catch(() => {});
+    if (!isBusy) void reopenBar(chatId, isFree).catch(() => {});
     return () => void (isShown = false);
-  }, [chatId, isAttaching]);
+  }, [chatId, isBusy]);
 }
 
 async function reopenBar(chatId: string, isFree: () => boolean): Promise<void> {
