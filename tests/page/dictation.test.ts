@@ -1,9 +1,10 @@
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { crashAndRestart } from '../support/runtime.ts';
 import { seriousProblems } from './accessibility.ts';
-import { openPage, phoneScreen } from './browser.ts';
+import { openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
@@ -163,6 +164,24 @@ test('a refused transcription leaves the recording, and a refused microphone its
   await button('Dictate').click();
   await page.getByText(/^Microphone unavailable · /).waitFor();
   await button('Dictate').waitFor();
+});
+
+test('a colleague speaks too, and has a recording that gave no words heard again', async () => {
+  const { runtime, provider, hears } = await speaking();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Us', agentIds: [], people: [personId] });
+  const page = await (await speakingProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${chatId}`));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  provider.answer(transcriptions, { status: 400 });
+  say(voice(35));
+  await button('Dictate').click();
+  await button('Stop dictation').waitFor();
+  await page.waitForTimeout(35000);
+  await button('Stop dictation').click();
+  hears('Hello from Max.');
+  await button('Transcribe again').click();
+  await expect.poll(() => new ChatPage(page).field.inputValue()).toBe('Hello from Max.');
 });
 
 test('over plain http from another device, the button says where dictation works', async () => {

@@ -5,6 +5,20 @@ import { launchSetUpRuntime } from './chat-page.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { button } from './models-page.ts';
 
+/** What the browser keeps of dictations. */
+function keptSpeech(): Promise<IDBValidKey[]> {
+  return new Promise((resolve) => {
+    const opening = indexedDB.open('ostrel-pwa');
+    opening.onsuccess = () => {
+      const keys = opening.result
+        .transaction('kv')
+        .objectStore('kv')
+        .getAllKeys(IDBKeyRange.bound('dictation', 'dictatioo'));
+      keys.onsuccess = () => resolve(keys.result);
+    };
+  });
+}
+
 async function openTaskField() {
   const runtime = await launchSetUpRuntime({ fake: false });
   const provider = await transcriptionProvider();
@@ -53,8 +67,10 @@ test('what was said into a field outlives a reload and a refused transcription',
   await button(page, 'Give').click();
   await page.getByText(/^Dictation not transcribed · .*The recording is kept\.$/).waitFor();
   expect(await field.inputValue()).toBe('Today: Feed the cat.');
+  await page.reload();
   hears('Call the roofer.');
   await button(page, 'Transcribe again').click();
   await expect.poll(() => field.inputValue()).toBe('Today: Feed the cat. Call the roofer.');
   expect(provider.posts).toHaveLength(3);
+  await expect.poll(() => page.evaluate(keptSpeech)).toEqual([]);
 });

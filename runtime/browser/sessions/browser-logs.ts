@@ -56,6 +56,8 @@ export class BrowserLogs {
   constructor(
     page: Page,
     private readonly now: () => number,
+    /** A person uses the page, and what it logs meanwhile is theirs. */
+    private readonly personHas: () => boolean,
   ) {
     page.on('console', (message) => {
       const { url, lineNumber } = message.location();
@@ -135,11 +137,13 @@ export class BrowserLogs {
   }
 
   #write(entry: ConsoleEntry): void {
+    if (this.personHas()) return;
     this.#console.push(entry);
     if (this.#console.length > mostMessages) this.#console.shift();
   }
 
   #add(request: Request): void {
+    if (this.personHas()) return;
     const entry = {
       id: `r${++this.#requests}`,
       method: request.method(),

@@ -100,7 +100,14 @@ export class BrowserSessions {
     if (known) return known;
     const id = `t${session.nextTab++}`;
     session.tabIds.set(page, id);
-    session.logs.set(page, new BrowserLogs(page, () => this.services.clock.now()));
+    session.logs.set(
+      page,
+      new BrowserLogs(
+        page,
+        () => this.services.clock.now(),
+        () => this.options.personHas(session.agentId),
+      ),
+    );
     void watchWindowOpen(session, page);
     // Nothing can be loaded in it any more.
     page.on('crash', () => void page.close().catch(() => {}));

@@ -14,6 +14,8 @@ interface Toast {
   taskId?: string;
   route?: string;
   action?: Pick<NoticeAction, 'label' | 'run'>;
+  /** The person closed it without its action. */
+  onDismiss?(): unknown;
   /** A toast takes the place of those with its tag. */
   tag?: string;
 }
@@ -65,7 +67,10 @@ export function toastNotices(): StatusNotice[] {
     text: [toast.title, toast.body].filter(Boolean).join(' · '),
     priority: noticePriority.toast,
     actions: actionsOf(toast),
-    onDismiss: () => dismissToast(toast.id),
+    onDismiss() {
+      toast.onDismiss?.();
+      dismissToast(toast.id);
+    },
   }));
 }
 

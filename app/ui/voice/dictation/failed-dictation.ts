@@ -4,13 +4,13 @@ import { errorText } from '../../../../common/errors.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
-import { takes } from '../takes/page-takes.ts';
 import type { KeptRecording } from '../takes/take.ts';
 import { dictatingChat, transcribingChats } from '../voice-state.ts';
+import { dropFailedTake, keepFailedTake } from './failed-takes.ts';
+import { hearAgain } from './hear-again.ts';
 import { transcribing } from './transcriptions.ts';
-import { spokenLanguage } from './words-of-take.ts';
 
-interface WordsWanted {
+export interface WordsWanted {
   onWords(words: string): unknown;
   /** The draft that the words are for, whose line may be sent before they come. */
   key?: string;
@@ -24,11 +24,17 @@ export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsW
 }
 
 export function dictationFailedNotice(attachment: Attachment, wanted: WordsWanted, reason: string): void {
+  const title = 'Dictation not transcribed';
   const held = heldRecordingId(attachment.fileId);
-  if (held) wantedOfHeld.set(held, wanted);
-  const body = `${reason} ${held ? 'The recording waits in this page.' : 'The recording is kept.'}`.trim();
+  if (held) {
+    wantedOfHeld.set(held, wanted);
+    showToast({ title, body: `${reason} The recording waits in this page.`.trim(), tone: 'error' }, 0);
+    return;
+  }
+  void keepFailedTake({ attachment, key: wanted.key, reason });
   const action = { label: 'Transcribe again', run: () => transcribeAgain(attachment, wanted) };
-  showToast({ title: 'Dictation not transcribed', body, tone: 'error', ...(!held && { action }) }, 0);
+  const onDismiss = () => dropFailedTake(attachment);
+  showToast({ title, body: `${reason} The recording is kept.`.trim(), tone: 'error', action, onDismiss }, 0);
 }
 
 /** Who waits for the words of a recording that has been uploaded by now. Else a notice shows them. */
@@ -48,8 +54,8 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
   const { key } = wanted;
   const isFree = key !== undefined && dictatingChat.peek() !== key && !transcribingChats.peek().has(key);
   const words = isFree
-    ? transcribing(key, () => hearAgain(attachment, wanted)).then((heard = '') => heard)
-    : hearAgain(attachment, wanted);
+    ? transcribing(key, () => heardWords(attachment, wanted)).then((heard = '') => heard)
+    : heardWords(attachment, wanted);
   const entry: { words: Promise<string>; taken?: true } = { words };
   if (isFree) coming.set(key, entry);
   const heard = await words;
@@ -57,9 +63,10 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
   if (heard && !entry.taken) wanted.onWords(heard);
 }
 
-async function hearAgain(attachment: Attachment, wanted: WordsWanted): Promise<string> {
+async function heardWords(attachment: Attachment, wanted: WordsWanted): Promise<string> {
   try {
-    const { text } = await takes.hear(attachment.fileId, { language: spokenLanguage() });
+    const { text } = await hearAgain(attachment);
+    void dropFailedTake(attachment);
     if (!text.trim()) showToast({ title: 'Nothing heard in the recording' });
     return text.trim();
   } catch (error) {

@@ -1,12 +1,11 @@
 // Recordings that wait in this browser go to the runtime when the link is back, and stand in their composers meanwhile.
 
-import { type Attachment, attachmentOf } from '../../../../common/records/message.ts';
-import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
 import { heldAttachment } from '../../data/files/held-recording.ts';
-import { uploadFile } from '../../data/files/upload-file.ts';
+import { uploadAttachment } from '../../data/files/upload-file.ts';
 import { heldRecordings } from '../takes/page-takes.ts';
 import type { Held } from '../takes/recording-outbox.ts';
 import { dictationFailedNotice, wantedOf } from './failed-dictation.ts';
@@ -15,7 +14,10 @@ import { dictationFailedNotice, wantedOf } from './failed-dictation.ts';
 const uploadedEarly = new Map<string, Attachment>();
 
 export function flushHeldRecordings(): Promise<void> {
-  return heldRecordings.flush((recording, name) => uploadFile(recording, name), takeUploaded);
+  return heldRecordings.flush(
+    (recording, name, conversationId) => uploadAttachment(recording, name, { conversationId }),
+    takeUploaded,
+  );
 }
 
 export async function restoreHeldRecordings(): Promise<void> {
@@ -32,9 +34,8 @@ export function newestForm(attachment: Attachment): Attachment {
   return uploaded;
 }
 
-async function takeUploaded(held: Held, file: StoredFile): Promise<void> {
+async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {
   const { owner, key } = held;
-  const uploaded = attachmentOf(file);
   if (!owner || !chatsById.has(owner)) {
     dictationFailedNotice(uploaded, wantedOf(key), 'The connection was down.');
     return;

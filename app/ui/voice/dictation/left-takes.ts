@@ -2,7 +2,8 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { strand } from '../../foundation/storage/stranded.ts';
 import { takes } from '../takes/page-takes.ts';
 import { leftTakes } from '../takes/take-journal.ts';
-import { noticeFailedTakes } from './failed-dictation.ts';
+import { dictationFailedNotice, noticeFailedTakes, type WordsWanted } from './failed-dictation.ts';
+import { failedTakes } from './failed-takes.ts';
 import { restoreHeldRecordings } from './held-recordings.ts';
 import { landInDraft } from './land-in-draft.ts';
 import { spokenField } from './spoken-fields.ts';
@@ -10,7 +11,12 @@ import { transcribing } from './transcriptions.ts';
 import { type DictationResult, spokenLanguage, wordsOf } from './words-of-take.ts';
 
 export async function restoreSpeech(): Promise<void> {
-  await Promise.all([restoreHeldRecordings(), landLeftTakes()]);
+  await Promise.all([restoreHeldRecordings(), offerFailedTakes(), landLeftTakes()]);
+}
+
+async function offerFailedTakes(): Promise<void> {
+  for (const { attachment, key, reason } of await failedTakes())
+    dictationFailedNotice(attachment, await placeOf(key), reason);
 }
 
 /** What earlier pages have recorded, and did not live to put into its place. */
@@ -30,7 +36,11 @@ export async function landLeftTakes(): Promise<void> {
 
 /** Their place takes no recordings, or is gone. */
 async function landElsewhere(key: string, { text, kept }: DictationResult): Promise<void> {
-  const field = (await spokenField(key)) ?? { onWords: (words: string) => strand({ text: words }) };
-  if (text) field.onWords(text);
-  noticeFailedTakes(kept, field);
+  const place = await placeOf(key);
+  if (text) place.onWords(text);
+  noticeFailedTakes(kept, place);
+}
+
+async function placeOf(key = ''): Promise<WordsWanted> {
+  return (await spokenField(key)) ?? { onWords: (words) => strand({ text: words }) };
 }

@@ -7,7 +7,13 @@ const mostChars = 400;
 
 /** The newest words of a recording that is being made, in one line, or why there are none. */
 export function LiveWordsLine({ words: { text, note }, started }: { words: LiveWords; started: boolean }) {
-  if (!text) return <span class="muted">{note ?? (started ? 'Listening…' : '')}</span>;
+  if (!text) {
+    return (
+      <span class="muted" title={note}>
+        {note ?? (started ? 'Listening…' : '')}
+      </span>
+    );
+  }
   return (
     <span class="live-words muted" title="Heard so far, a few seconds behind">
       <span>{lastChars(text, mostChars)}</span>

@@ -3,7 +3,7 @@
 import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
-import { uploadFile } from '../../data/files/upload-file.ts';
+import { uploadAttachment, uploadSpeech } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, lostText } from '../../foundation/link/rpc-error.ts';
 import { captureErrorText } from '../devices/capture-error-text.ts';
@@ -35,7 +35,8 @@ async function openPlainMicrophone(onSamples: OnSamples): ReturnType<typeof open
 export const takeDeps: TakeManagerDeps = {
   problem: dictationProblem,
   openMicrophone: (onSamples, onLost) => openRecordingInput(onSamples, openPlainMicrophone, onLost),
-  upload: (recording, name) => uploadFile(recording, name),
+  upload: uploadSpeech,
+  attach: (recording, name, conversationId) => uploadAttachment(recording, name, { conversationId }),
   transcribe: (params) => rpc.call('voice.transcribe', params),
   now: Date.now,
   lost: (error) =>

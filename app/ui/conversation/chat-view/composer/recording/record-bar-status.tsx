@@ -23,7 +23,7 @@ export function RecordBarStatus({ chatId, recorder, isFile, isAttaching, problem
   const words = useLiveWords(stream, state === 'recording' && started, chatId);
   if (state === 'recording' && !take) {
     return (
-      <span class="grow line" role="status">
+      <span class="grow line recording" role="status">
         <span>
           <RecordDot started={started} />
           {started ? durationText(elapsed * secondMs) : 'Starting…'}
