@@ -1,0 +1,57 @@
+// Everything of the page that a spoken line passes through, without its views.
+import { sendComposer } from '../conversation/chat-view/composer/send-composer.ts';
+import { submitSpoken } from '../conversation/chat-view/composer/submit-spoken.ts';
+import { startOutbox } from '../conversation/outbox/message-outbox.ts';
+import { toastList } from '../controls/notices/toasts.ts';
+import { chatsById } from '../data/chats/chat-store.ts';
+import { hasContent } from '../data/drafts/draft.ts';
+import { draftOf, followServerDrafts } from '../data/drafts/drafts.ts';
+import { loadAll } from '../data/load/load-all.ts';
+import { type Link, type RpcClient } from '../foundation/link/rpc-client.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { cancelDictation, endDictation, startDictation, stopDictation } from './dictation/dictation.ts';
+import { cancelTranscription } from './dictation/transcriptions.ts';
+import { takeUpSpeech } from './left-speech.ts';
+import { openRecordingInput, type OpenMicrophone } from './sound/recording-input.ts';
+import { takeDeps } from './takes/page-takes.ts';
+import type { Cutter } from './takes/take.ts';
+import { dictatingChat, speechInto, startingDictation } from './voice-state.ts';
+
+const wholePage = {
+  start(openLink: (client: RpcClient) => Promise<Link>, openMicrophone: OpenMicrophone, cutter: () => Cutter): void {
+    takeDeps.openMicrophone = (onSamples, onLost) => openRecordingInput(onSamples, openMicrophone, onLost);
+    takeDeps.cutter = cutter;
+    rpc.onOpen(loadAll);
+    rpc.on('draft.replaced', () => followServerDrafts().catch(() => {}));
+    void startOutbox().then(takeUpSpeech);
+    void rpc.start(openLink);
+  },
+  async dictate(chatId: string): Promise<void> {
+    if (startingDictation.peek()) return;
+    endDictation();
+    const { length } = draftOf(chatId).text;
+    await startDictation(chatId, { start: length, end: length, focused: false });
+  },
+  stop: stopDictation,
+  cancel(chatId: string): void {
+    const state = speechInto(chatId);
+    if (state === 'transcribing') cancelTranscription(chatId);
+    else if (state) cancelDictation();
+  },
+  async send(chatId: string): Promise<void> {
+    const chat = chatsById.peek(chatId);
+    if (!chat) return;
+    const act = async (as?: undefined | 'normal' | 'important' | 'silent', id?: string) => void sendComposer(chat, { as, id });
+    if (speechInto(chatId)) await submitSpoken(chat, act);
+    else if (hasContent(draftOf(chatId))) await act();
+  },
+  draftOf,
+  speechInto,
+  speakingInto: () => dictatingChat.peek(),
+  toasts: () => toastList.peek().map(({ title, body }) => `${title}: ${body}`),
+  ready: () => chatsById.list.peek().length > 0,
+};
+
+export type WholePage = typeof wholePage;
+
+Object.assign(globalThis, { wholePage });
