@@ -35,6 +35,7 @@ export class VoiceOverCapture implements StreamRecorder {
   constructor(
     private readonly stream: MediaStream,
     private readonly video: HTMLVideoElement,
+    private readonly maxSeconds = Infinity,
   ) {}
 
   start(everyMs: number): void {
@@ -94,7 +95,9 @@ export class VoiceOverCapture implements StreamRecorder {
     this.#sampleRate = sampleRate;
     this.#sound.push(pcm);
     this.#bytes += pcm.length;
-    if (this.#stoodAt === undefined && this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#stoodAt !== undefined && !this.video.ended) return;
+    if (this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#handedOver + this.#bytes >= this.#bytesOf(this.maxSeconds)) this.stop();
   }
 
   get #seconds(): number {
