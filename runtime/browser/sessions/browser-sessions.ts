@@ -199,7 +199,8 @@ export class BrowserSessions {
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
     const { log } = this.services;
-    await closeBrowser(session.context, this.#processes.get(session), log).catch((error: unknown) => {
+    const pid = this.#processes.get(session);
+    await closeBrowser(session.context, { pid, log, reason }).catch((error: unknown) => {
       log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
     });
   }

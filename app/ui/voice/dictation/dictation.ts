@@ -91,6 +91,8 @@ export function endDictation(): void {
 /** Nothing of it stays. */
 export function cancelDictation(): void {
   leaveCurrent();
+  // The browser may still be asking for the microphone, and nobody need answer it.
+  startingDictation.value = undefined;
   takes.cancel();
 }
 
