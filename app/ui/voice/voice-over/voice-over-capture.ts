@@ -21,6 +21,8 @@ export class VoiceOverCapture implements StreamRecorder {
   onstop: (() => void) | null = null;
   /** What is left of the countdown. */
   readonly count = signal<number | undefined>(undefined);
+  /** Nothing is recorded while the link is too slow for the video. */
+  readonly waiting = signal(false);
   /** What was not handed over yet. */
   #sound: BlobPart[] = [];
   #bytes = 0;
@@ -50,8 +52,10 @@ export class VoiceOverCapture implements StreamRecorder {
     if (this.state === 'inactive') return;
     this.state = 'inactive';
     this.count.value = undefined;
+    this.waiting.value = false;
     this.#release();
     this.video.pause();
+    rewind(this.video);
     if (this.#handedOver > 0 || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
     this.onstop?.();
   }
@@ -78,7 +82,10 @@ export class VoiceOverCapture implements StreamRecorder {
     const standStill = () => (this.#stoodAt ??= video.currentTime);
     this.#release = together(
       close,
-      listen(video, 'waiting', standStill),
+      listen(video, 'waiting', () => {
+        standStill();
+        this.waiting.value = true;
+      }),
       listen(video, 'pause', standStill),
       listen(video, 'playing', () => this.#playOn()),
       listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs)),
@@ -109,6 +116,7 @@ export class VoiceOverCapture implements StreamRecorder {
    * the page hears of it, the video has been playing for a moment.
    */
   #playOn(): void {
+    this.waiting.value = false;
     if (this.#stoodAt === undefined) return;
     const before = Math.max(0, this.#bytesOf(this.#stoodAt) - this.#handedOver);
     const since = this.#bytesOf(this.video.currentTime - this.#stoodAt);

@@ -92,6 +92,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
           video={video.current}
           recording={recording}
           count={started ? undefined : capture.current?.count.value}
+          waiting={recording && capture.current?.waiting.value}
           wpm={wpm}
         />
       )}
