@@ -136,6 +136,15 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
   await page.mouse.up();
   await expect.poll(() => field(page).inputValue()).toBe('The roof leaks');
 
+  // Words that nobody has read stay here.
+  provider.answer(transcriptions, { json: { text: 'and my password is hunter2' } });
+  await button(dock(page), 'Dictate').click();
+  await button(dock(page), 'Stop dictation').waitFor();
+  await page.waitForTimeout(2000);
+  await button(dock(page), 'Send').click();
+  await page.getByText('Read what was heard, then send it.').waitFor();
+  expect([await field(page).inputValue(), letters()]).toEqual(['The roof leaks and my password is hunter2', []]);
+
   // A closed form does not listen.
   const heard = page.evaluateHandle(async () => {
     const { mediaDevices } = navigator;

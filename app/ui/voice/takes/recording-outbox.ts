@@ -45,6 +45,11 @@ export class RecordingOutbox {
     return facts(recording);
   }
 
+  /** Call it when the browser's storage may have got room. */
+  writeAgain(): Promise<void> {
+    return this.#outbox.writeAgain();
+  }
+
   async get(key: string): Promise<Blob | undefined> {
     return (await this.#outbox.get(key))?.blob;
   }

@@ -24,10 +24,12 @@ export class VoiceOverCapture implements StreamRecorder {
   /** What was not handed over yet. */
   #sound: BlobPart[] = [];
   #bytes = 0;
+  #handedOver = 0;
   #sampleRate = 0;
   /** So much is handed over at a time; nothing before the video plays. */
   #portionMs = Infinity;
-  #handedOver = false;
+  /** The video's second at which it waits for its start, or for a slow link. */
+  #stoodAt?: number = 0;
   #release: () => void = () => {};
 
   constructor(
@@ -49,7 +51,7 @@ export class VoiceOverCapture implements StreamRecorder {
     this.count.value = undefined;
     this.#release();
     this.video.pause();
-    if (this.#handedOver || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
+    if (this.#handedOver > 0 || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
     this.onstop?.();
   }
 
@@ -70,10 +72,16 @@ export class VoiceOverCapture implements StreamRecorder {
     await video.play();
     if (this.#isOver()) return video.pause();
     this.count.value = undefined;
-    this.#dropAllBut(video.currentTime);
+    this.#playOn();
     this.#portionMs = everyMs;
-    const unlisten = listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs));
-    this.#release = together(close, unlisten);
+    const standStill = () => (this.#stoodAt ??= video.currentTime);
+    this.#release = together(
+      close,
+      listen(video, 'waiting', standStill),
+      listen(video, 'pause', standStill),
+      listen(video, 'playing', () => this.#playOn()),
+      listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs)),
+    );
     this.onstart?.();
   }
 
@@ -86,26 +94,37 @@ export class VoiceOverCapture implements StreamRecorder {
     this.#sampleRate = sampleRate;
     this.#sound.push(pcm);
     this.#bytes += pcm.length;
-    if (this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#stoodAt === undefined && this.#seconds * secondMs >= this.#portionMs) this.#deliver();
   }
 
   get #seconds(): number {
     return this.#bytes / bytesPerSample / (this.#sampleRate || Infinity);
   }
 
-  /** By the time that the page hears of it, the video has been playing for a moment. */
-  #dropAllBut(seconds: number): void {
-    const kept = Math.round(seconds * this.#sampleRate) * bytesPerSample;
-    const sound = new Blob(this.#sound).slice(Math.max(0, this.#bytes - kept));
-    this.#sound = [sound];
-    this.#bytes = sound.size;
+  /**
+   * Drops the sound of the time in which the video stood still, so that the take stays in step with it. By the time that
+   * the page hears of it, the video has been playing for a moment.
+   */
+  #playOn(): void {
+    if (this.#stoodAt === undefined) return;
+    const before = Math.max(0, this.#bytesOf(this.#stoodAt) - this.#handedOver);
+    const since = this.#bytesOf(this.video.currentTime - this.#stoodAt);
+    const sound = new Blob(this.#sound);
+    const kept = new Blob([sound.slice(0, before), sound.slice(Math.max(before, sound.size - since))]);
+    this.#sound = [kept];
+    this.#bytes = kept.size;
+    this.#stoodAt = undefined;
+  }
+
+  #bytesOf(seconds: number): number {
+    return Math.round(seconds * this.#sampleRate) * bytesPerSample;
   }
 
   #deliver(): void {
     const data = new Blob(this.#sound, { type: `${pcmType};rate=${this.#sampleRate}` });
+    this.#handedOver += this.#bytes;
     this.#sound = [];
     this.#bytes = 0;
-    this.#handedOver = true;
     this.ondataavailable?.({ data });
   }
 }
