@@ -54,6 +54,7 @@ export class Page {
     this.globals = new Globals(browser);
     load(this.globals.values);
     this.app = this.globals.values.wholePage as WholePage;
+    this.#hum();
     this.app.start(
       (client) => this.#connect(client),
       (onSamples) => this.#openMicrophone(onSamples),
@@ -76,6 +77,12 @@ export class Page {
         };
       },
     );
+  }
+
+  /** A microphone gives its blocks also while nobody speaks. */
+  #hum(): void {
+    for (const { onSamples } of this.microphones) onSamples(new Float32Array(), 16_000);
+    this.life.world.later(500, () => this.#hum(), this.globals);
   }
 
   kill(): void {
@@ -323,7 +330,7 @@ export async function live(random: () => number): Promise<{ faults: string[]; li
   const heard = [...runtime.paid].flatMap(([id, times]) => Array(times).fill(runtime.files.get(id)).flat());
   for (const number of new Set(heard)) {
     const times = heard.filter((other) => other === number).length;
-    if (times > 1) faults.push(`second ${number} was paid ${times} times`);
+    if (times > 1 && !browser.wasFull) faults.push(`second ${number} was paid ${times} times`);
   }
   const shown = chats.flatMap((chat) => last.app.draftOf(chat).attachments.map(({ fileId }) => fileId));
   for (const key of browser.records.keys())

@@ -4,15 +4,12 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
-import { heldAttachment, isStored } from '../../data/files/held-recording.ts';
+import { heldAttachment } from '../../data/files/held-recording.ts';
 import { heldRecordings, uploadRecording } from '../takes/page-takes.ts';
 import type { Held } from '../takes/recording-outbox.ts';
 import type { KeptRecording } from '../takes/take.ts';
 import { dictationFailedNotice, type WordsWanted } from './failed-dictation.ts';
 import { wordsPlace } from './spoken-fields.ts';
-
-/** Those whose composer had not shown them yet, by the id that it knows. */
-const uploadedEarly = new Map<string, Attachment>();
 
 export function flushHeldRecordings(): Promise<void> {
   return heldRecordings.flush(uploadRecording, takeUploaded);
@@ -28,14 +25,6 @@ export async function restoreHeldRecordings(): Promise<void> {
 /** For a place that takes no recordings. */
 export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsWanted, reason = ''): void {
   for (const { attachment, error = reason } of kept) dictationFailedNotice(attachment, wanted, error);
-  if (!kept.every(({ attachment }) => isStored(attachment))) void flushHeldRecordings();
-}
-
-/** What the runtime knows it by, if it has been uploaded meanwhile. */
-export function newestForm(attachment: Attachment): Attachment {
-  const uploaded = uploadedEarly.get(attachment.fileId) ?? attachment;
-  uploadedEarly.delete(attachment.fileId);
-  return uploaded;
 }
 
 async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {
@@ -46,10 +35,9 @@ async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {
   }
   const { fileId } = heldAttachment(held);
   const { attachments } = draftOf(owner);
-  if (attachments.some((attachment) => attachment.fileId === fileId)) {
-    const replaced = attachments.map((attachment) => (attachment.fileId === fileId ? uploaded : attachment));
-    updateDraft(owner, { attachments: replaced });
-    // Until it is saved, only the held recording outlives the page.
-    await flushDraft(owner);
-  } else uploadedEarly.set(fileId, uploaded);
+  const place = attachments.findIndex((attachment) => attachment.fileId === fileId);
+  // What another tab has recorded does not show here yet, and that tab may be gone.
+  updateDraft(owner, { attachments: attachments.toSpliced(place < 0 ? attachments.length : place, 1, uploaded) });
+  // Until it is saved, only the held recording outlives the page.
+  await flushDraft(owner);
 }

@@ -6,23 +6,21 @@ import { isStored } from '../../data/files/held-recording.ts';
 import { heldRecordings } from '../takes/page-takes.ts';
 import type { WordsPlace } from '../takes/take-journal.ts';
 import type { Transcript } from '../takes/transcript.ts';
-import { flushHeldRecordings, newestForm } from './held-recordings.ts';
+import { flushHeldRecordings } from './held-recordings.ts';
 import type { DictationResult } from './words-of-take.ts';
 
 /** True when words came, or silence, and nothing is left for the person to see to. */
 export async function landInDraft(place: WordsPlace, result: DictationResult): Promise<boolean> {
   const { text, kept, failed, landed } = result;
   if (text) insertWords(place, result);
-  if (kept.length > 0) {
-    const recordings = kept.map(({ attachment }) => newestForm(attachment));
-    addAttachments(place.draft, recordings);
-    if (!recordings.every(isStored)) void flushHeldRecordings();
-  }
+  const recordings = kept.map(({ attachment }) => attachment);
+  if (kept.length > 0) addAttachments(place.draft, recordings);
   // From here on the draft outlives the page, whether or not the runtime has it.
   void flushDraft(place.draft);
   await landed();
   // On a full disk, only now there is room for the recording beside what the take has stored.
   if (kept.length > 0) await heldRecordings.writeAgain();
+  if (!recordings.every(isStored)) void flushHeldRecordings();
   return kept.length === 0 && !failed;
 }
 

@@ -1,9 +1,9 @@
 import { chatsById } from '../../data/chats/chat-store.ts';
-import { takes } from '../takes/page-takes.ts';
+import { heldRecordings, takes } from '../takes/page-takes.ts';
 import { leftTakes } from '../takes/take-journal.ts';
 import { dictationFailedNotice } from './failed-dictation.ts';
 import { failedTakes } from './failed-takes.ts';
-import { noticeFailedTakes, restoreHeldRecordings } from './held-recordings.ts';
+import { flushHeldRecordings, noticeFailedTakes, restoreHeldRecordings } from './held-recordings.ts';
 import { landInDraft } from './land-in-draft.ts';
 import { wordsPlace } from './spoken-fields.ts';
 import { transcribing } from './transcriptions.ts';
@@ -22,6 +22,7 @@ async function offerFailedTakes(): Promise<void> {
 export async function landLeftTakes(): Promise<void> {
   for (const left of await leftTakes()) {
     const { head } = left.journal;
+    await heldRecordings.dropTake(head.id);
     const chatId = chatsById.has(head.draft) ? head.draft : undefined;
     const options = { language: spokenLanguage(), chatId, owner: head.draft };
     const result = await transcribing(head.draft, (signal) =>
@@ -39,4 +40,5 @@ async function landElsewhere(key: string, { text, kept, landed }: DictationResul
   if (text) place.onWords(text);
   noticeFailedTakes(kept, place);
   await landed();
+  if (kept.length > 0) await flushHeldRecordings();
 }

@@ -74,10 +74,11 @@ function earlierHeard(key: string): Promise<void> {
 }
 
 async function landWords(field: SpokenField): Promise<boolean> {
-  const { finishDictation, noticeFailedTakes } = (code ??= await load());
+  const { finishDictation, flushHeldRecordings, noticeFailedTakes } = (code ??= await load());
   const { text, kept, failed, error, landed } = await finishDictation({ attach: false });
   if (text) field.onWords(text);
   noticeFailedTakes(kept, field, error);
   if (!failed || kept.length > 0) await landed();
+  if (kept.length > 0) void flushHeldRecordings();
   return kept.length === 0 && !failed;
 }

@@ -51,7 +51,7 @@ export const takeDeps: TakeManagerDeps = {
   lost: (error) =>
     failedWith(error, 'unavailable') && (!rpc.isOpen || (error instanceof Error && error.message === lostText)),
   offline: () => lostAt !== undefined && Date.now() - lostAt > shortLossMs,
-  hold: (recording, name, owner) => heldRecordings.hold(recording, name, owner),
+  hold: (...recording) => heldRecordings.hold(...recording),
   notice: (notice) => showToast(notice, noticeMs),
   direct: nativeHearing,
 };

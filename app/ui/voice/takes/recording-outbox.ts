@@ -4,11 +4,14 @@ import type { HeldRecording } from '../../data/files/held-recording.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
 import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
+import { isOpenTake } from './take-journal.ts';
 
 interface StoredRecording extends HeldRecording {
   at: number;
   /** The chat whose composer shows it. */
   owner?: string;
+  /** Until this take has landed, the next visit hears it again instead. */
+  take?: string;
   /** The line that takes it along, and sends it. */
   line?: string;
   blob: Blob;
@@ -32,15 +35,15 @@ export class RecordingOutbox {
       store,
     );
     this.#delivery = this.#outbox.delivery((recording) => this.#deliver(recording), {
-      list: async () => (this.#send ? (await this.#outbox.list()).filter(({ line }) => !line) : []),
+      list: async () => (this.#send ? this.#shown() : []),
     });
   }
 
-  async hold(blob: Blob, name: string, owner?: string): Promise<Held> {
+  async hold(blob: Blob, name: string, owner?: string, take?: string): Promise<Held> {
     const at = Date.now();
     const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
     const key = `${at.toString(36)}-${(++this.#holds).toString(36)}${random}`;
-    const recording = { key, name, size: blob.size, at, owner, blob };
+    const recording = { key, name, size: blob.size, at, owner, take, blob };
     await this.#outbox.put(recording);
     return facts(recording);
   }
@@ -68,7 +71,7 @@ export class RecordingOutbox {
 
   /** Those that no line takes along, oldest first. */
   async list(): Promise<Held[]> {
-    return (await this.#outbox.list()).filter(({ line }) => !line).map(facts);
+    return (await this.#shown()).map(facts);
   }
 
   /** An address to play it from. */
@@ -79,6 +82,11 @@ export class RecordingOutbox {
     const url = blob && URL.createObjectURL(blob);
     if (url) this.#urls.set(key, url);
     return url;
+  }
+
+  /** The take is heard again. */
+  async dropTake(take: string): Promise<void> {
+    for (const recording of await this.#outbox.list()) if (recording.take === take) await this.drop(recording.key);
   }
 
   async drop(key: string): Promise<void> {
@@ -102,6 +110,15 @@ export class RecordingOutbox {
     this.#forgetUrl(recording.key);
     await this.#send?.uploaded(facts(recording), file);
     return 'sent';
+  }
+
+  async #shown(): Promise<StoredRecording[]> {
+    const shown: StoredRecording[] = [];
+    for (const recording of await this.#outbox.list()) {
+      const { line, take } = recording;
+      if (!line && !(take && (await isOpenTake(take)))) shown.push(recording);
+    }
+    return shown;
   }
 
   #forgetUrl(key: string): void {

@@ -6,6 +6,7 @@ import { asObject } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import type { Transcript } from './transcript.ts';
 
 /** Where the words go. */
@@ -42,6 +43,16 @@ export interface LeftTake {
 }
 
 const prefix = 'dictation-take:';
+/** Marks a take that the store is about to forget: a page that dies meanwhile must not bring its words back. */
+const goneKey = (id: string) => `ot.take-gone.${id}` as const;
+/** Those of this page, which the store may have refused. */
+const open = new Set<string>();
+
+/** Its words and recordings are not yet where the person sees them. */
+export async function isOpenTake(id: string): Promise<boolean> {
+  if (readLocal(goneKey(id))) return false;
+  return open.has(id) || (await idbKv?.get(prefix + id).catch(() => undefined)) !== undefined;
+}
 
 export class TakeJournal {
   readonly #queue = new SerialQueue();
@@ -84,7 +95,10 @@ export class TakeJournal {
   }
 
   async forget(): Promise<void> {
-    await this.#run(() => kvRemoveAll(this.#key()));
+    const { id } = this.head;
+    open.delete(id);
+    writeLocal(goneKey(id), 'true');
+    if (!idbKv || (await this.#run(() => kvRemoveAll(this.#key())))) writeLocal(goneKey(id), undefined);
     await this.leave();
   }
 
@@ -104,6 +118,7 @@ export class TakeJournal {
 
 export function beginJournal(place: WordsPlace, at: number): TakeJournal {
   const journal = new TakeJournal({ ...place, id: newId('take'), at });
+  open.add(journal.head.id);
   void journal.claim();
   return journal;
 }
@@ -117,7 +132,9 @@ export async function leftTakes(): Promise<LeftTake[]> {
     const { rest, ...facts } = record;
     const journal = new TakeJournal(facts);
     // Its page may have written on until now.
-    if (await journal.claim()) left.push(await readTake(journal, key));
+    if (!(await journal.claim())) continue;
+    if (readLocal(goneKey(facts.id))) await journal.forget();
+    else left.push(await readTake(journal, key));
   }
   return left;
 }
@@ -126,7 +143,7 @@ async function readTake(journal: TakeJournal, key: string): Promise<LeftTake> {
   const [head, ...records] = await kvEntries(key);
   const { rest } = asObject(head?.[1]);
   const pieces = records.map(([, piece]) => piece).filter(isPiece);
-  return { journal, pieces, rest: rest instanceof Uint8Array ? rest : undefined };
+  return { journal, pieces, rest: rest instanceof Uint8Array && rest.length > 0 ? rest : undefined };
 }
 
 function isHead(value: unknown): value is JournalHead & { rest?: unknown } {

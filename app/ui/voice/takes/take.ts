@@ -47,8 +47,8 @@ export interface TakeDeps {
   offline?(): boolean;
   /** Uploads a recording that stays. */
   attach?(recording: Blob, name: string, owner?: string): Promise<Attachment>;
-  /** Keeps a recording on this device until it can be uploaded. */
-  hold?(recording: Blob, name: string, owner?: string): Promise<HeldRecording>;
+  /** Keeps a recording on this device until it can be uploaded, which is not before its take has landed. */
+  hold?(recording: Blob, name: string, owner?: string, take?: string): Promise<HeldRecording>;
   /** Speech recognition on the phone itself. */
   direct?: { ready(): boolean; hear(wav: Blob, language?: string): Promise<string | undefined> };
 }
@@ -291,7 +291,7 @@ export class Take {
     const attached = answered && !offline?.() && attach?.(recording, piece.name, this.options.owner);
     const stored = attached ? await attached.catch(() => undefined) : undefined;
     if (stored) return stored;
-    const held = await hold?.(recording, piece.name, this.options.owner);
+    const held = await hold?.(recording, piece.name, this.options.owner, this.journal?.head.id);
     return held && heldAttachment(held);
   }
 }
