@@ -156,6 +156,8 @@ export async function restoreDrafts(): Promise<void> {
     settled({ conversationId, at }) {
       const entry = held(conversationId);
       if (entry.save?.at !== at) return;
+      // Another tab has delivered it, and the next save of this one replaces it.
+      entry.known = [...entry.known, draftMark(entry.save)].slice(-maxKnown);
       const missedState = followedAt > entry.changedAt;
       settle(entry);
       if (missedState) followServerDrafts().catch(() => {});
