@@ -17,6 +17,7 @@ async function compile(): Promise<(globals: Record<string, unknown>) => void> {
     }],
     entryPoints: [join(projectDir, 'app/ui/voice/whole-page.test-support.ts')],
     define: { pcmWorkletAddress: '""' },
+    loader: { '.css': 'empty' },
     bundle: true,
     write: false,
     format: 'iife',
@@ -255,10 +256,10 @@ export async function live(random: () => number): Promise<{ faults: string[]; li
   for (let step = 0; step < steps; step++) {
     const page = life.pages[below(life.pages.length)] ?? life.open();
     const chat = chats[below(4) === 0 ? 1 : 0]!;
-    let action = below(30);
+    let action = below(31);
     if (action < 12 && below(3) > 0) action = page.app.speakingInto() ? 7 : 0;
     const name = `page ${life.pages.indexOf(page) + 1}/${life.pages.length}`;
-    if (action < 20 && !page.app.ready()) {
+    if (action < 21 && !page.app.ready()) {
       await world.run(500);
     } else if (action < 7) {
       life.note(`${name} dictate ${chat}`);
@@ -277,22 +278,25 @@ export async function live(random: () => number): Promise<{ faults: string[]; li
       if (page.app.speechInto(chat))
         for (const second of life.seconds) if (second.chat === chat) second.free ??= 'cancelled';
       page.app.cancel(chat);
-    } else if (action < 23) {
+    } else if (action < 21) {
+      life.note(`${name} hears again ${page.app.draftOf(chat).attachments.at(-1)?.fileId}`);
+      void page.app.hearAgain(chat);
+    } else if (action < 24) {
       const kindly = below(2) === 0;
       life.note(`${name} ${kindly ? 'closes' : 'dies'}`);
       life.kill(page, kindly);
       await world.run(random() * 100);
       if (life.pages.length === 0) life.open();
-    } else if (action < 24) {
+    } else if (action < 25) {
       if (life.pages.length < 2) life.note('another tab'), life.open();
-    } else if (action < 26) {
+    } else if (action < 27) {
       runtime.up = !runtime.up;
       life.note(`link ${runtime.up ? 'back' : 'lost'}`);
       if (!runtime.up) for (const { drop } of life.pages) drop();
-    } else if (action < 28) {
+    } else if (action < 29) {
       runtime.hearing = (['works', 'refuses', 'is slow'] as const)[below(3)]!;
       life.note(`hearing ${runtime.hearing}`);
-    } else if (action < 29) {
+    } else if (action < 30) {
       browser.full = !browser.full;
       browser.wasFull ||= browser.full;
       life.note(`store ${browser.full ? 'full' : 'has room'}`);

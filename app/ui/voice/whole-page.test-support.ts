@@ -11,6 +11,7 @@ import { type Link, type RpcClient } from '../foundation/link/rpc-client.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { cancelDictation, endDictation, startDictation, stopDictation } from './dictation/dictation.ts';
 import { cancelTranscription } from './dictation/transcriptions.ts';
+import { retryRecording } from './dictation/transcribe-attachment.ts';
 import { takeUpSpeech } from './left-speech.ts';
 import { openRecordingInput, type OpenMicrophone } from './sound/recording-input.ts';
 import { takeDeps } from './takes/page-takes.ts';
@@ -44,6 +45,10 @@ const wholePage = {
     const act = async (as?: undefined | 'normal' | 'important' | 'silent', id?: string) => void sendComposer(chat, { as, id });
     if (speechInto(chatId)) await submitSpoken(chat, act);
     else if (hasContent(draftOf(chatId))) await act();
+  },
+  async hearAgain(chatId: string): Promise<void> {
+    const recording = draftOf(chatId).attachments.at(-1);
+    if (recording) await retryRecording(chatId, recording, null);
   },
   draftOf,
   speechInto,

@@ -34,7 +34,8 @@ async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {
     return;
   }
   const { fileId } = heldAttachment(held);
-  const { attachments } = draftOf(owner);
+  // A page that died before it forgot the recording may have uploaded it already.
+  const attachments = draftOf(owner).attachments.filter((attachment) => attachment.fileId !== uploaded.fileId);
   const place = attachments.findIndex((attachment) => attachment.fileId === fileId);
   // What another tab has recorded does not show here yet, and that tab may be gone.
   updateDraft(owner, { attachments: attachments.toSpliced(place < 0 ? attachments.length : place, 1, uploaded) });

@@ -1,15 +1,15 @@
 import { transcribingChats } from '../voice-state.ts';
 
-const running = new Map<string, AbortController>();
+/** By the key of their draft. What an earlier visit left may still be heard when the person has spoken again. */
+const running = new Map<AbortController, string>();
 
-/** Turns speech into text for a draft, where one such work at a time goes on. Once cancelled, its outcome is nobody's. */
+/** Turns speech into text for a draft. Once cancelled, its outcome is nobody's. */
 export async function transcribing<Outcome>(
   key: string,
   work: (signal: AbortSignal) => Promise<Outcome>,
 ): Promise<Outcome | undefined> {
-  cancelTranscription(key);
   const mine = new AbortController();
-  running.set(key, mine);
+  running.set(mine, key);
   show();
   try {
     const outcome = await work(mine.signal);
@@ -18,17 +18,20 @@ export async function transcribing<Outcome>(
     if (mine.signal.aborted) return undefined;
     throw error;
   } finally {
-    if (running.get(key) === mine) running.delete(key);
+    running.delete(mine);
     show();
   }
 }
 
 export function cancelTranscription(key: string): void {
-  running.get(key)?.abort();
-  running.delete(key);
+  for (const [work, draft] of running) {
+    if (draft !== key) continue;
+    running.delete(work);
+    work.abort();
+  }
   show();
 }
 
 function show(): void {
-  transcribingChats.value = new Set(running.keys());
+  transcribingChats.value = new Set(running.values());
 }
