@@ -1,6 +1,11 @@
 // A browser that lives in a test's own time: every page has its own globals, and all share one store. A page that is
 // killed hears nothing more, at whatever point it waited.
 
+interface Range {
+  from: string;
+  to: string;
+}
+
 interface Job {
   at: number;
   order: number;
@@ -8,14 +13,18 @@ interface Job {
   run(): unknown;
 }
 
-export type Random = () => number;
+const start = 1_800_000_000_000;
 
 export class World {
-  now = 1_800_000_000_000;
+  now = start;
   #jobs: Job[] = [];
   #order = 0;
 
-  constructor(readonly random: Random) {}
+  constructor(readonly random: () => number) {}
+
+  get passed(): number {
+    return this.now - start;
+  }
 
   later(ms: number, run: () => unknown, page?: Globals): Job {
     const job = { at: this.now + Math.max(0, ms || 0), order: ++this.#order, page, run };
@@ -88,6 +97,8 @@ class LocalStorage {
   }
 }
 
+type LockWork = (lock: unknown) => unknown;
+
 interface Lock {
   name: string;
   page: Globals;
@@ -100,6 +111,7 @@ export class Browser {
   readonly pages = new Set<Globals>();
   full = false;
   wasFull = false;
+  onTransaction: (page: Globals) => void = () => {};
   #locks = new Set<Lock>();
   #waiting: (Lock & { grant(): void })[] = [];
   #lastWrite = 0;
@@ -117,6 +129,7 @@ export class Browser {
   /** Transactions are carried out whole, in their order, also when their page has gone meanwhile. */
   transact(page: Globals, writes: boolean, run: () => void, done: (error?: Error) => void): void {
     const { world } = this;
+    this.onTransaction(page);
     const at = Math.max(this.#lastWrite, world.now + world.random() * 15);
     this.#lastWrite = at;
     world.later(at - world.now, () => {
@@ -128,8 +141,8 @@ export class Browser {
     });
   }
 
-  requestLock(page: Globals, name: string, a: any, b?: any): Promise<unknown> {
-    const [options, work] = b ? [a, b] : [{}, a];
+  requestLock(page: Globals, name: string, ...asked: [LockWork] | [LockOptions, LockWork]): Promise<unknown> {
+    const [options, work] = asked.length === 2 ? asked : [{}, asked[0]];
     return new Promise((resolve, reject) => {
       const lock = { name, page };
       const grant = () => {
@@ -172,8 +185,8 @@ export class Globals extends EventTarget {
     const page = this;
     const now = () => Math.floor(world.now);
     class PageDate extends Date {
-      constructor(...given: any[]) {
-        super(...((given.length > 0 ? given : [now()]) as [number]));
+      constructor(...given: [number]) {
+        super(...(given.length > 0 ? given : ([now()] as const)));
       }
       static override now = now;
     }
@@ -209,11 +222,11 @@ export class Globals extends EventTarget {
       requestAnimationFrame: (run: () => void) => timer(run, 16),
       cancelAnimationFrame: (job: unknown) => world.drop(job),
       Date: PageDate,
-      performance: { now: () => world.now - 1_800_000_000_000 },
+      performance: { now: () => world.passed },
       indexedDB: { open: () => this.#openDatabase() },
       IDBKeyRange: { bound: (from: string, to: string) => ({ from, to }) },
       navigator: {
-        locks: { request: (name: string, a: unknown, b?: unknown) => browser.requestLock(page, name, a, b) },
+        locks: { request: (name: string, ...asked: [LockWork]) => browser.requestLock(page, name, ...asked) },
         mediaDevices: {},
         userAgent: '',
         platform: '',
@@ -239,7 +252,7 @@ export class Globals extends EventTarget {
 
   #openDatabase(): unknown {
     const { browser } = this;
-    const request: any = {};
+    const request: { result?: unknown; onsuccess?(): void } = {};
     const database = { transaction: (_: string, mode: string) => this.#transaction(mode === 'readwrite') };
     browser.world.soon(() => {
       request.result = database;
@@ -258,7 +271,7 @@ export class Globals extends EventTarget {
       });
       return asked;
     };
-    const within = ({ from, to }: { from: string; to: string }) =>
+    const within = ({ from, to }: Range) =>
       [...records].filter(([key]) => key >= from && key <= to).sort(([a], [b]) => (a < b ? -1 : 1));
     let puts = false;
     const store = {
@@ -268,16 +281,19 @@ export class Globals extends EventTarget {
         const copy = copyOf(value);
         return request(() => records.set(key, copy));
       },
-      delete: (key: any) =>
+      delete: (key: string | Range) =>
         request(() => {
           if (typeof key === 'string') records.delete(key);
           else for (const [name] of within(key)) records.delete(name);
         }),
-      getAll: (range: any) => request(() => within(range).map(([, value]) => copyOf(value))),
-      getAllKeys: (range: any) => request(() => within(range).map(([key]) => key)),
+      getAll: (range: Range) => request(() => within(range).map(([, value]) => copyOf(value))),
+      getAllKeys: (range: Range) => request(() => within(range).map(([key]) => key)),
       clear: () => request(() => records.clear()),
     };
-    const transaction: any = {
+    const transaction = {
+      error: undefined as unknown,
+      oncomplete: undefined as (() => void) | undefined,
+      onabort: undefined as (() => void) | undefined,
       objectStore: () => store,
       commit: () => {
         this.browser.transact(

@@ -1,132 +1,111 @@
 import { draftMark } from '../../common/chats/draft-mark.ts';
+import { asText } from '../../common/json.ts';
+import type { Sent } from '../../common/methods/methods.ts';
 import type { Attachment } from '../../common/records/message.ts';
+import { wavHeadBytes } from '../../common/sound/wav.ts';
 import type { World } from './browser.ts';
 
-export const chats = ['1.1.1', '1.1.2'];
-const bytesPerSecond = 32_000;
-const mark = 12_345;
+export const chats = ['1.1.1', '1.1.2'] as const;
 
-/** A second of a loud voice that can be told from any other. */
+const sampleRate = 16_000;
+const voice = Float32Array.from({ length: sampleRate }, (_, at) => 0.5 * Math.sin(at));
+
+/** A second of speech that can be told from any other. */
 export function spokenSecond(number: number): Float32Array {
-  const samples = base.slice();
-  samples[0] = mark / 32_767;
-  samples[1] = number / 32_767;
-  return samples;
+  return voice.with(0, number / 32_767);
 }
-const base = Float32Array.from({ length: 16_000 }, (_, at) => 0.5 * Math.sin(at));
 
 export function secondsIn(wav: Uint8Array): number[] {
   const view = new DataView(wav.buffer, wav.byteOffset, wav.byteLength);
   const seconds: number[] = [];
-  for (let at = 44; at + 4 <= wav.length; at += bytesPerSecond) {
-    if (view.getInt16(at, true) !== mark) throw new Error('not a whole second');
-    seconds.push(view.getInt16(at + 2, true));
-  }
+  for (let at = wavHeadBytes; at < wav.length; at += 2 * sampleRate) seconds.push(view.getInt16(at, true));
   return seconds;
 }
 
-interface Line {
-  id: string;
-  body: string;
+interface Draft {
+  text: string;
   attachments: Attachment[];
-  conversationId: string;
 }
 
-export class FakeRuntime {
+/** Knows recordings by their content, as the real one does, and writes "s7." for the seventh second. */
+export class StandInRuntime {
   up = true;
-  /** What becomes of transcriptions. */
   hearing: 'works' | 'refuses' | 'is slow' = 'works';
-  readonly lines = new Map<string, Line>();
+  readonly lines = new Map<string, Draft>();
   readonly files = new Map<string, number[]>();
-  readonly drafts = new Map<string, { text: string; attachments: Attachment[] }>();
-  readonly paid = new Map<string, number>();
-  readonly #texts = new Map<string, string>();
+  /** Every recording that was transcribed, as often as it was. */
+  readonly paid: string[] = [];
+  onDraftReplaced: (chatId: string) => void = () => {};
+  readonly #drafts = new Map<string, Draft>();
   readonly #hearings = new Map<string, Promise<string>>();
-  readonly #uploads = new Map<string, string[]>();
-  onReplaced: (conversationId: string) => void = () => {};
 
   constructor(private readonly world: World) {}
 
-  async answer(method: string, params: any): Promise<unknown> {
-    const run = (this as any)[method];
-    if (typeof run === 'function') return run.call(this, params);
+  async answer(method: string, params: unknown): Promise<unknown> {
+    if (method === 'files.upload') return this.#upload(params as Sent<'files.upload'>);
+    if (method === 'voice.transcribe') return { text: await this.#transcribe(params as Sent<'voice.transcribe'>) };
+    if (method === 'messages.send') return this.#send(params as Sent<'messages.send'>);
+    if (method === 'ui.saveDraft') return this.#saveDraft(params as Sent<'ui.saveDraft'>);
     if (method === 'ui.state') {
-      const drafts = Object.fromEntries([...this.drafts].map(([id, { text }]) => [id, text]));
-      const draftFiles = Object.fromEntries([...this.drafts].map(([id, { attachments }]) => [id, attachments]));
-      return { drafts, draftFiles };
+      const drafts = [...this.#drafts];
+      return {
+        drafts: Object.fromEntries(drafts.map(([id, { text }]) => [id, text])),
+        draftFiles: Object.fromEntries(drafts.map(([id, { attachments }]) => [id, attachments])),
+      };
     }
     if (method === 'session.info') return { kind: 'device', allowedMethods };
-    if (method === 'settings.get') return { onboarding: { step: 'done' }, profile: {}, preferences: {}, voice: {} };
-    if (method === 'chats.list') return chats.map((id) => ({ id, members: [], updatedAt: 0, createdAt: 0 }));
-    if (method === 'messages.list') return [];
+    if (method === 'settings.get') return { onboarding: { step: 'done' }, profile: {} };
+    if (method === 'chats.list') return chats.map((id) => ({ id, members: [], updatedAt: 0 }));
     return [];
   }
 
-  'files.upload'({ name, mime, dataBase64 }: any) {
-    return this.#file(Buffer.from(dataBase64, 'base64'), name, mime);
-  }
-
-  'files.uploadChunk'({ uploadId, name, mime, dataBase64, final }: any) {
-    const parts = this.#uploads.get(uploadId) ?? [];
-    this.#uploads.set(uploadId, [...parts, dataBase64]);
-    if (!final) return {};
-    const whole = Buffer.concat([...parts, dataBase64].map((part) => Buffer.from(part, 'base64')));
-    return { file: this.#file(whole, name, mime) };
-  }
-
-  #file(bytes: Uint8Array, name: string, mime: string) {
+  #upload({ name, mime, dataBase64 }: Sent<'files.upload'>) {
+    const bytes = Buffer.from(asText(dataBase64), 'base64');
     const seconds = secondsIn(bytes);
-    const id = `file-${seconds.join('.')}`;
+    const id = `file ${seconds.join(' ')}`;
     this.files.set(id, seconds);
     return { id, name, mime, size: bytes.length, createdAt: 0 };
   }
 
-  async 'voice.transcribe'({ fileId }: any) {
-    const text = this.#texts.get(fileId);
-    if (text) return { text };
+  #transcribe({ fileId }: Sent<'voice.transcribe'>): Promise<string> {
     const hearing = this.#hearings.get(fileId) ?? this.#hear(fileId);
     this.#hearings.set(fileId, hearing);
-    return { text: await hearing };
+    return hearing;
   }
 
   #hear(fileId: string): Promise<string> {
-    const mode = this.hearing;
-    const ms = this.world.random() * (mode === 'is slow' ? 40_000 : 3000);
+    const { hearing, world } = this;
     return new Promise((resolve, reject) => {
-      this.world.later(ms, () => {
-        this.#hearings.delete(fileId);
-        if (mode === 'refuses') return reject({ code: 'unavailable', message: 'No model.' });
-        const text = (this.files.get(fileId) ?? []).map((second) => `s${second}.`).join(' ');
-        this.paid.set(fileId, (this.paid.get(fileId) ?? 0) + 1);
-        this.#texts.set(fileId, text);
-        resolve(text);
+      world.later(world.random() * (hearing === 'is slow' ? 40_000 : 3000), () => {
+        if (hearing === 'refuses') {
+          this.#hearings.delete(fileId);
+          reject({ code: 'unavailable', message: 'No model.' });
+        } else {
+          this.paid.push(fileId);
+          resolve((this.files.get(fileId) ?? []).map((second) => `s${second}.`).join(' '));
+        }
       });
     });
   }
 
-  'messages.send'({ clientId, conversationId, body, attachments = [] }: any) {
-    const line = this.lines.get(clientId) ?? { id: clientId, conversationId, body, attachments };
-    this.lines.set(clientId, line);
-    const facts = { authorId: 'human', authorKind: 'human', kind: 'text', mentions: [], state: 'done', meta: {} };
-    return { ...line, ...facts, seq: this.lines.size, createdAt: this.world.now };
+  #send({ clientId, conversationId, body, attachments = [] }: Sent<'messages.send'>) {
+    const id = asText(clientId);
+    const text = asText(body);
+    if (!this.lines.has(id)) this.lines.set(id, { text, attachments: attachments as Attachment[] });
+    const line = { id, conversationId, body: text, attachments, seq: this.lines.size, createdAt: this.world.now };
+    return { ...line, authorId: 'human', authorKind: 'human', kind: 'text', mentions: [], state: 'done', meta: {} };
   }
 
-  'ui.saveDraft'({ conversationId, text, attachments = [], before }: any) {
-    const stored = this.drafts.get(conversationId);
-    if (stored && before && !before.includes(draftMark(stored)))
-      throw { code: 'conflict', message: 'Another device keeps an unsent line in this chat.' };
-    if (text || attachments.length > 0) this.drafts.set(conversationId, { text, attachments });
-    else this.drafts.delete(conversationId);
-    if (stored && (text === '' || !text.startsWith(stored.text))) this.onReplaced(conversationId);
+  #saveDraft({ conversationId, text: typed, attachments, before }: Sent<'ui.saveDraft'>) {
+    const text = asText(typed);
+    const draft = { text, attachments: (attachments ?? []) as Attachment[] };
+    const stored = this.#drafts.get(conversationId);
+    if (stored && before && !before.includes(draftMark(stored))) throw { code: 'conflict', message: 'Another line.' };
+    if (text || draft.attachments.length > 0) this.#drafts.set(conversationId, draft);
+    else this.#drafts.delete(conversationId);
+    if (stored && (text === '' || !text.startsWith(stored.text))) this.onDraftReplaced(conversationId);
     return { ok: true };
   }
 }
 
-const allowedMethods = [
-  'voice.transcribe',
-  'files.upload',
-  'ui.saveDraft',
-  'chats.list',
-  'messages.send',
-  'messages.list',
-];
+const allowedMethods = ['voice.transcribe', 'files.upload', 'ui.saveDraft', 'chats.list', 'messages.send'];

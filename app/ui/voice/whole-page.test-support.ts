@@ -1,19 +1,18 @@
 // Everything of the page that a spoken line passes through, without its views.
+
 import { sendComposer } from '../conversation/chat-view/composer/send-composer.ts';
 import { submitSpoken } from '../conversation/chat-view/composer/submit-spoken.ts';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
-import { toastList } from '../controls/notices/toasts.ts';
 import { chatsById } from '../data/chats/chat-store.ts';
 import { hasContent } from '../data/drafts/draft.ts';
 import { draftOf, followServerDrafts } from '../data/drafts/drafts.ts';
 import { loadAll } from '../data/load/load-all.ts';
-import { type Link, type RpcClient } from '../foundation/link/rpc-client.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import type { Link, RpcClient } from '../foundation/link/rpc-client.ts';
 import { cancelDictation, endDictation, startDictation, stopDictation } from './dictation/dictation.ts';
 import { cancelTranscription } from './dictation/transcriptions.ts';
-import { retryRecording } from './dictation/transcribe-attachment.ts';
 import { takeUpSpeech } from './left-speech.ts';
-import { openRecordingInput, type OpenMicrophone } from './sound/recording-input.ts';
+import { type OpenMicrophone, openRecordingInput } from './sound/recording-input.ts';
 import { takeDeps } from './takes/page-takes.ts';
 import type { Cutter } from './takes/take.ts';
 import { dictatingChat, speechInto, startingDictation } from './voice-state.ts';
@@ -42,18 +41,14 @@ const wholePage = {
   async send(chatId: string): Promise<void> {
     const chat = chatsById.peek(chatId);
     if (!chat) return;
-    const act = async (as?: undefined | 'normal' | 'important' | 'silent', id?: string) => void sendComposer(chat, { as, id });
+    const act = async (as?: undefined | 'normal' | 'important' | 'silent', id?: string) =>
+      void sendComposer(chat, { as, id });
     if (speechInto(chatId)) await submitSpoken(chat, act);
     else if (hasContent(draftOf(chatId))) await act();
-  },
-  async hearAgain(chatId: string): Promise<void> {
-    const recording = draftOf(chatId).attachments.at(-1);
-    if (recording) await retryRecording(chatId, recording, null);
   },
   draftOf,
   speechInto,
   speakingInto: () => dictatingChat.peek(),
-  toasts: () => toastList.peek().map(({ title, body }) => `${title}: ${body}`),
   ready: () => chatsById.list.peek().length > 0,
 };
 

@@ -6,7 +6,7 @@ import { asObject } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
-import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
+import { localKeys, readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import type { Transcript } from './transcript.ts';
 
 /** Where the words go. */
@@ -126,7 +126,9 @@ export function beginJournal(place: WordsPlace, at: number): TakeJournal {
 /** The takes whose pages are gone. Each is this page's from now on. */
 export async function leftTakes(): Promise<LeftTake[]> {
   const left: LeftTake[] = [];
-  for (const [key, record] of await kvEntries(prefix).catch(() => [])) {
+  const entries = await kvEntries(prefix).catch(() => []);
+  if (entries.length === 0) for (const mark of localKeys(goneKey(''))) writeLocal(mark, undefined);
+  for (const [key, record] of entries) {
     if (key.includes('/')) continue;
     if (!isHead(record)) continue;
     const { rest, ...facts } = record;
