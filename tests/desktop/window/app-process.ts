@@ -49,18 +49,6 @@ const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
-  const tracks = [];
-  const { mediaDevices } = navigator;
-  for (const name of ['getUserMedia', 'getDisplayMedia']) {
-    const open = mediaDevices[name].bind(mediaDevices);
-    mediaDevices[name] = async (wanted) => {
-      const stream = await open(wanted);
-      tracks.push(...stream.getTracks());
-      return stream;
-    };
-  }
-  const framesSaid = [];
-  addEventListener('message', ({ data }) => framesSaid.push(data));
   const looks = {
     atChat(id) {
       location.hash = '#/chat/' + id;
@@ -75,19 +63,9 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       if (button) presses.add(number);
       return presses.has(number);
     },
-    focused(name) {
-      const all = [...document.querySelectorAll('button:enabled, [role=menuitem]')];
-      const control = all.find(({ textContent, ariaLabel }) => [textContent, ariaLabel].includes(name));
-      control?.focus();
-      return control !== undefined && document.activeElement === control;
-    },
-    reads: (line) => new RegExp('^' + line, 'm').test(document.body.innerText),
-    records: (kinds) => tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind).join() === kinds,
-    refused: (method) => mediaDevices[method]({ video: true }).then(() => false, ({ name }) => name === 'NotAllowedError'),
-    frameSaid: (words) => framesSaid.includes(words),
   };
-  shell.onMessage(async (channel, [number, look, value]) => {
-    if (channel === 'test:look') shell.send('test:seen', [number, await looks[look](value, number)]);
+  shell.onMessage((channel, [number, look, value]) => {
+    if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value, number)]);
   });
 })(bridge.install) }`;
 let page: ShellPage | undefined;

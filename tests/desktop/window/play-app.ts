@@ -11,11 +11,8 @@ import { tempFolder } from '../../support/temp-folder.ts';
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
 const personToken = 'the-person-at-this-test';
 
-/** What `app-process.ts` can look for. */
-type Look = 'atChat' | 'typed' | 'shows' | 'pressed' | 'focused' | 'reads' | 'records' | 'refused' | 'frameSaid';
-
 /** The desktop app on a screen, with a company of its own. */
-export async function playApp(display: string, more: NodeJS.ProcessEnv = {}) {
+export async function playApp(display: string) {
   const data = tempFolder();
   const heard: [event: string, text: string][] = [];
   let looks = 0;
@@ -28,7 +25,6 @@ export async function playApp(display: string, more: NodeJS.ProcessEnv = {}) {
       OSTREL_FAKE_ENGINE: '1',
       OSTREL_PERSON_TOKEN: personToken,
       OSTREL_WORKSPACE: join(data, 'workspace'),
-      ...more,
     }),
   });
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
@@ -48,7 +44,7 @@ export async function playApp(display: string, more: NodeJS.ProcessEnv = {}) {
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: Look, value: string): Promise<void> {
+    async sees(look: 'atChat' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });

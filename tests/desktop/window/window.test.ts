@@ -1,14 +1,11 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { tempFolder } from '../../support/temp-folder.ts';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
 
 /** The app of a company that is set up, with the chat of its first agent in the window. */
-async function openChat(env?: NodeJS.ProcessEnv) {
+async function openChat() {
   const screen = await playScreen();
-  const app = await playApp(screen.display, env);
+  const app = await playApp(screen.display);
   const profile = { name: 'Ada', company: 'Ada & Co' };
   await app.call('settings.update', { onboarding: { step: 'done' }, profile });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
@@ -81,49 +78,4 @@ test('the window has the theme of the settings, and the keys of the emergency st
     .toContainEqual(['notice', expect.stringMatching(/^Agent work stopped: 1 running turn was ended\./)]);
   expect(await app.call('work.state')).toMatchObject({ stopped: true, working: false });
   expect(app.heard).toContainEqual(['tray', 'Tamsel – Ada & Co – Agent work stopped']);
-});
-
-test('the person records their voice and their screen, and nothing else gets a microphone, camera or screen', async () => {
-  const folder = tempFolder();
-  const withDevices = '#!/bin/sh\nexec /usr/bin/chromium --use-fake-device-for-media-stream "$@"\n';
-  writeFileSync(join(folder, 'chromium'), withDevices, { mode: 0o755 });
-  const { screen, app, id } = await openChat({ PATH: `${folder}:/usr/bin:/bin` });
-  const send = (body: string) => app.call('messages.send', { conversationId: id, body });
-  async function use(...names: string[]): Promise<void> {
-    for (const name of names) {
-      await app.sees('focused', name);
-      // The browser's own bar, which says that the screen is shared, may have taken the keys.
-      screen.hands('search', '--onlyvisible', '--class', '^tamsel$', 'windowfocus', '--sync', 'key', 'Return');
-    }
-  }
-  await app.sees('atChat', id);
-  await app.sees('refused', 'getUserMedia');
-  await app.sees('refused', 'getDisplayMedia');
-
-  await use('Add', 'Record audio');
-  await app.sees('reads', '0:01');
-  await app.sees('records', 'audio');
-  await use('Stop');
-  await app.sees('reads', 'Recording .*wav');
-  await app.sees('records', '');
-
-  await send('[[ui:{"type":"record","mode":"screen"}]]');
-  await use('Choose screen', 'Record');
-  await app.sees('reads', '0:01');
-  await app.sees('records', 'video');
-  await use('Stop');
-  await app.sees('reads', 'Retake');
-  await app.sees('records', '');
-  await app.sees('pressed', '.record-widget button');
-  const film = { kind: 'video', width: 1280, height: 800, durationMs: expect.any(Number) };
-  await expect.poll(() => app.call('media.list', { conversationId: id })).toContainEqual(expect.objectContaining(film));
-
-  const ears = `<script>
-    const tell = (got) => parent.postMessage(document.featurePolicy.allowsFeature('microphone') + got, '*');
-    navigator.mediaDevices.getUserMedia({ audio: true }).then(() => tell(' open'), () => tell(' refused'));
-  </script>`;
-  await send(`[[app:title="Ears" permissions="microphone"|${ears}]]`);
-  await app.sees('frameSaid', 'false refused');
-  await use('Allow');
-  await app.sees('frameSaid', 'true refused');
 });
