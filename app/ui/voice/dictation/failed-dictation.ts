@@ -18,7 +18,11 @@ export interface WordsWanted {
 const coming = new Map<string, { words: Promise<string>; taken?: true }>();
 
 export function dictationFailedNotice(attachment: Attachment, wanted: WordsWanted, reason: string): void {
-  const notice = { title: 'Dictation not transcribed', tone: 'error', tag: attachment.name } as const;
+  const notice = {
+    title: 'Dictation not transcribed',
+    tone: 'error',
+    tag: `${attachment.name} ${attachment.size}`,
+  } as const;
   if (!isStored(attachment)) {
     showToast({ ...notice, body: `${reason} The recording waits in this page.`.trim() }, 0);
     return;

@@ -279,9 +279,8 @@ export class Take {
   }
 
   async #joined(pieces: readonly TakePiece[]): Promise<TakePiece[]> {
-    return joinRecordings(
-      await Promise.all(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) }))),
-    );
+    const read = await Promise.allSettled(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) })));
+    return joinRecordings(read.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : [])));
   }
 
   /** The runtime forgets a recording that it has heard, so one whose answer was lost stays on this device too. */
