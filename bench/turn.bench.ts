@@ -28,7 +28,7 @@ export async function run(): Promise<void> {
 async function reportCompanion(data: string, count: number): Promise<void> {
   writeNotes(data, count);
   const off = await withRuntimeOn(data, turnTime);
-  const on = await withRuntimeOn(data, turnTime, companionOn);
+  const on = await withRuntimeOn(data, turnTime, { env: companionOn });
   const label = `a turn with the companion and ${count.toLocaleString('en')} notes`;
   report('ms', { label, value: on }, { label: 'without it', value: off });
 }

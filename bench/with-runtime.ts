@@ -24,9 +24,9 @@ export function withRuntime<T>(work: (runtime: RuntimeProcess) => Promise<T> | T
 export async function withRuntimeOn<T>(
   data: string,
   work: (runtime: RuntimeProcess) => Promise<T> | T,
-  env?: RuntimeOptions['env'],
+  options?: Pick<RuntimeOptions, 'env' | 'fake'>,
 ): Promise<T> {
-  const runtime = await RuntimeProcess.start({ data, env });
+  const runtime = await RuntimeProcess.start({ data, ...options });
   const died = new Promise<never>((_, reject) => {
     void runtime.exited.then((code) => {
       const text = `The runtime ended with ${code ?? 'a signal'} before the measurement did.`;

@@ -1,5 +1,6 @@
 import { readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { processAlive } from '../../machine/processes/process-alive.ts';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
@@ -45,20 +46,22 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
 }, 60_000);
 
 const office = `<title>Office</title><h1>Office</h1>
+  <button onclick="fetch('/slow').then(() => { this.textContent = 'Sent' }); this.textContent = 'Sending'">Send</button>
   <button onclick="if (confirm('Delete all?') || confirm('Delete all?')) document.title = 'Empty'">Delete</button>
   <a href="/list" download="Übersicht.csv">List</a>
   <button onclick="file.click()">Attach</button> <input type="file" id="file" hidden onchange="names.textContent = file.files[0].name">
   <p id="names"></p>`;
 
 test('an agent learns what a page asks, downloads and hides behind buttons', async () => {
-  const { at } = await webSites((path) =>
-    path === '/list'
-      ? { headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' }, body: 'a,b' }
-      : office,
-  );
+  const { at } = await webSites((path) => {
+    if (path === '/slow') return sleep(600, '');
+    if (path !== '/list') return office;
+    return { headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' }, body: 'a,b' };
+  });
   const { manager, workspace } = agentBrowsers();
   await manager.open(agent, { url: at('1') });
   const click = (text: string) => manager.batch(agent, { steps: [{ action: 'click', target: { text, exact: true } }] });
+  expect((await click('Send')).changes.text).toContain('button "Sent"');
   expect(await click('Delete')).toMatchObject({
     title: 'Office',
     changes: { text: expect.stringContaining('got a no: "Delete all?". To say yes, I take the same step again.') },

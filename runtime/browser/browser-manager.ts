@@ -38,6 +38,7 @@ import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts
  * that comes too early costs a whole call of the model.
  */
 export const restMs = 400;
+const longestAnswerMs = 1000;
 const mostSteps = 20;
 const largestPicture = 8 * mebibyte;
 const mostRead = mebibyte;
@@ -308,9 +309,12 @@ export class BrowserManager {
   }
 }
 
-async function settle({ arriving }: BrowserSession, page: Page, settleMs: number): Promise<void> {
+async function settle({ arriving, logs }: BrowserSession, page: Page, settleMs: number): Promise<void> {
   await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
   await sleep(settleMs);
+  // Else the agent would read "Sending…" and have to look again.
+  const latest = performance.now() + longestAnswerMs;
+  while (logs.get(page)?.isWaiting && performance.now() < latest) await sleep(100);
   await arriving.settled();
 }
 

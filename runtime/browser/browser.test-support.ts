@@ -36,13 +36,15 @@ export function agentBrowsers({ rules, idleMs }: { rules?: SiteRules; idleMs?: n
 type Answer = string | { to: string } | { headers: Record<string, string>; body: string };
 
 /** Serves the pages at every address of 127.0.0.0/8, each a site of its own. `hits` lists what was asked for. */
-export async function webSites(answer: (path: string, request: { host: string; body: string }) => Answer | undefined) {
+export async function webSites(
+  answer: (path: string, request: { host: string; body: string }) => Answer | undefined | Promise<Answer>,
+) {
   const hits: string[] = [];
   const server = createServer(async (request, response) => {
     const host = request.headers.host?.replace(/:.*/, '') ?? '';
     const path = request.url ?? '';
     hits.push(`${host}${path}`);
-    const found = answer(path, { host, body: await bodyOf(request) }) ?? '';
+    const found = (await answer(path, { host, body: await bodyOf(request) })) ?? '';
     if (typeof found !== 'string' && 'to' in found) return response.writeHead(302, { location: found.to }).end();
     const { headers = {}, body } = typeof found === 'string' ? { body: found } : found;
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...headers }).end(body);

@@ -1,4 +1,5 @@
 import { samplePath } from '../../common/pointer/plan-motion.ts';
+import { parseSurface } from '../../common/pointer/surface.ts';
 import type { PointerPoint } from '../../common/records/pointer.ts';
 import type { Services } from '../services.ts';
 import { isCurrent, pointerLines } from './pointer-lines.ts';
@@ -47,6 +48,15 @@ export class Pointers {
     if (this.#keptAt.size > mostActors && oldest !== undefined) this.#keptAt.delete(oldest);
     this.point(point);
     return true;
+  }
+
+  /** A person has given the agent's browser back: where they clicked in it is not for the agent. */
+  forgetPeople(agentId: string): void {
+    for (const [name, { byActor }] of this.#surfaces) {
+      if (parseSurface(name)?.kind !== 'agent' || parseSurface(name)?.id !== agentId) continue;
+      for (const [id, { actor }] of byActor) if (actor.kind === 'person') byActor.delete(id);
+      if (byActor.size === 0) this.#drop(name);
+    }
   }
 
   on(surface: string): PointerPoint[] {

@@ -1,52 +1,12 @@
-import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { crashAndRestart } from '../support/runtime.ts';
 import { seriousProblems } from './accessibility.ts';
-import { openPage, phoneScreen } from './browser.ts';
-import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
-import { FaultyLink } from './faulty-link.ts';
+import { phoneScreen, signInAddress } from './browser.ts';
+import { ChatPage } from './chat-page.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
-
-/** A chat whose page can be spoken to, and a paid transcription service that says what it heard. */
-async function speaking(screen?: BrowserContextOptions) {
-  const runtime = await launchSetUpRuntime({ fake: false });
-  const provider = await transcriptionProvider();
-  await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
-  await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
-  const sttUse = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt');
-  await expect.poll(sttUse).toMatchObject({ kind: 'model', state: 'ready' });
-  const { chatId, agentId } = await firstChat(runtime);
-  await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
-  const profile = await speakingProfile(screen);
-  const link = await FaultyLink.into(profile);
-  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
-  const chat = new ChatPage(page);
-  await chat.loaded();
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-  return {
-    runtime,
-    provider,
-    chatId,
-    link,
-    page,
-    chat,
-    button,
-    text: () => chat.field.inputValue(),
-    hears: (...texts: string[]) => provider.answer(transcriptions, ...texts.map((text) => ({ json: { text } }))),
-    /** Speaks for so long, and goes on recording. */
-    async speak(seconds: number) {
-      say(voice(seconds));
-      await button('Dictate').click();
-      await button('Stop dictation').waitFor();
-      await page.waitForTimeout(seconds * 1000);
-    },
-    lines: async () =>
-      (await runtime.call('messages.list', { conversationId: chatId })).filter(
-        ({ authorKind }) => authorKind === 'human',
-      ),
-  };
-}
+import { speaking } from './spoken-chat.ts';
 
 test('speak, stop, correct a word, send', async () => {
   const { page, chat, button, hears, speak, text, lines, provider } = await speaking();
@@ -163,6 +123,24 @@ test('a refused transcription leaves the recording, and a refused microphone its
   await button('Dictate').click();
   await page.getByText(/^Microphone unavailable · /).waitFor();
   await button('Dictate').waitFor();
+});
+
+test('a colleague speaks too, and has a recording that gave no words heard again', async () => {
+  const { runtime, provider, hears } = await speaking();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Us', agentIds: [], people: [personId] });
+  const page = await (await speakingProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${chatId}`));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  provider.answer(transcriptions, { status: 400 });
+  say(voice(35));
+  await button('Dictate').click();
+  await button('Stop dictation').waitFor();
+  await page.waitForTimeout(35000);
+  await button('Stop dictation').click();
+  hears('Hello from Max.');
+  await button('Transcribe again').click();
+  await expect.poll(() => new ChatPage(page).field.inputValue()).toBe('Hello from Max.');
 });
 
 test('over plain http from another device, the button says where dictation works', async () => {

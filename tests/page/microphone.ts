@@ -55,3 +55,33 @@ export function voice(seconds: number, hz = 130): Float32Array {
 export function silence(seconds: number): Float32Array {
   return new Float32Array(seconds * sampleRate);
 }
+
+/**
+ * A script for the page. It notes every audio graph and microphone of the page, so that `stillOpen` can name those that were
+ * left open, and `unplug` end the microphones as the system does.
+ */
+export const keepTrack = `
+  const graphs = [];
+  const streams = [];
+  AudioContext = class extends AudioContext {
+    constructor(options) { super(options); graphs.push(this); }
+  };
+  const devices = navigator.mediaDevices;
+  const open = devices.getUserMedia.bind(devices);
+  devices.getUserMedia = async (wanted) => {
+    const stream = await open(wanted);
+    streams.push(stream);
+    return stream;
+  };
+  const tracks = () => streams.flatMap((stream) => stream.getTracks());
+  unplug = () => {
+    for (const track of tracks().filter(({ readyState }) => readyState === 'live')) {
+      track.stop();
+      track.dispatchEvent(new Event('ended'));
+    }
+  };
+  stillOpen = () => [
+    ...graphs.filter(({ state }) => state !== 'closed').map(({ state }) => 'a graph ' + state),
+    ...tracks().filter(({ readyState }) => readyState === 'live').map(() => 'a microphone'),
+  ];
+`;

@@ -1,13 +1,15 @@
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { deferred } from '../../common/deferred.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { openPage, phoneScreen, screens } from './browser.ts';
+import { newProfile, openPage, phoneScreen, screens } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
 
 declare const openDevices: () => string[];
+declare const unplugDevices: () => void;
 
 /** From then on its pages know which microphones, cameras and screens they have open. */
 async function watchDevices(profile: BrowserContext): Promise<void> {
@@ -23,8 +25,16 @@ async function watchDevices(profile: BrowserContext): Promise<void> {
         return stream;
       };
     }
-    const openTracks = () => tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind);
-    Object.assign(globalThis, { openDevices: openTracks });
+    const open = () => tracks.filter(({ readyState }) => readyState === 'live');
+    Object.assign(globalThis, {
+      openDevices: () => open().map(({ kind }) => kind),
+      unplugDevices() {
+        for (const track of open()) {
+          track.stop();
+          track.dispatchEvent(new Event('ended'));
+        }
+      },
+    });
   });
 }
 
@@ -118,11 +128,13 @@ test('a recording outlives its page, and an upload that failed', async () => {
   expect(await page.getByText('Unsent recording').count()).toBe(0);
 });
 
-test('whoever leaves a chat closes its camera, and finds the recording there until it is discarded', async () => {
+test('a film goes on in a narrower window, ends when its chat is left, and waits there until it is discarded', async () => {
   const { page, button, record } = await openComposer();
   await record('Record video');
   await button('Record').click();
-  await page.getByText(/^0:02/).waitFor();
+  await page.getByText(/^0:01/).waitFor();
+  await page.setViewportSize({ width: 600, height: 800 });
+  await page.getByText(/^0:03/).waitFor();
   await page.evaluate(() => location.assign('#/tasks'));
   await expect.poll(() => devicesOf(page)).toEqual([]);
   await page.goBack();
@@ -148,7 +160,12 @@ test.each(screens)('the recording bar: $name', async ({ screen }) => {
 });
 
 test('a phone films with its own camera, and a mini-app gets what the person speaks for it', async () => {
-  const { page, profile, button, agentWrites } = await openScriptedChat(phoneScreen);
+  let link = new FaultyLink();
+  const { page, profile, button, agentWrites } = await openScriptedChat(phoneScreen, async (screen) => {
+    const made = await newProfile(screen);
+    link = await FaultyLink.into(made);
+    return made;
+  });
   await profile.grantPermissions(['microphone']);
   const choosing = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Add', exact: true }).click();
@@ -159,13 +176,24 @@ test('a phone films with its own camera, and a mini-app gets what the person spe
   await agentWrites(fence('app title="Talk" todo permissions="microphone"', '<p>Hi</p>'));
   await button('Allow').click();
   const frame = await (await page.locator('.mini-app iframe.ready').elementHandle())?.contentFrame();
-  const handed = frame?.evaluate('ot.ready.then(() => ot.record({ maxSeconds: 5 }))');
+  const ask = () => frame?.evaluate('ot.ready.then(() => ot.record({ maxSeconds: 5 })).catch(String)');
+  const cancelled = ask();
   const dialog = page.getByRole('dialog', { name: 'Record for mini-app' });
   await dialog.getByRole('button', { name: 'Start microphone' }).click();
   await dialog.getByRole('button', { name: 'Record', exact: true }).click();
   await dialog.getByText(/^0:01 \/ 0:05/).waitFor();
   expect(await smallTouchTargets(page, '.record-widget')).toEqual([]);
   await dialog.getByRole('button', { name: 'Stop' }).click();
+  const upload = deferred<undefined>();
+  link.refuse = ({ method }) => (method === 'files.uploadChunk' ? upload.promise : undefined);
+  await dialog.getByRole('button', { name: 'Send' }).click();
+  await page.keyboard.press('Escape');
+  expect(await cancelled).toContain('Recording cancelled.');
+  upload.resolve(undefined);
+  await expect.poll(() => link.answered).toContain('files.uploadChunk');
+
+  const handed = ask();
+  await dialog.getByRole('button', { name: 'Resume unsent recording' }).click();
   await dialog.getByRole('button', { name: 'Send' }).click();
   expect(await handed).toMatchObject({ name: expect.stringMatching(/^recording-.*\.wav$/), mime: 'audio/wav' });
 });
@@ -189,6 +217,8 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await button('Start camera').click();
   await page.getByText('Access was not allowed.').waitFor();
   await button('Start camera').click();
+  await button('Record').waitFor();
+  await page.evaluate(() => unplugDevices());
   await button('Record').click();
   await page.getByText(/^0:01 \/ 0:02/).waitFor();
   await button('Send').waitFor();
@@ -205,4 +235,23 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await button('Stop').click();
   await button('Send').click();
   await expect.poll(told).toMatch(/"Show me\."\)\s+Recorded 0:\d\d/);
+});
+
+test("somebody else's answer does not cut off who is speaking", async () => {
+  const { runtime, chatId, page, chat, profile, button, agentWrites } = await openScriptedChat();
+  await profile.grantPermissions(['microphone']);
+  await agentWrites(uiFences({ type: 'record', mode: 'audio' }));
+  await button('Start microphone').click();
+  await button('Record').click();
+  await page.getByText('0:01').waitFor();
+  const [asking] = await runtime.call('messages.list', { conversationId: chatId, limit: 1 });
+  const { id: file } = await runtime.call('files.upload', { name: 'a.wav', mime: 'audio/wav', dataBase64: 'AAAA' });
+  await runtime.call('blocks.answer', { messageId: asking?.id ?? '', blockIndex: 0, answer: { file } });
+  await chat.log.getByText('Recorded').waitFor();
+  await page.getByText('0:03').waitFor();
+  await button('Stop').click();
+  await button('Send').click();
+  await page.getByText(/This was answered already/).waitFor();
+  await button('Retake').click();
+  await page.locator('.ask-receipt').waitFor();
 });

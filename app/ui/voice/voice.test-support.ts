@@ -7,6 +7,7 @@ import { openRecordingInput } from './sound/recording-input.ts';
 import { Resampler } from './sound/resampler.ts';
 import { loadTurnModels } from './turn/turn-models.ts';
 import { UtteranceDetector } from './turn/utterance-detector.ts';
+import { VoiceOverCapture } from './voice-over/voice-over-capture.ts';
 
 const voiceGround = {
   openMicrophone,
@@ -17,6 +18,7 @@ const voiceGround = {
   Resampler,
   loadTurnModels,
   UtteranceDetector,
+  VoiceOverCapture,
 };
 export type VoiceGround = typeof voiceGround;
 

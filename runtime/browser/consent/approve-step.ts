@@ -109,7 +109,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
 
 function summaryOf(
   { action, key }: CommitStep,
-  { reason }: StepVerdict,
+  { kind, reason }: StepVerdict,
   capability: CommitCapability,
   host: string,
   name: string,
@@ -117,5 +117,6 @@ function summaryOf(
 ): string {
   const what = [action.replaceAll('_', ' '), action === 'press' && key, name && `"${firstChars(name, 60)}"`];
   const text = preview && ` – text: "${preview}"`;
-  return `Browser on ${host || 'a page'}: ${what.filter(Boolean).join(' ')} would ${verbs[capability]} (${reason})${text}`;
+  const effect = `${kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
+  return `Browser on ${host || 'a page'}: ${what.filter(Boolean).join(' ')} ${effect} (${reason})${text}`;
 }

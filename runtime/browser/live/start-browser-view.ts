@@ -7,7 +7,10 @@ import { FramePuller } from './frame-puller.ts';
 export type BrowserPull = FramePuller<AgentBrowserState, AgentBrowserFrame>;
 
 export function startBrowserView(services: Services): BrowserLiveView {
-  services.browsers.takeovers.onEnd((end) => void afterTakeover(services, end));
+  services.browsers.takeovers.onEnd((end) => {
+    services.pointers.forgetPeople(end.agentId);
+    void afterTakeover(services, end);
+  });
   return new BrowserLiveView(services);
 }
 

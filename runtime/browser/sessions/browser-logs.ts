@@ -28,6 +28,9 @@ type Redact = (text: string) => string;
 const mostMessages = 200;
 const mostRequests = 300;
 const longestText = 16_384;
+const recentMs = 3000;
+/** What a page shows to its reader once it is there. */
+const answers = ['document', 'xhr', 'fetch'];
 const longestBody = 8000;
 const shownHeaders = [
   'content-type',
@@ -53,6 +56,8 @@ export class BrowserLogs {
   constructor(
     page: Page,
     private readonly now: () => number,
+    /** A person uses the page, and what it logs meanwhile is theirs. */
+    private readonly personHas: () => boolean,
   ) {
     page.on('console', (message) => {
       const { url, lineNumber } = message.location();
@@ -74,6 +79,12 @@ export class BrowserLogs {
       if (entry)
         Object.assign(entry, { failure: capped(request.failure()?.errorText || 'failed'), ms: this.now() - entry.at });
     });
+  }
+
+  /** The page asked for something a moment ago and has no answer yet. */
+  get isWaiting(): boolean {
+    const recently = this.now() - recentMs;
+    return this.#network.some(({ type, at, ms }) => ms === undefined && at >= recently && answers.includes(type));
   }
 
   consoleLines(
@@ -126,11 +137,13 @@ export class BrowserLogs {
   }
 
   #write(entry: ConsoleEntry): void {
+    if (this.personHas()) return;
     this.#console.push(entry);
     if (this.#console.length > mostMessages) this.#console.shift();
   }
 
   #add(request: Request): void {
+    if (this.personHas()) return;
     const entry = {
       id: `r${++this.#requests}`,
       method: request.method(),

@@ -5,6 +5,9 @@ import { TreeKiller } from '../../../machine/processes/tree-killer.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 
 const closeMs = 5000;
+/** The runtime itself has little time to end. */
+const shutdownMs = 3500;
+const graceMs = 1000;
 
 /** The id of the browser's first process, which it says itself: on some systems a script starts it. */
 export async function processOf(context: BrowserContext): Promise<number | undefined> {
@@ -19,15 +22,20 @@ export async function processOf(context: BrowserContext): Promise<number | undef
 }
 
 /** One that does not close in time is ended: its profile could not be opened again before. */
-export async function closeBrowser(context: BrowserContext, pid: number | undefined, log: Log): Promise<void> {
+export async function closeBrowser(
+  context: BrowserContext,
+  { pid, log, reason }: { pid: number | undefined; log: Log; reason: 'closed' | 'shutdown' },
+): Promise<void> {
   let ended = false;
   context.once('close', () => (ended = true));
   try {
-    await answerWithin(closeMs, context.close());
+    await answerWithin(reason === 'shutdown' ? shutdownMs : closeMs, context.close());
   } catch (error) {
     // The id may be another's once the browser is gone.
     if (ended || pid === undefined) throw error;
     log.warn('browser did not close and is ended', { pid });
-    await new TreeKiller(thisSystem, log).kill(pid, false);
+    const killer = new TreeKiller(thisSystem, log);
+    killer.endGraceWithin(graceMs);
+    await killer.kill(pid, false);
   }
 }

@@ -100,7 +100,14 @@ export class BrowserSessions {
     if (known) return known;
     const id = `t${session.nextTab++}`;
     session.tabIds.set(page, id);
-    session.logs.set(page, new BrowserLogs(page, () => this.services.clock.now()));
+    session.logs.set(
+      page,
+      new BrowserLogs(
+        page,
+        () => this.services.clock.now(),
+        () => this.options.personHas(session.agentId),
+      ),
+    );
     void watchWindowOpen(session, page);
     // Nothing can be loaded in it any more.
     page.on('crash', () => void page.close().catch(() => {}));
@@ -192,7 +199,8 @@ export class BrowserSessions {
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
     const { log } = this.services;
-    await closeBrowser(session.context, this.#processes.get(session), log).catch((error: unknown) => {
+    const pid = this.#processes.get(session);
+    await closeBrowser(session.context, { pid, log, reason }).catch((error: unknown) => {
       log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
     });
   }

@@ -29,8 +29,9 @@ export class PageQuestions {
     const page = dialog.page();
     if (page) this.#times.set(page, [...(this.#times.get(page) ?? []), performance.now()].slice(-mostTold));
     const person = this.personAt();
-    if (person === 'window') return;
     const [type, message] = [dialog.type(), firstChars(oneLine(dialog.message()), longestShown)];
+    // They may be leaving the page from the app, where nobody would answer.
+    if (person === 'window' && type !== 'beforeunload') return;
     const isAllowed = type !== 'confirm' || (performance.now() < this.answersUntil && this.#told.delete(message));
     if (person && type !== 'beforeunload') this.#tellPerson(type, message, isAllowed);
     else if (type !== 'beforeunload') this.#note(type, message, isAllowed);

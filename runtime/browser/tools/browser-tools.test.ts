@@ -182,7 +182,13 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   const person = { person: 'human', name: 'Dana' };
   await page.exposeFunction('taken', async () => {
     await browserView.takeover(mara, { on: true, by: person });
-    await page.evaluate('document.title = "4711", document.body.append("4711")');
+    services.pointers.point({
+      surface: `agent:${mara}/t1`,
+      actor: { kind: 'person', id: 'human', name: 'Dana' },
+      x: 4,
+      y: 7,
+    });
+    await page.evaluate('console.log("4711"), document.title = "4711", document.body.append("4711")');
   });
   const steps = ['1', '2'].map((value) => ({ action: 'fill', css: 'input', value }));
   const looks: [tool: string, args: JsonObject][] = [
@@ -219,6 +225,8 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     ]);
   }
   await browserView.takeover(mara, { on: false, by: person });
+  const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
+  for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);
   await expect.poll(() => frames.at(-1)?.held, { timeout: 10_000 }).toBeUndefined();
   expect((await callMethod(services, 'browser.pull', { agentId: mara }, callers.agent(mara))).frame).toBeDefined();
   release();

@@ -49,6 +49,8 @@ export function useAppRecorder(
   }
 
   async function submit({ file }: JsonObject): Promise<boolean> {
+    // The dialog was closed during the upload: the recording stays, for the next time that the app asks.
+    if (asked.current !== shown) return false;
     const stored = await run(
       () => rpc.call('blocks.file', { messageId, blockIndex: index, fileId: asText(file) }),
       'The recording could not be handed over',

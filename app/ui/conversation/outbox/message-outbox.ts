@@ -35,7 +35,7 @@ const shown = new Map<string, OutboxEntry>();
 export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   showLocalLine(entry, rpc.isOpen ? undefined : 'waiting');
   void messageOutbox.put(entry);
-  if (holdsRecordings(entry)) await (await recordings()).giveRecordings(entry);
+  await giveRecordings(entry);
   if (!rpc.isOpen) return false;
   await delivery.run();
   return isStored(entry);
@@ -45,7 +45,10 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
   delivery.start();
-  for (const stored of await messageOutbox.list()) showLocalLine(toOutboxEntry(stored), 'waiting');
+  for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
+    showLocalLine(entry, 'waiting');
+    await giveRecordings(entry);
+  }
   if (rpc.isOpen) await delivery.run();
 }
 
@@ -89,6 +92,11 @@ function keysSavedNotice({ conversationId, id, body }: OutboxEntry): void {
 function holdEntries(): Outcome {
   for (const entry of shown.values()) showLocalLine(entry, 'waiting');
   return 'waiting';
+}
+
+/** The composer, which has shown them until now, does so no more. */
+async function giveRecordings(entry: OutboxEntry): Promise<void> {
+  if (holdsRecordings(entry)) await (await recordings()).giveRecordings(entry);
 }
 
 function holdsRecordings({ attachments }: OutboxEntry): boolean {

@@ -31,6 +31,15 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
   const name = ownName || 'file';
   const conversationId = filedUnder(options);
   if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
+  return uploadWhole(blob, name);
+}
+
+/** For what is only to be heard: a colleague's speech goes up in one piece, and is filed under no chat. */
+export function uploadSpeech(recording: Blob, name: string): Promise<StoredFile> {
+  return session.peek()?.kind === 'person' ? uploadWhole(recording, name) : uploadFile(recording, name);
+}
+
+async function uploadWhole(blob: Blob, name: string): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
   return counted(async () =>
     rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) }),

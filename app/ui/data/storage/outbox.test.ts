@@ -65,3 +65,18 @@ test('a record put during a pass goes in the same pass', async () => {
   await delivery.run();
   expect(sent).toEqual([1, 2]);
 });
+
+test('what found no room in the store is written once there is some', async () => {
+  const records = new Map<string, unknown>();
+  let isFull = true;
+  const outbox = outboxOn({
+    get: async (key) => records.get(key),
+    set: async (key, value) => (isFull ? Promise.reject(new Error('quota')) : records.set(key, value)),
+    remove: async (key) => records.delete(key),
+    values: async () => [...records.values()],
+  });
+  await outbox.put(1);
+  isFull = false;
+  await outbox.writeAgain();
+  expect([...records.values()]).toEqual([1]);
+});

@@ -41,6 +41,11 @@ export class Outbox<Item> {
     });
   }
 
+  /** There may be room now for what the store has refused. */
+  async writeAgain(): Promise<void> {
+    for (const [key, item] of this.#memory) if (!this.#written.has(key)) await this.put(item);
+  }
+
   async get(key: string): Promise<Item | undefined> {
     return this.#memory.get(key) ?? (await this.list()).find((item) => this.kind.key(item) === key);
   }

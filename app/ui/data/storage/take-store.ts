@@ -4,6 +4,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs, weekMs } from '../../../../common/time/durations.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { unstoredTakes } from './unstored-takes.ts';
 
 // Recordings that the person makes and has not sent yet. Their parts are stored while they are made, so that a page
 // that ends in the middle loses the last moment only. Whoever has one under their hands holds its lock: no other
@@ -43,6 +44,11 @@ export class KeptTake {
 
   /** The newest one under this key that nobody holds. */
   static async find(draftKey: string): Promise<KeptTake | undefined> {
+    const unstored = [...unstoredTakes].findLast((take) => take.draftKey === draftKey);
+    if (unstored) {
+      unstoredTakes.delete(unstored);
+      return unstored;
+    }
     await dropOld().catch(() => {});
     const signal = AbortSignal.timeout(longestWaitMs);
     const heads = await kvEntries(headsOf(draftKey)).catch(() => []);
@@ -87,7 +93,8 @@ export class KeptTake {
   /** Lets others have it, once all of it is stored. */
   async leave(): Promise<void> {
     await this.#save();
-    this.#letGo();
+    if (this.#dropped || this.draftKey === undefined || this.#stored === this.#parts.length) this.#letGo();
+    else unstoredTakes.add(this);
   }
 
   async drop(): Promise<void> {
@@ -137,7 +144,7 @@ export class KeptTake {
 /** The way to let it go again; nothing when somebody else holds it for too long. */
 function lockOf(id: string, signal?: AbortSignal): Promise<(() => void) | undefined> {
   // Browsers have no locks on plain http, where nothing can be recorded either.
-  if (!navigator.locks) return Promise.resolve(() => {});
+  if (!globalThis.navigator?.locks) return Promise.resolve(() => {});
   return new Promise((resolve) => {
     const hold = () => new Promise<void>((letGo) => resolve(letGo));
     navigator.locks.request(`take:${id}`, { signal }, hold).catch(() => resolve(undefined));

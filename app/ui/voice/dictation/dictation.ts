@@ -52,7 +52,7 @@ export async function startDictation(
   }
 
   try {
-    const options = { language: spokenLanguage(), chatId, owner: chatId, hear: !dictation.problem, place };
+    const options = { language: spokenLanguage(), chatId, owner: key, hear: !dictation.problem, place };
     await takes.start(soundEnded, options);
     current = dictation;
     dictatingChat.value = key;
@@ -91,6 +91,8 @@ export function endDictation(): void {
 /** Nothing of it stays. */
 export function cancelDictation(): void {
   leaveCurrent();
+  // The browser may still be asking for the microphone, and nobody need answer it.
+  startingDictation.value = undefined;
   takes.cancel();
 }
 

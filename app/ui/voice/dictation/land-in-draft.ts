@@ -3,6 +3,7 @@ import { joinDictation } from '../../data/dictation/insert-dictation.ts';
 import { mapSelection } from '../../data/dictation/map-selection.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
+import { heldRecordings } from '../takes/page-takes.ts';
 import type { WordsPlace } from '../takes/take-journal.ts';
 import type { Transcript } from '../takes/transcript.ts';
 import { flushHeldRecordings, newestForm } from './held-recordings.ts';
@@ -20,6 +21,8 @@ export async function landInDraft(place: WordsPlace, result: DictationResult): P
   // From here on the draft outlives the page, whether or not the runtime has it.
   void flushDraft(place.draft);
   await landed();
+  // On a full disk, only now there is room for the recording beside what the take has stored.
+  if (kept.length > 0) await heldRecordings.writeAgain();
   return kept.length === 0 && !failed;
 }
 

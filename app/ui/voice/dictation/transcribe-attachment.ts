@@ -3,14 +3,13 @@ import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { draftOf, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
-import { takes } from '../takes/page-takes.ts';
 import { speechInto } from '../voice-state.ts';
 import { notePending } from './dictation.ts';
 import { selectionOf } from './dictation-button.tsx';
+import { hearAgain } from './hear-again.ts';
 import { flushHeldRecordings } from './held-recordings.ts';
 import { insertWords } from './land-in-draft.ts';
 import { transcribing } from './transcriptions.ts';
-import { spokenLanguage } from './words-of-take.ts';
 
 /** The person asks for the words of a recording in their composer. */
 export async function retryRecording(chatId: string, recording: Attachment, field: HTMLTextAreaElement | null) {
@@ -25,9 +24,7 @@ export async function retryRecording(chatId: string, recording: Attachment, fiel
 async function transcribeAttachment(chatId: string, recording: Attachment, caret?: TextSelection): Promise<boolean> {
   const place = { draft: chatId, text: draftOf(chatId).text, caret };
   try {
-    const words = await transcribing(chatId, () =>
-      takes.hear(recording.fileId, { language: spokenLanguage(), chatId }),
-    );
+    const words = await transcribing(chatId, () => hearAgain(recording, chatId));
     if (!words) return false;
     if (!words.text.trim()) {
       showToast({ title: 'Nothing heard in the recording' });

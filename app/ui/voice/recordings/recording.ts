@@ -163,15 +163,15 @@ export class Recording {
   readonly takeFile = async (file: File): Promise<void> => {
     this.#dropTake();
     const turn = this.#closeStream();
-    const seconds = await mediaSeconds(file);
-    if (turn !== this.#turn || this.#closed) return;
-    void this.#kept?.leave();
-    this.#kept = KeptTake.begin(
+    const kept = KeptTake.begin(
       isPcWindow ? undefined : this.options.draftKey,
       file.type || 'application/octet-stream',
     );
-    this.#kept.add(file, seconds);
-    await this.#show(this.#kept);
+    kept.add(file, await mediaSeconds(file));
+    if (turn !== this.#turn) return kept.leave();
+    void this.#kept?.leave();
+    this.#kept = kept;
+    await this.#show(kept);
   };
 
   readonly resume = async (): Promise<void> => {
@@ -292,7 +292,7 @@ export class Recording {
     if (current !== stream) return;
     if (state === 'recording') this.stop();
     else if (this.kind === 'screen') this.reset();
-    else this.#fail('No suitable device found.');
+    else this.#prepareAgain();
   }
 
   #prepareAgain(): void {

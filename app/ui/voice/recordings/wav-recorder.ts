@@ -17,6 +17,9 @@ export interface StreamRecorder {
   stop(): void;
 }
 
+/** What a block still holds when the recording ends is lost. */
+const blockMs = 32;
+
 /** Records a microphone's stream as 16-bit PCM of 16 kHz, since not every transcriber reads the browser's formats. */
 export class WavRecorder implements StreamRecorder {
   readonly mimeType = 'audio/wav';
@@ -36,7 +39,7 @@ export class WavRecorder implements StreamRecorder {
     this.state = 'recording';
     this.#deliveredAt = performance.now();
     const onSamples = (samples: Float32Array, rate: number) => this.#take(samples, rate, everyMs);
-    openMicrophone(onSamples, { sampleRate: 16_000, stream: this.stream }).then(
+    openMicrophone(onSamples, { sampleRate: 16_000, blockMs, stream: this.stream }).then(
       (capture) => {
         if (this.state === 'inactive') return capture.close();
         this.#capture = capture;

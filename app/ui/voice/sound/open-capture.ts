@@ -3,6 +3,8 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 
 const scriptBlockFrames = 4096;
 const leastBlockFrames = 128;
+/** A link that hangs must not keep the person waiting: the script processor needs no file. */
+const moduleLimitMs = 2000;
 const startLimitMs = 5000;
 
 export type OnSamples = (samples: Float32Array, sampleRate: number) => void;
@@ -99,11 +101,9 @@ async function keepRunning(context: AudioContext): Promise<void> {
   context.onstatechange = () => {
     if (context.state !== 'running' && context.state !== 'closed') context.resume().catch(() => {});
   };
-  await inTime(context.resume());
-}
-
-async function inTime(work: Promise<unknown>): Promise<void> {
-  if (!(await waitAtMost(startLimitMs, work))) throw new Error('The browser did not start its sound in time.');
+  if (!(await waitAtMost(startLimitMs, context.resume()))) {
+    throw new Error('The browser did not start its sound in time.');
+  }
 }
 
 async function makeTap(onSamples: OnSamples, options: CaptureOptions, sampleRate?: number): Promise<Tap> {
@@ -139,7 +139,9 @@ async function workletTap(
   if (!worklet || !context.audioWorklet) return undefined;
   const wanted = blockMs ? Math.round((context.sampleRate * blockMs) / 1000) : scriptBlockFrames;
   try {
-    await inTime(context.audioWorklet.addModule(worklet.module));
+    if (!(await waitAtMost(moduleLimitMs, context.audioWorklet.addModule(worklet.module)))) {
+      throw new Error('The worklet did not load in time.');
+    }
     const node = new AudioWorkletNode(context, worklet.name, {
       numberOfInputs: 1,
       numberOfOutputs: 1,

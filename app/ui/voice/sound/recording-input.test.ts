@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OnSamples } from './open-capture.ts';
 import { openRecordingInput } from './recording-input.ts';
 
@@ -53,4 +53,20 @@ test.each([
   opened[0]?.unplug();
   await settled();
   expect([opened.length, lost.length, opened[0]?.isOpen]).toEqual([count, lostCount, false]);
+});
+
+test('a microphone that falls silent for good is replaced, but not by a page that was only busy', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { opened, openMicrophone } = devices();
+  const input = await openRecordingInput(() => {}, openMicrophone);
+  for (let check = 0; check < 5; check++) {
+    opened[0]?.say(block, 16_000);
+    await vi.advanceTimersByTimeAsync(4000);
+  }
+  expect(opened).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(opened.map(({ isOpen }) => isOpen)).toEqual([false, true]);
+  input.close();
+  expect(vi.getTimerCount()).toBe(0);
 });

@@ -8,10 +8,14 @@ export interface RecordingInput {
 
 export type OpenMicrophone = (onSamples: OnSamples) => Promise<RecordingInput & { stream?: MediaStream }>;
 
+/** Longer than a page is ever busy. */
+const checkEveryMs = 2000;
+const mostSilentChecks = 3;
+
 /**
- * What a recording hears: the phone's mix where the person wants it, else a microphone. When that ends by itself, as an
- * unplugged one does, the next one takes its place, which may bring sound of another rate. `onLost` hears that there
- * is none.
+ * What a recording hears: the phone's mix where the person wants it, else a microphone. When that ends by itself or
+ * gives no sound any more, as an unplugged one does, the next one takes its place, which may bring sound of another
+ * rate. `onLost` hears that there is none.
  */
 export async function openRecordingInput(
   onSamples: OnSamples,
@@ -20,28 +24,43 @@ export async function openRecordingInput(
 ): Promise<RecordingInput> {
   let input: RecordingInput | undefined;
   let closed = false;
-  let heard = true;
+  let blocks = 0;
+  let watch: ReturnType<typeof setInterval> | undefined;
 
   async function open(): Promise<void> {
-    heard = false;
+    blocks = 0;
     const opened = await openMicrophone((samples, sampleRate) => {
       if (closed) return;
-      heard = true;
+      blocks++;
       onSamples(samples, sampleRate);
     });
     if (closed) return opened.close();
     input = opened;
     const [track] = opened.stream?.getAudioTracks() ?? [];
     track?.addEventListener('ended', () => void replace(opened));
+    watch = watchBlocks(opened);
+  }
+
+  /** Counts checks, not time: after a sleep, or a page that hung, the sound that waits comes before the next one. */
+  function watchBlocks(opened: RecordingInput): ReturnType<typeof setInterval> {
+    let seen = 0;
+    let silentChecks = 0;
+    return setInterval(() => {
+      silentChecks = blocks === seen ? silentChecks + 1 : 0;
+      seen = blocks;
+      if (silentChecks === mostSilentChecks) void replace(opened);
+    }, checkEveryMs);
   }
 
   async function replace(ended?: RecordingInput): Promise<void> {
     if (closed || input !== ended) return;
+    const gaveSound = blocks > 0 || !watch;
+    clearInterval(watch);
     input = undefined;
     ended?.close();
     try {
       // One that gave no sound would only end again.
-      if (ended && !heard) throw new Error('The microphone ended.');
+      if (!gaveSound) throw new Error('The microphone ended.');
       await open();
     } catch (error) {
       if (!closed) onLost?.(error);
@@ -54,6 +73,7 @@ export async function openRecordingInput(
   return {
     close() {
       closed = true;
+      clearInterval(watch);
       input?.close();
     },
   };

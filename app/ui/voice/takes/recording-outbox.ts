@@ -1,5 +1,5 @@
 import { asObject } from '../../../../common/json.ts';
-import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
 import type { HeldRecording } from '../../data/files/held-recording.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
@@ -16,13 +16,15 @@ interface StoredRecording extends HeldRecording {
 
 export type Held = Omit<StoredRecording, 'blob'>;
 
+type UploadHeld = (recording: Blob, name: string, owner?: string) => Promise<Attachment>;
+
 /** Recordings that the runtime does not have yet. They outlive the page. */
 export class RecordingOutbox {
   readonly #outbox: Outbox<StoredRecording>;
   readonly #delivery: OutboxDelivery<StoredRecording>;
   readonly #urls = new Map<string, string>();
   #holds = 0;
-  #send?: { upload(blob: Blob, name: string): Promise<StoredFile>; uploaded(held: Held, file: StoredFile): unknown };
+  #send?: { upload: UploadHeld; uploaded(held: Held, file: Attachment): unknown };
 
   constructor(store?: KeyValueStore | null) {
     this.#outbox = new Outbox<StoredRecording>(
@@ -41,6 +43,11 @@ export class RecordingOutbox {
     const recording = { key, name, size: blob.size, at, owner, blob };
     await this.#outbox.put(recording);
     return facts(recording);
+  }
+
+  /** Call it when the browser's storage may have got room. */
+  writeAgain(): Promise<void> {
+    return this.#outbox.writeAgain();
   }
 
   async get(key: string): Promise<Blob | undefined> {
@@ -80,17 +87,14 @@ export class RecordingOutbox {
   }
 
   /** Uploads what waits, now and whenever the link opens. */
-  async flush(
-    upload: (blob: Blob, name: string) => Promise<StoredFile>,
-    uploaded: (held: Held, file: StoredFile) => unknown,
-  ): Promise<void> {
+  async flush(upload: UploadHeld, uploaded: (held: Held, file: Attachment) => unknown): Promise<void> {
     if (!this.#send) this.#delivery.start();
     this.#send = { upload, uploaded };
     await this.#delivery.run();
   }
 
   async #deliver(recording: StoredRecording): Promise<Outcome> {
-    const file = await this.#send?.upload(recording.blob, recording.name).catch(() => undefined);
+    const file = await this.#send?.upload(recording.blob, recording.name, recording.owner).catch(() => undefined);
     if (!file) return 'waiting';
     const now = await this.#outbox.get(recording.key);
     // Dropped, or sent with a line, while it was on its way.

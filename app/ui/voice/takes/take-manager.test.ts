@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
+import { attachmentOf } from '../../../../common/records/message.ts';
 import type { OnSamples } from '../sound/open-capture.ts';
 import { RecordingOutbox } from './recording-outbox.ts';
 import { TakeManager } from './take-manager.ts';
@@ -23,6 +24,8 @@ function speaker() {
     return { id: `file ${recording.size}`, name, mime: recording.type, size: recording.size, createdAt: 0 };
   }
 
+  const attach = async (recording: Blob, name: string) => attachmentOf(await upload(recording, name));
+
   async function transcribe(params: Sent<'voice.transcribe'>): Promise<Hearing> {
     if (link.down) throw new Error('lost');
     asked.push(params);
@@ -39,6 +42,7 @@ function speaker() {
       return { close: () => void (microphone.open = false) };
     },
     upload,
+    attach,
     transcribe,
     now: () => 0,
     lost: (error) => error instanceof Error && error.message === 'lost',
@@ -54,7 +58,7 @@ function speaker() {
   return {
     takes,
     outbox,
-    upload,
+    attach,
     link,
     asked,
     answers,
@@ -100,7 +104,7 @@ test('silence is no failure, and costs no call', async () => {
 test('what the connection kept from being heard is heard once it is back, or waits on this device', async () => {
   vi.stubGlobal('addEventListener', () => {});
   onTestFinished(() => void vi.unstubAllGlobals());
-  const { takes, outbox, upload, link, asked, answers, say, pause } = speaker();
+  const { takes, outbox, attach, link, asked, answers, say, pause } = speaker();
   answers.push(new Error('lost'));
   await takes.start();
   await say(26);
@@ -125,7 +129,7 @@ test('what the connection kept from being heard is heard once it is back, or wai
 
   const uploaded: unknown[] = [];
   link.down = false;
-  await outbox.flush(upload, ({ name, owner }) => uploaded.push([name, owner]));
+  await outbox.flush(attach, ({ name, owner }) => uploaded.push([name, owner]));
   expect(uploaded).toEqual([
     [expect.stringMatching(/^Dictation \d{4}-\d\d-\d\d \d\d-\d\d\.wav$/), '1.1.1'],
     [expect.stringMatching(/ \(2\)\.wav$/), '1.1.1'],

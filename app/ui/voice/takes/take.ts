@@ -2,7 +2,6 @@ import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
-import { attachmentOf } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { audioLimits } from '../../../../common/sound/pcm.ts';
@@ -33,7 +32,7 @@ export interface TakeOptions {
   chatId?: string;
   /** False: record only. */
   hear?: boolean;
-  /** The chat that a held recording belongs to. */
+  /** What the recording is said into: a chat, or the key of another place. */
   owner?: string;
   /** Where the next visit puts the words, should the page not live to do so. */
   place?: WordsPlace;
@@ -46,6 +45,8 @@ export interface TakeDeps {
   /** The error says only that the connection broke: nobody knows whether the runtime did its part. */
   lost?(error: unknown): boolean;
   offline?(): boolean;
+  /** Uploads a recording that stays. */
+  attach?(recording: Blob, name: string, owner?: string): Promise<Attachment>;
   /** Keeps a recording on this device until it can be uploaded. */
   hold?(recording: Blob, name: string, owner?: string): Promise<HeldRecording>;
   /** Speech recognition on the phone itself. */
@@ -186,7 +187,8 @@ export class Take {
     this.#pieces.push(piece);
     // A long take must not fill the memory: what is written is read again when it is needed.
     void this.journal?.write(this.cutter?.rest() ?? [], record).then((written) => written && delete piece.blob);
-    if (!piece.voiceless && !this.deps.direct?.ready() && !this.deps.offline?.()) this.#upload(piece).catch(() => {});
+    const isHeardThere = this.options.hear !== false && !piece.voiceless && !this.deps.direct?.ready();
+    if (isHeardThere && !this.deps.offline?.()) this.#upload(piece).catch(() => {});
   }
 
   /** What the connection has kept from being heard is tried again with every later piece, and at the end. */
@@ -277,18 +279,19 @@ export class Take {
   }
 
   async #joined(pieces: readonly TakePiece[]): Promise<TakePiece[]> {
-    return joinRecordings(
-      await Promise.all(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) }))),
-    );
+    const read = await Promise.allSettled(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) })));
+    return joinRecordings(read.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : [])));
   }
 
   /** The runtime forgets a recording that it has heard, so one whose answer was lost stays on this device too. */
   async #attachment(piece: TakePiece): Promise<Attachment | undefined> {
-    const { hold, offline } = this.deps;
+    const { attach, hold, offline } = this.deps;
+    const recording = await this.#blob(piece);
     const answered = !piece.error || piece.refused;
-    const stored = answered && !offline?.() ? await this.#upload(piece).catch(() => undefined) : undefined;
-    if (stored) return attachmentOf(stored);
-    const held = await hold?.(await this.#blob(piece), piece.name, this.options.owner);
+    const attached = answered && !offline?.() && attach?.(recording, piece.name, this.options.owner);
+    const stored = attached ? await attached.catch(() => undefined) : undefined;
+    if (stored) return stored;
+    const held = await hold?.(recording, piece.name, this.options.owner);
     return held && heldAttachment(held);
   }
 }

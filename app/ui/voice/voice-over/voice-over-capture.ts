@@ -21,18 +21,23 @@ export class VoiceOverCapture implements StreamRecorder {
   onstop: (() => void) | null = null;
   /** What is left of the countdown. */
   readonly count = signal<number | undefined>(undefined);
+  /** Nothing is recorded while the link is too slow for the video. */
+  readonly waiting = signal(false);
   /** What was not handed over yet. */
   #sound: BlobPart[] = [];
   #bytes = 0;
+  #handedOver = 0;
   #sampleRate = 0;
   /** So much is handed over at a time; nothing before the video plays. */
   #portionMs = Infinity;
-  #handedOver = false;
+  /** The video's second at which it waits for its start, or for a slow link. */
+  #stoodAt?: number = 0;
   #release: () => void = () => {};
 
   constructor(
     private readonly stream: MediaStream,
     private readonly video: HTMLVideoElement,
+    private readonly maxSeconds = Infinity,
   ) {}
 
   start(everyMs: number): void {
@@ -47,9 +52,11 @@ export class VoiceOverCapture implements StreamRecorder {
     if (this.state === 'inactive') return;
     this.state = 'inactive';
     this.count.value = undefined;
+    this.waiting.value = false;
     this.#release();
     this.video.pause();
-    if (this.#handedOver || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
+    rewind(this.video);
+    if (this.#handedOver > 0 || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
     this.onstop?.();
   }
 
@@ -70,10 +77,19 @@ export class VoiceOverCapture implements StreamRecorder {
     await video.play();
     if (this.#isOver()) return video.pause();
     this.count.value = undefined;
-    this.#dropAllBut(video.currentTime);
+    this.#playOn();
     this.#portionMs = everyMs;
-    const unlisten = listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs));
-    this.#release = together(close, unlisten);
+    const standStill = () => (this.#stoodAt ??= video.currentTime);
+    this.#release = together(
+      close,
+      listen(video, 'waiting', () => {
+        standStill();
+        this.waiting.value = true;
+      }),
+      listen(video, 'pause', standStill),
+      listen(video, 'playing', () => this.#playOn()),
+      listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs)),
+    );
     this.onstart?.();
   }
 
@@ -86,26 +102,40 @@ export class VoiceOverCapture implements StreamRecorder {
     this.#sampleRate = sampleRate;
     this.#sound.push(pcm);
     this.#bytes += pcm.length;
+    if (this.#stoodAt !== undefined && !this.video.ended) return;
     if (this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#handedOver + this.#bytes >= this.#bytesOf(this.maxSeconds)) this.stop();
   }
 
   get #seconds(): number {
     return this.#bytes / bytesPerSample / (this.#sampleRate || Infinity);
   }
 
-  /** By the time that the page hears of it, the video has been playing for a moment. */
-  #dropAllBut(seconds: number): void {
-    const kept = Math.round(seconds * this.#sampleRate) * bytesPerSample;
-    const sound = new Blob(this.#sound).slice(Math.max(0, this.#bytes - kept));
-    this.#sound = [sound];
-    this.#bytes = sound.size;
+  /**
+   * Drops the sound of the time in which the video stood still, so that the take stays in step with it. By the time that
+   * the page hears of it, the video has been playing for a moment.
+   */
+  #playOn(): void {
+    this.waiting.value = false;
+    if (this.#stoodAt === undefined) return;
+    const before = Math.max(0, this.#bytesOf(this.#stoodAt) - this.#handedOver);
+    const since = this.#bytesOf(this.video.currentTime - this.#stoodAt);
+    const sound = new Blob(this.#sound);
+    const kept = new Blob([sound.slice(0, before), sound.slice(Math.max(before, sound.size - since))]);
+    this.#sound = [kept];
+    this.#bytes = kept.size;
+    this.#stoodAt = undefined;
+  }
+
+  #bytesOf(seconds: number): number {
+    return Math.round(seconds * this.#sampleRate) * bytesPerSample;
   }
 
   #deliver(): void {
     const data = new Blob(this.#sound, { type: `${pcmType};rate=${this.#sampleRate}` });
+    this.#handedOver += this.#bytes;
     this.#sound = [];
     this.#bytes = 0;
-    this.#handedOver = true;
     this.ondataavailable?.({ data });
   }
 }

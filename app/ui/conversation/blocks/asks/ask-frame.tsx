@@ -10,6 +10,7 @@ import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
 import { session } from '../../../foundation/link/session.ts';
+import { unsentRecordings } from '../../../voice/voice-state.ts';
 import type { AnswerTarget } from './answers.ts';
 import {
   answerKey,
@@ -44,7 +45,9 @@ interface AskFrameProps {
 
 /** Holds the widget of an ask, sends its answer, and then shows the receipt. */
 export function AskFrame({ block, target, streaming = false, authorId, onAnswered }: AskFrameProps) {
-  const summary = useAnsweredSummary(target, !streaming);
+  const answered = useAnsweredSummary(target, !streaming);
+  // Somebody else's answer must not cut off the person who is speaking.
+  const summary = unsentRecordings.value.has(answerKey(target)) ? undefined : answered;
   const finalTarget = useFinalTarget(target, streaming);
   const [busy, run] = useBusyAction();
   const [whyShown, setWhyShown] = useState(false);

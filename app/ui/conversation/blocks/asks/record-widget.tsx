@@ -49,12 +49,6 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
     if (file) await recorder.takeFile(file);
   }
 
-  async function retake(): Promise<void> {
-    if (isLive) return recorder.retake();
-    recorder.reset();
-    await chooseFile();
-  }
-
   return (
     <div class="record-widget">
       {state === 'idle' && instructions && <MarkdownView text={instructions} />}
@@ -135,7 +129,7 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
             >
               Send
             </Button>
-            <Button large disabled={isSending} onClick={retake}>
+            <Button large disabled={isSending} onClick={isLive ? recorder.retake : chooseFile}>
               Retake
             </Button>
           </>

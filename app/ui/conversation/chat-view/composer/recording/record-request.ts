@@ -1,6 +1,7 @@
 import { useEffect } from 'preact/hooks';
 import { SignalMap } from '../../../../data/signal-map.ts';
 import type { KeptTake } from '../../../../data/storage/take-store.ts';
+import { unstoredTakes } from '../../../../data/storage/unstored-takes.ts';
 import { kvEntries } from '../../../../foundation/storage/idb-kv.ts';
 import { composerBusy, composerKey } from '../../../../voice/voice-state.ts';
 
@@ -33,7 +34,8 @@ export function useUnsentRecording(chatId: string): void {
 
 async function reopenBar(chatId: string, isFree: () => boolean): Promise<void> {
   const draftKey = composerKey(chatId);
-  if ((await kvEntries(`take:${draftKey}:`)).length === 0 || !isFree()) return;
+  const stored = await kvEntries(`take:${draftKey}:`).catch(() => []);
+  if (stored.length + unstoredTakes.size === 0 || !isFree()) return;
   const { KeptTake } = await import('../../../../data/storage/take-store.ts');
   const kept = await KeptTake.find(draftKey);
   if (!kept) return;
