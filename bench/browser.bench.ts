@@ -8,11 +8,12 @@ import { findChromium } from '../scripts/find-chromium.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { connectScriptedModel, modelOfWire } from '../tests/support/scripted-company.ts';
 import { stepByStep } from '../tests/support/step-by-step.ts';
-import { medianTime, report } from './measure.ts';
+import { medianTime, percentile, report, timeOf } from './measure.ts';
 import { memoryOf, processFamily } from './process-family.ts';
 import { withFolder } from './with-runtime.ts';
 
-const clicks = 25;
+const clicks = 30;
+const rounds = 5;
 const browsers = 5;
 
 const rows = Array.from({ length: 60 }, (_, n) => `<li><a href="#${n}">Order ${n}</a> <button>Open</button></li>`);
@@ -81,12 +82,17 @@ async function measureOurs(data: string, url: string) {
     await started;
     const opened = await use('browser.open', { url });
     const ref = /button "Next" \[ref=(\w+)\]/.exec(opened)?.[1];
-    const click = () => medianTime(clicks, () => use('browser.act', { action: 'click', ref, motion: 'instant' }));
-    const unwatched = await click();
-
+    const click = () => timeOf(() => use('browser.act', { action: 'click', ref, motion: 'instant' }));
     const agentId = chat?.members.find(({ kind }) => kind === 'agent')?.memberId ?? '';
-    await client.call('browser.subscribe', { agentId });
-    const watched = await click();
+    const times = { unwatched: [] as number[], watched: [] as number[] };
+    // In turns, since a busy machine is not busy evenly.
+    for (let round = 0; round < rounds; round++) {
+      for (let n = 0; n < clicks / rounds; n++) times.unwatched.push(await click());
+      const viewer = await runtime.connect();
+      await viewer.call('browser.subscribe', { agentId });
+      for (let n = 0; n < clicks / rounds; n++) times.watched.push(await click());
+      viewer.close();
+    }
     client.close();
 
     for (let n = 1; n < browsers; n++) {
@@ -94,7 +100,11 @@ async function measureOurs(data: string, url: string) {
       await runtime.call('browser.takeover', { agentId: id, on: true, url });
     }
     const family = processFamily(runtime.child.pid ?? 0);
-    return { click: unwatched, watched, memory: memoryOf(family.slice(1)) };
+    return {
+      click: percentile(times.unwatched, 50),
+      watched: percentile(times.watched, 50),
+      memory: memoryOf(family.slice(1)),
+    };
   } finally {
     await runtime.stop('SIGTERM');
     await model.close();

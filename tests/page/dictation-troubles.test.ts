@@ -77,3 +77,36 @@ test('in the phone’s app, a dictation hears its mix, and the microphone once t
   await expect.poll(() => page.getByRole('textbox', { name: /^Message / }).inputValue()).toBe('Heard on the phone.');
   expect(await page.evaluate('stillOpen()')).toEqual([]);
 });
+
+/** A disk with room for so many bytes of recordings. A write beyond that fails, as the browser lets it. */
+const fullDisk = (room: number) => `{
+  const sizes = new Map();
+  const { put, delete: remove } = IDBObjectStore.prototype;
+  IDBObjectStore.prototype.put = function (value, key) {
+    sizes.set(key, (value?.blob?.size ?? 0) + (value?.rest?.length ?? 0));
+    if ([...sizes.values()].reduce((sum, size) => sum + size, 0) <= ${room}) return put.call(this, value, key);
+    sizes.delete(key);
+    throw new DOMException('No room', 'QuotaExceededError');
+  };
+  IDBObjectStore.prototype.delete = function (range) {
+    for (const key of sizes.keys()) if (range === key || range.includes?.(key)) sizes.delete(key);
+    return remove.call(this, range);
+  };
+}`;
+
+test('on a disk that holds a recording only once, it outlives the page all the same', async () => {
+  const { runtime, chatId, page, button, link, speak, text, hears } = await speaking();
+  await page.evaluate(fullDisk(400_000));
+  await link.cut();
+  // 7 seconds have 224 kB.
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await page.reload();
+  await button('Transcribe again').waitFor();
+  link.mend();
+  hears('All of it.');
+  await expect.poll(async () => (await runtime.call('ui.state')).draftFiles?.[chatId]).toHaveLength(1);
+  await button('Transcribe again').click();
+  await expect.poll(text).toBe('All of it.');
+});

@@ -120,7 +120,10 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
   await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
   const hearing = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt');
   await expect.poll(hearing).toMatchObject({ state: 'ready' });
-  provider.answer(transcriptions, { json: { text: 'the roof leaks' } });
+  let answer = () => {};
+  const wait = new Promise<void>((resolve) => (answer = resolve));
+  const texts = [{ json: { text: 'the roof leaks' }, wait }, { json: { text: 'and the door creaks' } }];
+  provider.answer(transcriptions, ...texts);
   await profile.grantPermissions(['microphone']);
   await button(page, 'Feedback').hover();
   await page.mouse.down();
@@ -134,7 +137,28 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
   // A single beep of the played microphone is too short to be speech.
   await page.waitForTimeout(2000);
   await page.mouse.up();
-  await expect.poll(() => field(page).inputValue()).toBe('The roof leaks');
+  await field(page).waitFor();
+  // Held again while that is still being heard, it listens as soon as it can.
+  await button(page, 'Feedback').last().hover();
+  await page.mouse.down();
+  await page.getByRole('status', { name: 'Starting dictation' }).waitFor();
+  answer();
+  await page.getByRole('status', { name: 'Listening' }).waitFor();
+  await page.waitForTimeout(2000);
+  await page.mouse.up();
+  await expect.poll(() => field(page).inputValue()).toBe('The roof leaks and the door creaks');
+
+  // Words that nobody has read stay here.
+  provider.answer(transcriptions, { json: { text: 'and my password is hunter2' } });
+  await button(dock(page), 'Dictate').click();
+  await button(dock(page), 'Stop dictation').waitFor();
+  await page.waitForTimeout(2000);
+  await button(dock(page), 'Send').click();
+  await page.getByText('Read what was heard, then send it.').waitFor();
+  expect([await field(page).inputValue(), letters()]).toEqual([
+    'The roof leaks and the door creaks and my password is hunter2',
+    [],
+  ]);
 
   // A closed form does not listen.
   const heard = page.evaluateHandle(async () => {

@@ -128,11 +128,13 @@ test('a recording outlives its page, and an upload that failed', async () => {
   expect(await page.getByText('Unsent recording').count()).toBe(0);
 });
 
-test('whoever leaves a chat closes its camera, and finds the recording there until it is discarded', async () => {
+test('a film goes on in a narrower window, ends when its chat is left, and waits there until it is discarded', async () => {
   const { page, button, record } = await openComposer();
   await record('Record video');
   await button('Record').click();
-  await page.getByText(/^0:02/).waitFor();
+  await page.getByText(/^0:01/).waitFor();
+  await page.setViewportSize({ width: 600, height: 800 });
+  await page.getByText(/^0:03/).waitFor();
   await page.evaluate(() => location.assign('#/tasks'));
   await expect.poll(() => devicesOf(page)).toEqual([]);
   await page.goBack();

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { Snapshots } from '../../app/ui/voice/snapshots/snapshots.test-support.ts';
 import { launchRuntime } from '../support/runtime.ts';
@@ -12,6 +13,12 @@ async function openCallPage() {
   const page = await openPage(runtime, { route: '/chats' });
   await runBeside(page, 'voice/snapshots/snapshots.test-support.ts');
   return { runtime, page };
+}
+
+/** Resolves once its first picture is there. */
+async function showCamera(page: Page) {
+  await page.evaluate(() => snapshots.toggleShare('c', 'camera'));
+  await expect.poll(() => page.evaluate(() => snapshots.lookFrames('c', 1))).toHaveLength(1);
 }
 
 /** The screen is this canvas, which a test paints. */
@@ -32,7 +39,7 @@ test('a line takes a picture along when it shows something new, and a marked par
   const shown = (chat = 'c') => page.evaluate((id) => snapshots.shownFrames(id), chat);
   const cut = (...corners: Parameters<Snapshots['cut']>) =>
     page.evaluate((points) => void snapshots.cut(...points), corners);
-  await page.evaluate(() => snapshots.toggleShare('c', 'camera'));
+  await showCamera(page);
   expect(await shown('another')).toEqual([]);
   const [camera] = await shown();
   expect(camera).toMatchObject({ name: 'Camera.jpg', mime: 'image/jpeg', width: 1280, height: 720 });
@@ -40,7 +47,7 @@ test('a line takes a picture along when it shows something new, and a marked par
 
   await page.evaluate(standInScreen);
   await page.evaluate(() => snapshots.toggleShare('c', 'screen'));
-  expect(await shown()).toMatchObject([{ name: 'Screen.jpg', width: 1280, height: 960 }]);
+  await expect.poll(() => shown()).toMatchObject([{ name: 'Screen.jpg', width: 1280, height: 960 }]);
   await cut({ x: 0.5, y: 0.5 }, { x: 0.52, y: 1 });
   expect(await shown()).toEqual([]);
   await cut({ x: 1.5, y: 0.5 }, { x: 0.5, y: 0.4 });
@@ -52,7 +59,7 @@ test('a line takes a picture along when it shows something new, and a marked par
 
 test('an agent sees a few pictures, until the person stops showing them', async () => {
   const { page } = await openCallPage();
-  await page.evaluate(() => snapshots.toggleShare('c', 'camera'));
+  await showCamera(page);
   const [first, second] = await page.evaluate(() => snapshots.lookFrames('c', 2));
   expect(second).toMatchObject({ mime: 'image/jpeg', width: 1280, height: 720 });
   expect(second!.at - first!.at).toBeGreaterThan(900);

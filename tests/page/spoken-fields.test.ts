@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { openPage } from './browser.ts';
-import { launchSetUpRuntime } from './chat-page.ts';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { button } from './models-page.ts';
 
@@ -26,19 +27,25 @@ async function openTaskField() {
   await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
   const hearing = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt');
   await expect.poll(hearing).toMatchObject({ state: 'ready' });
-  const page = await openPage(runtime, { route: '/tasks', profile: await speakingProfile() });
+  const { chatId, agentId } = await firstChat(runtime);
+  await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  const profile = await speakingProfile();
+  const link = await FaultyLink.into(profile);
+  const page = await openPage(runtime, { route: '/tasks', profile });
   const field = page.getByRole('textbox', { name: 'New task' });
   return {
     runtime,
     provider,
+    chatId,
+    link,
     page,
     field,
     hears: (text: string) => provider.answer(transcriptions, { json: { text } }),
-    async speak() {
-      say(voice(4));
+    async speak(seconds = 4) {
+      say(voice(seconds));
       await button(page, 'Dictate').click();
       await button(page, 'Stop dictation').waitFor();
-      await page.waitForTimeout(4000);
+      await page.waitForTimeout(seconds * 1000);
     },
   };
 }
@@ -73,4 +80,56 @@ test('what was said into a field outlives a reload and a refused transcription',
   await expect.poll(() => field.inputValue()).toBe('Today: Feed the cat. Call the roofer.');
   expect(provider.posts).toHaveLength(3);
   await expect.poll(() => page.evaluate(keptSpeech)).toEqual([]);
+});
+
+test('what was said into a field without a connection is offered to it once there is one, also after a reload', async () => {
+  const { page, link, field, hears, speak } = await openTaskField();
+  async function speakOffline() {
+    await button(page, 'Dictate').waitFor();
+    const speaking = speak(8);
+    await button(page, 'Stop dictation').waitFor();
+    await link.cut();
+    await speaking;
+    await button(page, 'Stop dictation').click();
+    await page.getByText(/^Dictation not transcribed · .*The recording waits in this page\.$/).waitFor();
+  }
+  await speakOffline();
+  link.mend();
+  hears('Buy oats.');
+  await button(page, 'Transcribe again').click();
+  await expect.poll(() => field.inputValue()).toBe('Buy oats.');
+
+  await speakOffline();
+  await page.reload();
+  link.mend();
+  hears('Call the roofer.');
+  await button(page, 'Transcribe again').click();
+  await expect.poll(() => field.inputValue()).toBe('Buy oats. Call the roofer.');
+  await expect.poll(() => page.evaluate(keptSpeech)).toEqual([]);
+});
+
+test('who speaks into one place and then into another has the words of each where they were said', async () => {
+  const { runtime, chatId, page, field, hears } = await openTaskField();
+  await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
+  await runtime.call('pane.open', { entry: { id: 'tasks', panel: 'tasks' } });
+  await button(page, 'Browser').click();
+  await field.waitFor();
+  const chat = new ChatPage(page);
+  const speakButton = (place: string) => button(page.locator(place), 'Dictate');
+  say(voice(2));
+  await speakButton('.task-input').click();
+  await button(page, 'Stop dictation').waitFor();
+  await page.waitForTimeout(2000);
+  hears('Into the task.');
+  await speakButton('.composer').click();
+  await expect.poll(() => field.inputValue()).toBe('Into the task.');
+  await button(page, 'Stop dictation').waitFor();
+  await page.waitForTimeout(2000);
+  hears('Into the chat.');
+  await speakButton('.task-input').click();
+  await expect.poll(() => chat.field.inputValue()).toBe('Into the chat.');
+  await page.waitForTimeout(2000);
+  hears('Again the task.');
+  await button(page, 'Stop dictation').click();
+  await expect.poll(() => field.inputValue()).toBe('Into the task. Again the task.');
 });

@@ -17,6 +17,7 @@ import { AppRoot } from '../frame/app-root.tsx';
 import { watchRepairState } from '../frame/repair/repair-state.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
 import { takeUpSpeech } from '../voice/left-speech.ts';
+import { recordingActive } from '../voice/voice-state.ts';
 import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { refuseStrayFiles } from './refuse-stray-files.ts';
@@ -32,7 +33,7 @@ export function bootUi(): void {
     if (taskId) navigate({ view: 'tasks', task: taskId });
     else if (conversationId) goTo.chat(conversationId);
   });
-  watchCompactLayout();
+  watchCompactLayout(recordingActive);
   watchPageVisible();
   restoreTextSizes();
   refuseStrayFiles();

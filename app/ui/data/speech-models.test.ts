@@ -1,14 +1,16 @@
-import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { SpeechPull } from '../../../common/records/hearing.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { noticeList } from '../controls/notices/notices.ts';
+import { toastList } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { linkLost } from '../foundation/link/rpc-error.ts';
 import { startSpeechDownloadNotice } from '../frame/notices/speech-download-notice.ts';
 import { accountList, modelList } from './models.ts';
 import { settingsValue } from './settings.ts';
-import { forgetPulls, sttDownloadProblem, voiceDownloadText } from './speech-models.ts';
+import { forgetPulls, isPulling, pullLocalModel, sttDownloadProblem, voiceDownloadText } from './speech-models.ts';
 
 const [hearing, voice] = ['canary-180m-flash-int8', 'supertonic-3-int8'];
 
@@ -56,6 +58,17 @@ test.each([
   tell({ id: voice, ...pull });
   if (left) expect(voiceDownloadText()).toContain(`(${left})`);
   else expect(voiceDownloadText()).toBeUndefined();
+});
+
+test('a download runs on in the runtime when the link to it breaks', async () => {
+  rpc.status.value = 'open';
+  vi.spyOn(rpc, 'call').mockRejectedValue(linkLost());
+  onTestFinished(() => {
+    rpc.status.value = 'closed';
+    vi.restoreAllMocks();
+  });
+  await pullLocalModel(hearing);
+  expect([isPulling(hearing), toastList.value]).toEqual([true, []]);
 });
 
 test('the notice tells of downloads that nobody asked for, until a failure is read', () => {

@@ -10,6 +10,7 @@ import type { LocalSpeechModels, SpeechPull } from '../../../common/records/hear
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { runOrNotify, toastError } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { lostText } from '../foundation/link/rpc-error.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { accountList, modelList } from './models.ts';
 import { settingsValue, updateSettings } from './settings.ts';
@@ -67,11 +68,14 @@ export async function pullLocalModel(id: string): Promise<void> {
   watchSpeechPulls();
   if (isPulling(id)) return;
   const bytes = { id, done: 0, total: 0 };
+  const isAsked = rpc.isOpen;
   notePull({ ...bytes, state: 'downloading' });
   try {
     await rpc.call('voice.pullLocal', { id });
     if (isPulling(id)) notePull({ ...bytes, state: 'done' });
   } catch (error) {
+    // The runtime downloads on without this page, and tells of it once the link is back.
+    if (isAsked && errorText(error) === lostText) return;
     notePull({ ...bytes, state: 'failed', error: errorText(error) });
     toastError(error, 'Download failed');
   }

@@ -1,5 +1,5 @@
 // How much room the page has, and by what it is touched.
-import { signal } from '@preact/signals';
+import { type ReadonlySignal, signal } from '@preact/signals';
 import { phoneHostPort } from './hosts.ts';
 import { clientKind, limitedApp } from './platform.ts';
 
@@ -10,17 +10,19 @@ export const coarsePointer = signal(false);
 export const noRoomForThree = signal(false);
 export const pageVisible = signal(true);
 
-export function watchCompactLayout(): void {
+/** While `recording`, the layout stays: another one builds the view anew, and would cut off who is speaking in it. */
+export function watchCompactLayout(recording: ReadonlySignal<boolean> = signal(false)): void {
   const narrow = matchMedia('(max-width: 719px)');
   const coarse = matchMedia('(pointer: coarse)');
   const cramped = matchMedia('(max-width: 939px)');
   const update = () => {
     coarsePointer.value = coarse.matches;
     noRoomForThree.value = cramped.matches;
+    if (recording.peek()) return;
     compactLayout.value = narrow.matches || (clientKind === 'pwa' && coarse.matches);
     document.documentElement.classList.toggle('compact', compactLayout.value);
   };
-  update();
+  recording.subscribe(update);
   for (const query of [narrow, coarse, cramped]) query.addEventListener('change', update);
 }
 

@@ -25,6 +25,7 @@ export function watchKeys({ isMac, development, shell }: { isMac: boolean; devel
   }
 
   for (const type of ['keydown', 'keyup'] as const) addEventListener(type, look, true);
+  addEventListener('blur', () => tell(feedbackKey.release()));
   // From a browser tab in the window.
   shell.onMessage((channel, [phase]) => channel === 'feedback:key' && tell(phase));
   return (listener: (phase: Phase) => void): (() => void) => {

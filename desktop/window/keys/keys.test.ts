@@ -51,4 +51,6 @@ test('the feedback key is pressed once, however long it is held, and released wh
     press('Ctrl+Shift+а', { code: 'KeyF' }),
   ];
   expect(steps.map((step) => key.step(step))).toEqual(['down', 'swallow', 'up', undefined, undefined, 'down']);
+  // The window lost the focus.
+  expect([key.release(), key.step(press('f', { type: 'keyup' }))]).toEqual(['up', undefined]);
 });

@@ -1,5 +1,6 @@
 import { computed, type Signal, signal } from '@preact/signals';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { desktopBridge } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -178,7 +179,11 @@ function takeSave(save: DraftSave): void {
 
 function putDraft(entry: HeldDraft, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
   const old = entry.draft.peek();
-  const attachments = [...saved.attachments, ...old.attachments.filter((file) => !isStored(file))];
+  // Another tab may have uploaded a recording that this one still shows as its own.
+  const isSaved = ({ name, size }: Attachment) =>
+    saved.attachments.some((file) => file.name === name && file.size === size);
+  const here = old.attachments.filter((file) => !isStored(file) && !isSaved(file));
+  const attachments = [...saved.attachments, ...here];
   if (entry.stash) entry.stash.text = saved.text;
   else entry.draft.value = { ...old, ...saved, attachments, marks: undefined, speech: undefined };
 }

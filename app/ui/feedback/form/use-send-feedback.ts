@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
+import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import {
   emptyFeedbackDraft,
   type FeedbackDraft,
@@ -28,17 +29,18 @@ export function useSendFeedback() {
 
   async function send(): Promise<void> {
     if (sendingDraft.peek()) return;
+    const { text: read } = feedbackDraft.peek();
     if (!(await finishTalk())) return;
     const draft = feedbackDraft.peek();
     if (sendingDraft.peek() || !hasFeedback(draft)) return;
-    setMessage('');
+    const problem = textProblem(draft.text, read);
+    setMessage(problem);
+    if (problem) return;
     sendingDraft.value = draft;
     try {
       const report = await buildPageReport(draft);
       await feedbackOutbox.put(report);
-      const { diagnostics } = feedbackDraft.peek();
-      const crashedMeanwhile = diagnostics !== draft.diagnostics;
-      feedbackDraft.value = crashedMeanwhile ? { ...emptyFeedbackDraft, diagnostics } : emptyFeedbackDraft;
+      feedbackDraft.value = addedSince(draft);
       await feedbackOutbox.saveDraft(feedbackDraft.peek());
       const outcome = await deliverSoon(report);
       sendingDraft.value = null;
@@ -63,6 +65,21 @@ export function useSendFeedback() {
   }
 
   return { message, setMessage, waiting, send };
+}
+
+/** Why it cannot go yet. What was heard may hold more than the person meant to say, so they read it first. */
+function textProblem(text: string, read: string): string {
+  if (text !== read) return 'Read what was heard, then send it.';
+  const most = reportLimits.textChars;
+  return text.trim().length > most ? `A report holds at most ${most.toLocaleString('en')} characters.` : '';
+}
+
+/** Words that came while the draft was being sent, or a crash. */
+function addedSince(draft: FeedbackDraft): FeedbackDraft {
+  const { text, diagnostics } = feedbackDraft.peek();
+  const words = text.slice(draft.text.length).trimStart();
+  const crash = diagnostics === draft.diagnostics ? undefined : diagnostics;
+  return { ...emptyFeedbackDraft, text: words, dictated: words !== '', diagnostics: crash };
 }
 
 /** The control that had the focus before the form may be gone. */

@@ -25,24 +25,21 @@ const press = new HoldTap(
       heldKey.value = pressedKey;
       void runOrNotify(async () => (await talk()).startTalk(), notOpened);
     },
-    holdEnd() {
-      heldKey.value = null;
-      void runOrNotify(async () => {
-        const finished = (await talk()).finishTalk();
-        await (await form()).openFeedbackForm();
-        await finished;
-      }, notOpened);
-    },
-    holdCancel() {
-      heldKey.value = null;
-      void talk().then(
-        ({ cancelTalk }) => cancelTalk(),
-        () => {},
-      );
-    },
+    holdEnd: takeWords,
+    // A gesture of the phone took the pointer away, and nobody wanted the words gone.
+    holdCancel: takeWords,
   },
   canTalk,
 );
+
+function takeWords(): void {
+  heldKey.value = null;
+  void runOrNotify(async () => {
+    const finished = (await talk()).finishTalk();
+    await (await form()).openFeedbackForm();
+    await finished;
+  }, notOpened);
+}
 
 export const feedbackPress = {
   down(key: HTMLElement | null): void {

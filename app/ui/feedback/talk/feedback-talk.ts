@@ -1,8 +1,6 @@
-import { dictationCancelAction } from '../../voice/dictation/dictation-button.tsx';
 import { finishInField, speakIntoField } from '../../voice/dictation/spoken-field.ts';
 import { feedbackSpeech } from './feedback-speech.ts';
 
 export const startTalk = () => speakIntoField(feedbackSpeech);
 /** Resolves when all that was said is in the form. False when the person has to look first. */
 export const finishTalk = () => finishInField(feedbackSpeech);
-export const cancelTalk = () => dictationCancelAction(feedbackSpeech.key)?.run();

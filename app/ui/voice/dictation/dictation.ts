@@ -52,7 +52,7 @@ export async function startDictation(
   }
 
   try {
-    const options = { language: spokenLanguage(), chatId, owner: chatId, hear: !dictation.problem, place };
+    const options = { language: spokenLanguage(), chatId, owner: key, hear: !dictation.problem, place };
     await takes.start(soundEnded, options);
     current = dictation;
     dictatingChat.value = key;

@@ -3,8 +3,7 @@
 import { errorText } from '../../../../common/errors.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
-import { heldRecordingId } from '../../data/files/held-recording.ts';
-import type { KeptRecording } from '../takes/take.ts';
+import { isStored } from '../../data/files/held-recording.ts';
 import { dictatingChat, transcribingChats } from '../voice-state.ts';
 import { dropFailedTake, keepFailedTake } from './failed-takes.ts';
 import { hearAgain } from './hear-again.ts';
@@ -16,30 +15,22 @@ export interface WordsWanted {
   key?: string;
 }
 
-const wantedOfHeld = new Map<string, WordsWanted>();
 const coming = new Map<string, { words: Promise<string>; taken?: true }>();
 
-export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsWanted): void {
-  for (const { attachment, error = '' } of kept) dictationFailedNotice(attachment, wanted, error);
-}
-
 export function dictationFailedNotice(attachment: Attachment, wanted: WordsWanted, reason: string): void {
-  const title = 'Dictation not transcribed';
-  const held = heldRecordingId(attachment.fileId);
-  if (held) {
-    wantedOfHeld.set(held, wanted);
-    showToast({ title, body: `${reason} The recording waits in this page.`.trim(), tone: 'error' }, 0);
+  const notice = {
+    title: 'Dictation not transcribed',
+    tone: 'error',
+    tag: `${attachment.name} ${attachment.size}`,
+  } as const;
+  if (!isStored(attachment)) {
+    showToast({ ...notice, body: `${reason} The recording waits in this page.`.trim() }, 0);
     return;
   }
   void keepFailedTake({ attachment, key: wanted.key, reason });
   const action = { label: 'Transcribe again', run: () => transcribeAgain(attachment, wanted) };
   const onDismiss = () => dropFailedTake(attachment);
-  showToast({ title, body: `${reason} The recording is kept.`.trim(), tone: 'error', action, onDismiss }, 0);
-}
-
-/** Who waits for the words of a recording that has been uploaded by now. Else a notice shows them. */
-export function wantedOf(heldKey: string): WordsWanted {
-  return wantedOfHeld.get(heldKey) ?? { onWords: (words) => showToast({ title: 'Dictation', body: words }, 0) };
+  showToast({ ...notice, body: `${reason} The recording is kept.`.trim(), action, onDismiss }, 0);
 }
 
 /** The words that are still coming for this draft, for a line that is sent now. */

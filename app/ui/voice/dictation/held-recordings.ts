@@ -4,20 +4,18 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
-import { heldAttachment } from '../../data/files/held-recording.ts';
-import { uploadAttachment } from '../../data/files/upload-file.ts';
-import { heldRecordings } from '../takes/page-takes.ts';
+import { heldAttachment, isStored } from '../../data/files/held-recording.ts';
+import { heldRecordings, uploadRecording } from '../takes/page-takes.ts';
 import type { Held } from '../takes/recording-outbox.ts';
-import { dictationFailedNotice, wantedOf } from './failed-dictation.ts';
+import type { KeptRecording } from '../takes/take.ts';
+import { dictationFailedNotice, type WordsWanted } from './failed-dictation.ts';
+import { wordsPlace } from './spoken-fields.ts';
 
 /** Those whose composer had not shown them yet, by the id that it knows. */
 const uploadedEarly = new Map<string, Attachment>();
 
 export function flushHeldRecordings(): Promise<void> {
-  return heldRecordings.flush(
-    (recording, name, conversationId) => uploadAttachment(recording, name, { conversationId }),
-    takeUploaded,
-  );
+  return heldRecordings.flush(uploadRecording, takeUploaded);
 }
 
 export async function restoreHeldRecordings(): Promise<void> {
@@ -25,6 +23,12 @@ export async function restoreHeldRecordings(): Promise<void> {
     if (held.owner && chatsById.has(held.owner)) addAttachments(held.owner, [heldAttachment(held)]);
   }
   await flushHeldRecordings();
+}
+
+/** For a place that takes no recordings. */
+export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsWanted, reason = ''): void {
+  for (const { attachment, error = reason } of kept) dictationFailedNotice(attachment, wanted, error);
+  if (!kept.every(({ attachment }) => isStored(attachment))) void flushHeldRecordings();
 }
 
 /** What the runtime knows it by, if it has been uploaded meanwhile. */
@@ -35,9 +39,9 @@ export function newestForm(attachment: Attachment): Attachment {
 }
 
 async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {
-  const { owner, key } = held;
+  const { owner } = held;
   if (!owner || !chatsById.has(owner)) {
-    dictationFailedNotice(uploaded, wantedOf(key), 'The connection was down.');
+    dictationFailedNotice(uploaded, await wordsPlace(owner), 'The connection was down.');
     return;
   }
   const { fileId } = heldAttachment(held);

@@ -1,12 +1,11 @@
 import { chatsById } from '../../data/chats/chat-store.ts';
-import { strand } from '../../foundation/storage/stranded.ts';
 import { takes } from '../takes/page-takes.ts';
 import { leftTakes } from '../takes/take-journal.ts';
-import { dictationFailedNotice, noticeFailedTakes, type WordsWanted } from './failed-dictation.ts';
+import { dictationFailedNotice } from './failed-dictation.ts';
 import { failedTakes } from './failed-takes.ts';
-import { restoreHeldRecordings } from './held-recordings.ts';
+import { noticeFailedTakes, restoreHeldRecordings } from './held-recordings.ts';
 import { landInDraft } from './land-in-draft.ts';
-import { spokenField } from './spoken-fields.ts';
+import { wordsPlace } from './spoken-fields.ts';
 import { transcribing } from './transcriptions.ts';
 import { type DictationResult, spokenLanguage, wordsOf } from './words-of-take.ts';
 
@@ -16,7 +15,7 @@ export async function restoreSpeech(): Promise<void> {
 
 async function offerFailedTakes(): Promise<void> {
   for (const { attachment, key, reason } of await failedTakes())
-    dictationFailedNotice(attachment, await placeOf(key), reason);
+    dictationFailedNotice(attachment, await wordsPlace(key), reason);
 }
 
 /** What earlier pages have recorded, and did not live to put into its place. */
@@ -24,7 +23,7 @@ export async function landLeftTakes(): Promise<void> {
   for (const left of await leftTakes()) {
     const { head } = left.journal;
     const chatId = chatsById.has(head.draft) ? head.draft : undefined;
-    const options = { language: spokenLanguage(), chatId, owner: chatId };
+    const options = { language: spokenLanguage(), chatId, owner: head.draft };
     const result = await transcribing(head.draft, (signal) =>
       wordsOf(takes.finishLeft(left, options, signal), chatId !== undefined, true),
     );
@@ -35,12 +34,9 @@ export async function landLeftTakes(): Promise<void> {
 }
 
 /** Their place takes no recordings, or is gone. */
-async function landElsewhere(key: string, { text, kept }: DictationResult): Promise<void> {
-  const place = await placeOf(key);
+async function landElsewhere(key: string, { text, kept, landed }: DictationResult): Promise<void> {
+  const place = await wordsPlace(key);
   if (text) place.onWords(text);
   noticeFailedTakes(kept, place);
-}
-
-async function placeOf(key = ''): Promise<WordsWanted> {
-  return (await spokenField(key)) ?? { onWords: (words) => strand({ text: words }) };
+  await landed();
 }

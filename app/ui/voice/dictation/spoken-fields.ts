@@ -1,3 +1,5 @@
+import { strand } from '../../foundation/storage/stranded.ts';
+import type { WordsWanted } from './failed-dictation.ts';
 import type { SpokenField } from './spoken-field.ts';
 
 /** By key: where words go that outlived their page. */
@@ -15,6 +17,7 @@ const fields: Record<string, () => Promise<SpokenField>> = {
   'tasks:pane': async () => (await import('../../tasks/page/input/task-line.ts')).taskLines.pane.speech,
 };
 
-export async function spokenField(key: string): Promise<SpokenField | undefined> {
-  return fields[key]?.();
+/** Words whose place is gone wait for the person with other unsent texts. */
+export async function wordsPlace(key = ''): Promise<WordsWanted> {
+  return (await fields[key]?.()) ?? { onWords: (words) => strand({ text: words }) };
 }

@@ -39,7 +39,6 @@ export async function wordsOf(
       const title = text ? 'Part of the dictation was not transcribed' : 'Dictation not transcribed';
       showToast({ title, body: `${error} The recording was attached instead.`, tone: 'error' }, noticeMs);
     } else if (!text && kept.length === 0 && !quiet) showToast({ title: 'Nothing heard' }, nothingHeardMs);
-    if (!attach) await landed();
     return { text, marks, kept, error, landed };
   } catch (error) {
     if (error instanceof DictationCancelled) return { ...nothing, failed: true };
@@ -54,7 +53,5 @@ export async function keepRecorded(problem: string, attach: boolean): Promise<Di
   const { kept, landed } = await takes.keep();
   if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
   else if (attach) showToast({ title: 'Dictation attached as a recording', body: problem }, noticeMs);
-  else showToast({ title: 'Dictation not transcribed', body: problem, tone: 'error' }, noticeMs);
-  if (!attach) await landed();
   return { text: '', kept, error: problem, landed, ...(!attach && { failed: true }) };
 }

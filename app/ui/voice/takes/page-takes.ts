@@ -1,8 +1,10 @@
 // The page's one recording of what is dictated, and what waits here for the runtime.
 
+import { type Attachment, attachmentOf } from '../../../../common/records/message.ts';
 import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
 import { uploadAttachment, uploadSpeech } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, lostText } from '../../foundation/link/rpc-error.ts';
@@ -32,11 +34,18 @@ async function openPlainMicrophone(onSamples: OnSamples): ReturnType<typeof open
   }
 }
 
+/** The chat that it was said into carries it. Elsewhere it is only kept to be heard. */
+export async function uploadRecording(recording: Blob, name: string, owner = ''): Promise<Attachment> {
+  return chatsById.has(owner)
+    ? uploadAttachment(recording, name, { conversationId: owner })
+    : attachmentOf(await uploadSpeech(recording, name));
+}
+
 export const takeDeps: TakeManagerDeps = {
   problem: dictationProblem,
   openMicrophone: (onSamples, onLost) => openRecordingInput(onSamples, openPlainMicrophone, onLost),
   upload: uploadSpeech,
-  attach: (recording, name, conversationId) => uploadAttachment(recording, name, { conversationId }),
+  attach: uploadRecording,
   transcribe: (params) => rpc.call('voice.transcribe', params),
   now: Date.now,
   lost: (error) =>

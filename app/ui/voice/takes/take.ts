@@ -32,7 +32,7 @@ export interface TakeOptions {
   chatId?: string;
   /** False: record only. */
   hear?: boolean;
-  /** The chat that a held recording belongs to. */
+  /** What the recording is said into: a chat, or the key of another place. */
   owner?: string;
   /** Where the next visit puts the words, should the page not live to do so. */
   place?: WordsPlace;
@@ -45,7 +45,7 @@ export interface TakeDeps {
   /** The error says only that the connection broke: nobody knows whether the runtime did its part. */
   lost?(error: unknown): boolean;
   offline?(): boolean;
-  /** Uploads a recording that a line of this chat is to carry. */
+  /** Uploads a recording that stays. */
   attach?(recording: Blob, name: string, owner?: string): Promise<Attachment>;
   /** Keeps a recording on this device until it can be uploaded. */
   hold?(recording: Blob, name: string, owner?: string): Promise<HeldRecording>;
@@ -279,9 +279,8 @@ export class Take {
   }
 
   async #joined(pieces: readonly TakePiece[]): Promise<TakePiece[]> {
-    return joinRecordings(
-      await Promise.all(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) }))),
-    );
+    const read = await Promise.allSettled(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) })));
+    return joinRecordings(read.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : [])));
   }
 
   /** The runtime forgets a recording that it has heard, so one whose answer was lost stays on this device too. */

@@ -21,6 +21,8 @@ export class VoiceOverCapture implements StreamRecorder {
   onstop: (() => void) | null = null;
   /** What is left of the countdown. */
   readonly count = signal<number | undefined>(undefined);
+  /** Nothing is recorded while the link is too slow for the video. */
+  readonly waiting = signal(false);
   /** What was not handed over yet. */
   #sound: BlobPart[] = [];
   #bytes = 0;
@@ -35,6 +37,7 @@ export class VoiceOverCapture implements StreamRecorder {
   constructor(
     private readonly stream: MediaStream,
     private readonly video: HTMLVideoElement,
+    private readonly maxSeconds = Infinity,
   ) {}
 
   start(everyMs: number): void {
@@ -49,8 +52,10 @@ export class VoiceOverCapture implements StreamRecorder {
     if (this.state === 'inactive') return;
     this.state = 'inactive';
     this.count.value = undefined;
+    this.waiting.value = false;
     this.#release();
     this.video.pause();
+    rewind(this.video);
     if (this.#handedOver > 0 || (this.#portionMs < Infinity && this.#seconds >= leastSeconds)) this.#deliver();
     this.onstop?.();
   }
@@ -77,7 +82,10 @@ export class VoiceOverCapture implements StreamRecorder {
     const standStill = () => (this.#stoodAt ??= video.currentTime);
     this.#release = together(
       close,
-      listen(video, 'waiting', standStill),
+      listen(video, 'waiting', () => {
+        standStill();
+        this.waiting.value = true;
+      }),
       listen(video, 'pause', standStill),
       listen(video, 'playing', () => this.#playOn()),
       listen(video, 'ended', () => setTimeout(() => this.stop(), afterEndMs)),
@@ -94,7 +102,9 @@ export class VoiceOverCapture implements StreamRecorder {
     this.#sampleRate = sampleRate;
     this.#sound.push(pcm);
     this.#bytes += pcm.length;
-    if (this.#stoodAt === undefined && this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#stoodAt !== undefined && !this.video.ended) return;
+    if (this.#seconds * secondMs >= this.#portionMs) this.#deliver();
+    if (this.#handedOver + this.#bytes >= this.#bytesOf(this.maxSeconds)) this.stop();
   }
 
   get #seconds(): number {
@@ -106,6 +116,7 @@ export class VoiceOverCapture implements StreamRecorder {
    * the page hears of it, the video has been playing for a moment.
    */
   #playOn(): void {
+    this.waiting.value = false;
     if (this.#stoodAt === undefined) return;
     const before = Math.max(0, this.#bytesOf(this.#stoodAt) - this.#handedOver);
     const since = this.#bytesOf(this.video.currentTime - this.#stoodAt);

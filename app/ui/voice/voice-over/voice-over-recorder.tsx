@@ -24,7 +24,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
   const voice = useRef<HTMLAudioElement>(null);
   const capture = useRef<VoiceOverCapture>(undefined);
   const [broken, setBroken] = useState<string>();
-  const recorder = useRecorder('audio', { maxSeconds, maxBytes, draftKey, makeRecorder });
+  const recorder = useRecorder('audio', { maxBytes, draftKey, makeRecorder });
   const { uploaded, send } = useSendTake(recorder, { submit, maxBytes });
   const { state, error, stream, started, take, devices, resumable } = recorder.view.value;
   const media = useMediaSource({ src, fileId }, 'video');
@@ -41,7 +41,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
 
   function makeRecorder(microphone: MediaStream): VoiceOverCapture {
     if (!video.current) throw new Error('The video could not be opened.');
-    capture.current = new VoiceOverCapture(microphone, video.current);
+    capture.current = new VoiceOverCapture(microphone, video.current, maxSeconds);
     return capture.current;
   }
 
@@ -92,6 +92,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
           video={video.current}
           recording={recording}
           count={started ? undefined : capture.current?.count.value}
+          waiting={recording && capture.current?.waiting.value}
           wpm={wpm}
         />
       )}

@@ -12,6 +12,8 @@ interface VoiceOverStageProps {
   recording: boolean;
   /** What is left of the countdown. */
   count?: number;
+  /** The video stands still until more of it has come. */
+  waiting?: boolean;
   /** The speaker's pace. */
   wpm?: number;
 }
@@ -19,7 +21,7 @@ interface VoiceOverStageProps {
 const lateShare = 0.85;
 
 /** The line to speak now, with the time that is left for it. */
-export function VoiceOverStage({ cues, video, recording, count, wpm }: VoiceOverStageProps) {
+export function VoiceOverStage({ cues, video, recording, count, waiting, wpm }: VoiceOverStageProps) {
   const time = useVideoTime(video, recording);
   const { current, share, left, next, until } = cueAt(cues, time);
   const asked = current ? linePace(current) : 0;
@@ -40,6 +42,7 @@ export function VoiceOverStage({ cues, video, recording, count, wpm }: VoiceOver
             </div>
           )}
           <p class="line wrap muted">
+            {waiting && <strong role="status">Loading the video…</strong>}
             {current && <span>{`${left.toFixed(1)} s left`}</span>}
             {asked > 0 && <span title="Words per minute this line asks for">{`≈ ${asked} wpm`}</span>}
             {hint && <strong>{hint}</strong>}

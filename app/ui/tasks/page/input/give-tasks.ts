@@ -22,7 +22,8 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
   await runOrNotify(async () => {
     const { tasks, failed } = await rpc.call('tasks.addLine', params);
     putTasks(tasks);
-    clearLine(line, failed.join('\n'));
+    const saidMeanwhile = line.text.peek().slice(text.length).trim();
+    clearLine(line, [...failed, saidMeanwhile].filter(Boolean).join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
     if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);
