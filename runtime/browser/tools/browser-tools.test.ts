@@ -187,7 +187,9 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   await call('browser.open', { url: at('1') });
   const { page } = await browsers.tabOf(mara);
   const person = { person: 'human', name: 'Dana' };
-  await page.exposeFunction('taken', async () => {
+  let writing: Promise<unknown> | undefined;
+  await page.exposeFunction('taken', () => (writing = takeAndWrite()));
+  const takeAndWrite = async () => {
     await browserView.takeover(mara, { on: true, by: person });
     services.pointers.point({
       surface: `agent:${mara}/t1`,
@@ -196,7 +198,7 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
       y: 7,
     });
     await page.evaluate('console.log("4711"), document.title = "4711", document.body.append("4711")');
-  });
+  };
   const steps = ['1', '2'].map((value) => ({ action: 'fill', css: 'input', value }));
   const looks: [tool: string, args: JsonObject][] = [
     ['browser.batch', { steps }],
@@ -209,6 +211,7 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     const text = await looked;
     expect(text, tool).toContain('The person has taken over my browser');
     expect(text, tool).not.toContain('4711');
+    await writing;
     if (tool !== 'browser.eval') await browserView.takeover(mara, { on: false, by: person });
     await page.evaluate('document.title = "Code", document.body.lastChild.remove()');
   }
