@@ -82,7 +82,7 @@ test('one key begins and ends a dictation, and where nothing can hear it, its no
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await speakingProfile() });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   say(voice(2));
-  await button('Dictate').press('Space');
+  await page.getByRole('button', { name: 'Dictate', disabled: false }).press('Space');
   await button('Stop dictation').waitFor();
   await page.waitForTimeout(2000);
   await page.keyboard.press('Space');
