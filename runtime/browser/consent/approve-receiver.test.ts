@@ -56,7 +56,9 @@ test('a yes for once lasts a day, and one for good goes on', async () => {
   const context = { services, agent: services.org.require(mara) } as unknown as ToolContext;
   for (const choice of ['once', 'place'] as const) {
     const approved = approveReceiver(context, password, 'new-bank.example');
-    expect(await answer(choice)).toMatchObject({ place: { value: 'My bank on new-bank.example' } });
+    const options = ['Allow once', 'Always: My bank on new-bank.example', 'Decline'].map((label) => ({ label }));
+    expect(services.tasks.todos()[0]).toMatchObject({ widget: { options } });
+    await answer(choice);
     await approved;
     services.clock.advance(25 * 3_600_000);
   }
@@ -125,4 +127,13 @@ test('a page gets no login of another site unless the person says so', async () 
   await answer('once');
   expect((await allowed).text).toContain('2 of 2 steps done');
   expect(got()).toContain('127.0.0.3/got/correct-horse-7');
+
+  await call('browser.open', { url: at('5', '/advert') });
+  const { page } = await services.browsers.tabOf(mara);
+  const moved = call('browser.act', { action: 'fill', css: '[aria-label="Bank user"]', value: `secret://${user}` });
+  await expect.poll(() => services.security.requests(), { timeout: 10_000 }).toHaveLength(1);
+  await page.goto(at('6', '/advert'));
+  await answer('once');
+  expect((await moved).text).toContain('nothing was entered');
+  expect(got().filter((hit) => hit.startsWith('127.0.0.6'))).toEqual([]);
 }, 90_000);
