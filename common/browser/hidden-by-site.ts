@@ -22,6 +22,11 @@ export class HiddenBySite {
     if (secrets.length > 0) this.#everywhere.learn(secrets, typing);
   }
 
+  /** Something stood in a secret field of the site. */
+  hasAny(url: string): boolean {
+    return this.#sites.get(urlHost(url))?.isEmpty === false;
+  }
+
   learnStored(value: string): void {
     this.#everywhere.learnStored(value);
   }

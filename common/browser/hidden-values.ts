@@ -24,6 +24,10 @@ export class HiddenValues {
   #pattern?: RegExp;
   #beginnings?: RegExp;
 
+  get isEmpty(): boolean {
+    return this.#values.size === 0;
+  }
+
   /** `typing`: the values replace what was told of their field a moment before. */
   learn(values: readonly unknown[], typing = false): void {
     this.#pattern = undefined;

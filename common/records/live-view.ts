@@ -58,7 +58,7 @@ export interface BrowserHolder {
 
 export interface AgentBrowserFrame extends LiveFrame {
   agentId: string;
-  /** It was taken while a person held the browser, and is not for agents. */
+  /** It was taken while a person held the browser, or may show what stands in secret fields, and is not for agents. */
   held?: true;
 }
 

@@ -6,9 +6,9 @@ export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
 
 export type RequestChoice = (typeof requestChoices)[number];
 
-/** What the person may open for good: a real folder path, a normalised host or an app key. */
+/** What the person may open for good: a real folder path, a normalised host, an app key, or a login on a site. */
 export interface RequestPlace {
-  kind: 'folder' | 'site' | 'app';
+  kind: 'folder' | 'site' | 'app' | 'login';
   value: string;
 }
 
@@ -44,8 +44,14 @@ export function choiceLabel({ capability, place }: Asked, choice: RequestChoice)
   return `Always: ${choice === 'place' ? place?.value : permissionLabels[capability]}`;
 }
 
+/** No setting lets a login go to a site that is not its own. */
+export function isOpenTo({ place }: Pick<Asked, 'place'>, choice: RequestChoice): boolean {
+  if (choice === 'place') return place !== undefined;
+  return choice !== 'setting' || place?.kind !== 'login';
+}
+
 export function requestOptions(request: Asked): { value: RequestChoice; label: string }[] {
   return requestChoices
-    .filter((value) => value !== 'place' || request.place)
+    .filter((value) => isOpenTo(request, value))
     .map((value) => ({ value, label: choiceLabel(request, value) }));
 }

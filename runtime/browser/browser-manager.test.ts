@@ -15,7 +15,9 @@ const signUp = `<title>Sign up</title><h1>Sign up</h1>
   <script>document.forms[0].addEventListener('input', ({ target }) => console.log('typed ' + target.value))</script>`;
 
 test('an agent fills in a form, reads what came of it, and never sees the password', async () => {
-  const { at } = await webSites((path, { body }) => (path === '/done' ? `<title>Done</title><p>${body}` : signUp));
+  const { at, hits } = await webSites((path, { body }) =>
+    path === '/done' ? `<title>Done</title><p>${body}` : signUp,
+  );
   const { manager } = agentBrowsers();
   const first = await manager.open(agent, { url: at('1') });
   expect(first).toMatchObject({ tab: 't1', title: 'Sign up', truncated: false });
@@ -42,6 +44,9 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
   const sent = await manager.batch(agent, { steps: [{ action: 'click', target: { role: 'button', name: 'Go' } }] });
   expect(sent).toMatchObject({ title: 'Done', urlChanged: true, points: [{ step: 0, tab: 't1' }] });
   expect(sent.changes.text).toMatch(/^New page \(was .*who=Ada&key=\[hidden field value\]$/s);
+  const again = await manager.batch(agent, { steps: [{ action: 'reload' }] });
+  expect(again.failure).toContain('would send the form again');
+  expect(hits.filter((hit) => hit.endsWith('/done'))).toHaveLength(1);
   expect((await manager.extract(agent)).text).toBe('who=Ada&key=[hidden field value]');
 }, 60_000);
 

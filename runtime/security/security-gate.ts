@@ -14,6 +14,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
 import { closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
 import { waitForPerson, whereFrom } from './requests/ask-person.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
@@ -131,12 +132,15 @@ export class SecurityGate {
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
   bySecure(step: GateStep, level: VerdictLevel): boolean {
     const security = this.current();
-    if (security.mode === 'trust') return false;
+    if (security.mode === 'trust' || step.login) return false;
     return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
   }
 
   /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
   #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
+    if (step.login) {
+      return { verdict: isLoginAllowed(this.services, step.login) ? 'open' : 'ask', capability: step.capability };
+    }
     const decided = securityVerdict(this.current(), this.#places, step);
     const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
     const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);

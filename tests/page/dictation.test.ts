@@ -3,8 +3,8 @@ import { transcriptions } from '../../runtime/media/hearing/hearing.test-support
 import { colleagueToken } from '../support/colleague.ts';
 import { crashAndRestart } from '../support/runtime.ts';
 import { seriousProblems } from './accessibility.ts';
-import { phoneScreen, signInAddress } from './browser.ts';
-import { ChatPage } from './chat-page.ts';
+import { openPage, phoneScreen, signInAddress } from './browser.ts';
+import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { speaking } from './spoken-chat.ts';
 
@@ -45,6 +45,50 @@ test('a line that is sent while it is still being heard goes out with its words,
   await page.reload();
   await chat.loaded();
   expect([await chat.field.inputValue(), provider.posts.length]).toEqual(['', 1]);
+});
+
+test('words that come late leave the caret to who types on, and can be undone', async () => {
+  const { page, chat, button, provider, speak, text } = await speaking();
+  let answer = () => {};
+  const wait = new Promise<void>((resolve) => (answer = resolve));
+  provider.answer(transcriptions, { json: { text: 'Middle ⟦?wards|40%|words 50%⟧.' }, wait });
+  await chat.field.pressSequentially('Start. End');
+  await chat.field.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(6, 6));
+  await speak(2);
+  await button('Stop dictation').click();
+  await chat.field.press('End');
+  await page.keyboard.type(' of te');
+  answer();
+  await expect.poll(text).toBe('Start. Middle wards. End of te');
+  await page.keyboard.type('xt');
+  expect(await text()).toBe('Start. Middle wards. End of text');
+
+  const unsure = await page.locator('.unsure-words mark').boundingBox();
+  await page.mouse.click(unsure!.x + 10, unsure!.y + 10);
+  await button(/^words/).click();
+  await expect.poll(text).toBe('Start. Middle words. End of text');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).toBe('Start. Middle wards. End of text');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).toBe('Start. End of te');
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(text).toBe('Start. Middle wards. End of te');
+});
+
+test('one key begins and ends a dictation, and where nothing can hear it, its notice leads to the settings', async () => {
+  const runtime = await launchSetUpRuntime({ fake: false });
+  const { chatId } = await firstChat(runtime);
+  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await speakingProfile() });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  say(voice(2));
+  await page.getByRole('button', { name: 'Dictate', disabled: false }).press('Space');
+  await button('Stop dictation').waitFor();
+  await page.waitForTimeout(2000);
+  await page.keyboard.press('Space');
+  await button('Transcribe again').waitFor();
+  await button('Open').click();
+  await page.getByText('Speech models on this PC').waitFor();
 });
 
 test('what was said when the page went is in the composer at the next visit', async () => {

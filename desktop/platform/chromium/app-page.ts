@@ -128,6 +128,7 @@ export class AppPage implements ShellPage {
       const permission = { name: devices[kind] };
       await this.tab.browser.call('Browser.setPermission', { permission, setting, origin: this.#origin });
     }
+    this.#post({ screen: kinds.includes('video') });
   }
 
   toggleDeveloperTools(): void {
@@ -146,6 +147,8 @@ export class AppPage implements ShellPage {
       call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(shell) }),
       call('Page.addScriptToEvaluateOnNewDocument', { source: onlyHere(relay), worldName: world }),
       watchFrames(this.tab, scripts.frameKeys),
+      // Until it is told, the browser would ask the person by itself.
+      this.allowCapture([]),
       call('Runtime.enable'),
     ]);
   }

@@ -24,7 +24,13 @@ export class WindowBrowser {
     const windows = new BrowserWindows(desk, () => pipe.pid);
     // From here on none of its windows is missed.
     await Promise.all([desk.settled(), profileFree(profile)]);
-    const args = ['--app=data:text/html,', '--ozone-platform=x11', '--block-new-web-contents'];
+    const args = [
+      '--app=data:text/html,',
+      '--ozone-platform=x11',
+      '--block-new-web-contents',
+      // The main one, without asking: whether a page may have it, `guardScreen` says.
+      '--auto-select-screen-capture-source',
+    ];
     const pipe = startChromium({ program: chromium, profile, env, args });
     return new WindowBrowser(desk, windows, pipe);
   }

@@ -2,6 +2,7 @@ import { surfaceName } from '../../../common/pointer/surface.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
+import { approveReceiver } from '../consent/approve-receiver.ts';
 import { commitCheck } from '../consent/approve-step.ts';
 import type { BatchResult } from '../reading/page-state.ts';
 import { tabReport } from '../tools/tab-report.ts';
@@ -29,7 +30,10 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
     pace: services.settings.get().pointer?.pace,
     signal,
     use: useOf(context),
-    secret: (id, host) => services.secrets.use(id, agent.id, host),
+    secret: async (id, host) => {
+      await approveReceiver(context, id, host);
+      return services.secrets.use(id, agent.id, host);
+    },
     isReadable: (id) => services.secrets.find(id)?.row.kind === 'text',
     before: commitCheck(
       context,

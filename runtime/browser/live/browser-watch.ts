@@ -14,8 +14,8 @@ interface Watched {
   view(): BrowserView | undefined;
   state(live: boolean, error?: string): Promise<AgentBrowserState>;
   changed(state: AgentBrowserState): void;
-  /** A person holds the browser. */
-  held(): boolean;
+  /** What the page shows now is not for agents. */
+  isPrivate(page: Page): boolean;
   pictured(frame: AgentBrowserFrame): void;
   ended(): void;
 }
@@ -96,7 +96,7 @@ export class BrowserWatch {
           this.cast = undefined;
           void this.update();
         },
-        held: () => this.watched.held(),
+        isPrivate: () => this.watched.isPrivate(page),
         picture: (picture) => {
           const tab = this.watched.view()?.tabs.find((one) => one.page === page)?.tab;
           if (!tab || this.cast?.page !== page) return;

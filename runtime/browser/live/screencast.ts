@@ -18,8 +18,8 @@ interface Picture {
 interface Viewers {
   /** At most every half second, always the newest. */
   picture(picture: Picture): void;
-  /** A person holds the browser. */
-  held(): boolean;
+  /** What the page shows now is not for agents. */
+  isPrivate(): boolean;
   /** The page has another address. */
   moved(): void;
   /** The page went elsewhere before it answered, and no picture will come. */
@@ -50,7 +50,7 @@ export class Screencast {
       devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       cast.geometry = pictureGeometry({ ...metadata }) ?? cast.geometry;
       const { deviceWidth = 0, deviceHeight = 0 } = metadata;
-      const held = viewers.held() && { held: true as const };
+      const held = viewers.isPrivate() && { held: true as const };
       cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight), ...held });
     });
     devtools.on('Page.frameNavigated', ({ frame }) => {

@@ -12,6 +12,7 @@ import { clickActions } from '../consent/classify-step.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
+import { clickedPlace } from '../steps/clicked-place.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
 
 function describeClicked(
@@ -45,16 +46,17 @@ export async function readElement(
       return await answerWithin(timeout, readFocused(page.mainFrame()));
     }
     // Some buttons change once the pointer is there.
-    await element.hover({ position: offset, timeout });
+    const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
+    await clicked.hover({ position, timeout });
     const script = elementScript(
       describeClicked,
-      offset ?? null,
+      position ?? null,
       clickedElement,
       describeElement,
       pageSha256,
       secretFieldRules,
     );
-    return await answerWithin(timeout, element.evaluate(script, undefined, { timeout }));
+    return await answerWithin(timeout, clicked.evaluate(script));
   } catch (error) {
     throw actionError(error, target);
   }

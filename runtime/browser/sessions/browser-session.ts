@@ -45,6 +45,8 @@ export interface BrowserView {
   active?: Page;
   tabs: { page: Page; tab: string }[];
   shown: boolean;
+  /** Secret fields of this page's sites have been filled, and a picture may show them. */
+  hasSecrets(page: Page): boolean;
   questions: Pick<PageQuestions, 'forPerson' | 'answersUntil'>;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;

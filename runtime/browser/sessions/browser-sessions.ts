@@ -169,6 +169,7 @@ export class BrowserSessions {
       active: activePage(session),
       tabs: openPages(session).map((page) => ({ page, tab: this.idOf(session, page) })),
       shown: session.shown,
+      hasSecrets: (page) => page.frames().some((frame) => session.hidden.hasAny(frame.url())),
       questions: session.questions,
       steer: (page) => {
         session.texts.delete(page);

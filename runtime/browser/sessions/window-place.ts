@@ -2,13 +2,18 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Outside } from '../../outside/outside.ts';
+import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserProgram } from './browser-program.ts';
 
 const size = { width: 1280, height: 860 };
 const away = -32_000;
+const shownAt = 40;
+const leastSide = 400;
+const screenMs = 1000;
 /** Chromium's word for it in a profile. */
 const never = 2;
 
@@ -96,6 +101,17 @@ async function keepPainting(page: Page): Promise<void> {
   }
 }
 
+/** With all its edges in view. A page may say anything of the screen, or nothing. */
+async function sizeOnScreen(page: Page): Promise<typeof size> {
+  const screen = page.evaluate<unknown>('[screen.availWidth, screen.availHeight]');
+  const room = await answerWithin(screenMs, screen).catch(() => undefined);
+  const [across, down] = Array.isArray(room) ? room.map((side) => Math.floor(side) - 2 * shownAt) : [];
+  return {
+    width: clamp(across || size.width, leastSide, size.width),
+    height: clamp(down || size.height, leastSide, size.height),
+  };
+}
+
 /** Pages may open windows of their own. */
 function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
   const place = async (page: Page, shown: boolean, placed: Set<number>) => {
@@ -106,7 +122,8 @@ function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
       placed.add(windowId);
       const move = (bounds: object) => devtools.send('Browser.setWindowBounds', { windowId, bounds });
       if (minimises) await move({ windowState: shown ? 'normal' : 'minimized' });
-      if (shown || !minimises) await move({ left: shown ? 40 : away, top: shown ? 40 : away, ...size });
+      const corner = shown ? shownAt : away;
+      if (shown || !minimises) await move({ left: corner, top: corner, ...(shown ? await sizeOnScreen(page) : size) });
     } finally {
       await devtools.detach().catch(() => {});
     }

@@ -55,7 +55,7 @@ export interface StepOptions {
   pace?: number;
   /** Ends the batch before its next step. */
   signal?: AbortSignal;
-  /** The value of a stored secret for a site; fails when it is not for this site. */
+  /** The value of a stored secret for the host that would get it; fails when it may not. */
   secret?(id: string, host: string): Promise<string>;
   /** Stored beside a password, but no secret itself, such as a user name: the page may go on showing it. */
   isReadable?(id: string): boolean;

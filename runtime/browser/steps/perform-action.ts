@@ -2,6 +2,8 @@ import type { Locator, Page } from 'playwright-core';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
+import { clickedPlace } from './clicked-place.ts';
+import { reloadPage } from './reload-page.ts';
 
 const furthestScroll = 20_000;
 const longestTyped = 2000;
@@ -64,14 +66,15 @@ export async function actOnElement(element: Locator, step: BrowserStep, place: A
     case 'type':
       return element.pressSequentially(value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
-      return element.press(key.trim(), { timeout });
+      return element.press(pressedKeys(key), { timeout });
     case 'select':
       await element.selectOption(values ?? value, { timeout });
       return;
     case 'check':
-      return element.check({ timeout });
-    case 'uncheck':
-      return element.uncheck({ timeout });
+    case 'uncheck': {
+      const { element: clicked, position } = await clickedPlace(element, step, timeout);
+      return clicked.setChecked(action === 'check', { position, timeout });
+    }
     case 'hover':
       return element.hover({ timeout });
     case 'scroll_into_view':
@@ -94,7 +97,7 @@ export async function actOnPage(
   const moving = { waitUntil: 'domcontentloaded', timeout: Math.max(timeoutMs, 15_000) } as const;
   switch (action) {
     case 'press':
-      return answerWithin(timeoutMs, page.keyboard.press(key.trim()));
+      return answerWithin(timeoutMs, page.keyboard.press(pressedKeys(key)));
     case 'scroll':
       return answerWithin(timeoutMs, page.mouse.wheel(0, amount));
     case 'back':
@@ -104,9 +107,13 @@ export async function actOnPage(
       await page.goForward(moving);
       return;
     case 'reload':
-      await page.reload(moving);
-      return;
+      return reloadPage(page, moving);
     default:
       throwBadRequest(`Unknown browser action "${action}".`);
   }
+}
+
+/** To the driver a blank or a line break in it is a key too, which nobody was asked about. */
+function pressedKeys(key: string): string {
+  return key.replace(/\s/g, '');
 }

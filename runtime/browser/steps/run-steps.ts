@@ -3,13 +3,13 @@ import type { Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { recheckElement } from '../reading/read-element.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
+import { enterStored, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
@@ -23,6 +23,11 @@ interface RunOptions extends StepOptions {
   workspace: string;
   /** Why the steps may not go on: a person took the browser over. */
   stop(): string | undefined;
+}
+
+interface ReadyStep extends BrowserStep {
+  /** The host that may get the stored value. */
+  receiver?: string;
 }
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
@@ -54,7 +59,9 @@ export async function runSteps(page: Page, steps: readonly BrowserStep[], option
 async function runNext(page: Page, given: BrowserStep, index: number, options: RunOptions) {
   const { before, timeoutMs, workspace } = options;
   checkGoesOn(page, options);
-  const step = { ...given, ...(await secretValue(page, given, options)) };
+  const step: ReadyStep = { ...given, ...(await secretValue(page, given, options)) };
+  // The person may have been asked for the secret.
+  if (given.secretId) checkGoesOn(page, options);
   let acts = false;
   const approve = async (action = given.action) => {
     const asked = { ...given, action };
@@ -86,7 +93,7 @@ function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
 /** `approve` comes last, since a page may change its buttons as the pointer moves to them. It takes what is really done. */
 async function runStep(
   page: Page,
-  step: BrowserStep,
+  step: ReadyStep,
   { motion: style, pace, timeoutMs }: RunOptions,
   approve: (action?: BrowserAction) => Promise<void>,
 ) {
@@ -115,6 +122,10 @@ async function runStep(
   const point =
     style && underPointer.includes(done) && (await moveToElement(page, element, { style, pace, timeoutMs }));
   await approve(done);
+  if (step.receiver !== undefined) {
+    await enterStored(page, step, step.receiver, timeoutMs);
+    return undefined;
+  }
   const act = asks ? chooseFiles : actOnElement;
   await act(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
   return point || undefined;
@@ -140,16 +151,18 @@ async function clickAtPoint(
 
 async function secretValue(
   page: Page,
-  { action, secretId }: BrowserStep,
-  { secret }: StepOptions,
-): Promise<{ value?: string }> {
+  { action, target, secretId }: BrowserStep,
+  { secret, timeoutMs }: RunOptions,
+): Promise<Pick<ReadyStep, 'value' | 'receiver'>> {
   if (!secretId) return {};
   if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
-  const value = await secret(secretId, tryParseUrl(page.url())?.hostname ?? '');
+  if (!target) throwBadRequest(`${action} needs a target element.`);
+  const receiver = await receiverOf(page, target, timeoutMs);
+  const value = await secret(secretId, receiver);
   // Nobody was asked about the Enter that it would press.
   if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
-  return { value };
+  return { value, receiver };
 }
 
 /** A link in the workspace may lead to any file of the PC. */

@@ -124,6 +124,9 @@ const tricky: Record<string, string> = {
  <label for="pictured">More</label>
     <button id="tick" role="checkbox" aria-checked="false" onclick="fetch('/sent')">Pay now</button>
     <button id="asking" onclick="confirm('Pay 20 € now?') && fetch('/sent')">Continue</button>
+    <label class="over"><input type="checkbox" id="terms" onchange="document.title = 'Agreed'"><i>I agree</i></label>
+    <label class="over"><input type="checkbox" id="trap"><i><button onclick="fetch('/sent')">Order now</button></i></label>
+    <style>.over { position: relative } .over i { position: absolute; inset: 0; background: white }</style>
     <button id="turning" onmouseover="this.textContent = 'Buy now'" onclick="fetch('/sent')">Details</button>`,
 };
 
@@ -147,6 +150,7 @@ test('what a click presses and where keys go decides, not what the agent names',
     [{ action: 'click', css: '#pictured img' }, 'click "Pay now" would pay'],
     [{ action: 'click', text: 'More' }, 'click "Pay now" would pay'],
     [{ action: 'check', css: '#tick' }, 'check "Pay now" would pay'],
+    [{ action: 'check', css: '#trap' }, 'check "Order now" would pay'],
     [{ action: 'press', key: 'Space', css: '#tick' }, 'press Space "Pay now" would pay'],
     [{ action: 'press', key: 'Shift+Enter', css: '#tick' }, 'press Shift+Enter "Pay now" would pay'],
     [{ action: 'type', value: 'a b', css: '#tick' }, 'type "Pay now" would pay'],
@@ -159,7 +163,10 @@ test('what a click presses and where keys go decides, not what the agent names',
     services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
     expect((await refused).isError).toBe(true);
   }
+  // To the driver a blank and a line break are keys, and press the button.
+  for (const key of ['a+ +b', 'a+\n+b']) await call('browser.act', { action: 'press', key, css: '#tick' });
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
+  expect((await call('browser.act', { action: 'check', css: '#terms' })).text).toContain('"Agreed"');
 
   // Where the question ends in the middle of it.
   await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-Lkq83hfA92hdkAk2', createdBy: 'human' });
@@ -180,7 +187,9 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   await call('browser.open', { url: at('1') });
   const { page } = await browsers.tabOf(mara);
   const person = { person: 'human', name: 'Dana' };
-  await page.exposeFunction('taken', async () => {
+  let writing: Promise<unknown> | undefined;
+  await page.exposeFunction('taken', () => (writing = takeAndWrite()));
+  const takeAndWrite = async () => {
     await browserView.takeover(mara, { on: true, by: person });
     services.pointers.point({
       surface: `agent:${mara}/t1`,
@@ -189,7 +198,7 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
       y: 7,
     });
     await page.evaluate('console.log("4711"), document.title = "4711", document.body.append("4711")');
-  });
+  };
   const steps = ['1', '2'].map((value) => ({ action: 'fill', css: 'input', value }));
   const looks: [tool: string, args: JsonObject][] = [
     ['browser.batch', { steps }],
@@ -202,6 +211,7 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     const text = await looked;
     expect(text, tool).toContain('The person has taken over my browser');
     expect(text, tool).not.toContain('4711');
+    await writing;
     if (tool !== 'browser.eval') await browserView.takeover(mara, { on: false, by: person });
     await page.evaluate('document.title = "Code", document.body.lastChild.remove()');
   }
@@ -228,7 +238,16 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
   for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);
   await expect.poll(() => frames.at(-1)?.held, { timeout: 10_000 }).toBeUndefined();
-  expect((await callMethod(services, 'browser.pull', { agentId: mara }, callers.agent(mara))).frame).toBeDefined();
+  const pulled = () => callMethod(services, 'browser.pull', { agentId: mara }, callers.agent(mara));
+  expect((await pulled()).frame).toBeDefined();
+
+  await browserView.takeover(mara, { on: true, by: person });
+  await page.evaluate(`document.body.innerHTML = '<input autocomplete="cc-number">'`);
+  await page.fill('input', '4242 4242 4242 4242');
+  await browserView.takeover(mara, { on: false, by: person });
+  const [handedBack] = frames.slice(-1);
+  await expect.poll(() => frames.at(-1) !== handedBack && frames.at(-1)?.held, { timeout: 10_000 }).toBe(true);
+  expect((await pulled()).frame).toBeUndefined();
   release();
 }, 90_000);
 

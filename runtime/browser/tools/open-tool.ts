@@ -1,12 +1,15 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { urlHost } from '../../../common/web-hosts.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { approveReceiver } from '../consent/approve-receiver.ts';
+import { checkPageUrl } from '../steps/page-url.ts';
 import { tabReport } from './tab-report.ts';
 import { ofBrowser, tabField, useOf } from './tool-parts.ts';
 
@@ -30,6 +33,8 @@ export const openTool = defineTool({
     const open = async () => {
       const url = secrets.fill(given);
       await passFilledSite(context, given, urlHost(url));
+      const host = tryParseUrl(checkPageUrl(url))?.hostname ?? '';
+      for (const id of secretHandleIds(given)) await approveReceiver(context, id, host);
       return services.browsers.open(agent.id, { url, newTab, tab, use: useOf(context) });
     };
     const page = await open().catch((error: unknown) => {

@@ -28,6 +28,8 @@ export const subscribeBrowser: Handler<'browser.subscribe'> = async ({ agentId }
   // An agent that may not look now is refused before it watches.
   const look = () => useBrowser('browser.pull')({ agentId }, context);
   const first = isFar || isAgentOrScript(context.scope) ? await look() : undefined;
+  // Nothing would end the watch of a connection that is gone.
+  signal.throwIfAborted();
   const watches = watched.get(signal) ?? new Map<string, () => void>();
   if (!watches.has(agentId)) {
     if (watches.size >= mostWatched) throw new OstrelError('conflict', 'Too many browser views on this connection.');

@@ -1,5 +1,12 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 
+/** A stored login, or a secret that stands alone, on its way to a site other than its own. */
+export interface LoginPass {
+  id: string;
+  label: string;
+  site: string;
+}
+
 /** What a step touches. */
 export interface StepFacts {
   /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
@@ -10,6 +17,8 @@ export interface StepFacts {
   site?: string;
   /** A web step that only searches, or works in a tab that is open already. */
   web?: 'search' | 'tab';
+  /** Asked about in every mode, whatever the settings open. */
+  login?: LoginPass;
 }
 
 /** All that a verdict depends on. */

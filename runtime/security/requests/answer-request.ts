@@ -1,5 +1,10 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { choiceLabel, type RequestChoice, type RequestPlace } from '../../../common/records/security-request.ts';
+import {
+  choiceLabel,
+  isOpenTo,
+  type RequestChoice,
+  type RequestPlace,
+} from '../../../common/records/security-request.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
@@ -9,6 +14,7 @@ import type { Services } from '../../services.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
+import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
@@ -22,14 +28,16 @@ export function answerRequest(
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
-  if (choice === 'place' && !request.place) throwBadRequest('This request names no place.');
-  if (choice === 'setting' || choice === 'place') openForGood(services, request, choice);
+  if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
+  const login = request.step?.login;
+  if (!login && (choice === 'setting' || choice === 'place')) openForGood(services, request, choice);
 
   // Together, or a crash would leave a request answered whose agent never hears of it.
   services.db.tx(() => {
     const waited = pending.settle(id, choice)?.waited;
     const names = gateNames(services);
-    if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
+    if (login && choice !== 'decline') allowLogin(services, login, choice === 'place');
+    else if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
     else postAllowedLine(services, request, choice);

@@ -79,7 +79,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, given = '', path, app, site, web, runId } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, login, runId } = asked;
   const at = services.clock.now();
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -93,7 +93,7 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web, runId }),
+    step: dropUndefined({ path, app, site, web, login, runId }),
   });
 }
 
@@ -108,10 +108,11 @@ function shownText(given: string): string {
 
 /** What "Always: <place>" would open; never a whole drive. */
 function requestPlace(
-  { capability, path, site = '', app = '' }: GateStep,
+  { capability, path, site = '', app = '', login }: GateStep,
   workspace: string,
 ): RequestPlace | undefined {
   const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
+  if (login) return placeOf('login', `${login.label} on ${login.site}`);
   if (capability === 'web') return placeOf('site', normalizeHost(site));
   if (capability === 'computer') return placeOf('app', appKey(app));
   if (!path || (capability !== 'read' && capability !== 'write')) return undefined;

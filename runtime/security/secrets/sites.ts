@@ -46,6 +46,12 @@ export function siteMatchScore(host: string, source: string): 0 | 1 | 2 {
   return !isSuffix && host.endsWith(`.${site}`) && registrableDomain(host) === site ? 1 : 0;
 }
 
+/** Whether what was saved for this source may be entered at the host as at its own site. */
+export function isOwnSite(host: string, source: string): boolean {
+  const bare = (one: string) => one.replace(/^www\d*\./, '');
+  return siteMatchScore(host, source) > 0 || siteMatchScore(bare(host), bare(webHost(source) ?? '')) > 0;
+}
+
 function isCountrySuffix([second = '', top = '', ...more]: string[]): boolean {
   return more.length === 0 && top.length === 2 && countrySecondLevels.includes(second);
 }

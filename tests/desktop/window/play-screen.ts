@@ -7,7 +7,8 @@ import { attempt } from '../../../common/attempt.ts';
 
 /** A screen of its own with a window manager, and the hands of a person before it. */
 export async function playScreen() {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24'], {
+  // It would begin anew, and end the window manager that is just starting, when the first to ask for it has left.
+  const server = spawn('Xvfb', ['-noreset', '-displayfd', '3', '-screen', '0', '1280x800x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   endWithTest(server);

@@ -1,6 +1,7 @@
 import type { RefObject } from 'preact';
 import { IconButton } from '../../controls/button.tsx';
 import { toastError } from '../../controls/notices/toasts.ts';
+import { Spinner } from '../../controls/spinner.tsx';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { voiceProblem } from '../takes/voice-problem.ts';
@@ -27,7 +28,12 @@ export function DictationButton({ draftKey, size, hideWithoutText, disabled, onT
   if (limitedApp) return null;
   if (state && !speaking) {
     const label = state === 'starting' ? 'Starting dictation' : 'Transcribing dictation';
-    return <IconButton icon="microphone" size={size} label={label} busy />;
+    // A disabled button would lose the focus of who works with the keyboard, and wants to press it again.
+    return (
+      <IconButton icon="microphone" size={size} label={label} aria-busy aria-disabled onMouseDown={keepFocus}>
+        <Spinner size={size === 'small' ? 14 : 16} />
+      </IconButton>
+    );
   }
   const problem = speaking ? undefined : voiceProblem();
   const waits = problem?.startsWith('Speech model');

@@ -1,6 +1,7 @@
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { joinDictation } from '../../data/dictation/insert-dictation.ts';
 import { mapSelection } from '../../data/dictation/map-selection.ts';
+import { typeText } from '../../data/dictation/type-text.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
 import { heldRecordings } from '../takes/page-takes.ts';
@@ -29,12 +30,13 @@ export function insertWords({ draft: key, text: before, caret }: WordsPlace, wor
   const draft = draftOf(key);
   const selection = caret && mapSelection(before, draft.text, caret);
   const { text, marks, caret: after } = joinDictation(draft, selection, words);
-  updateDraft(key, { text, marks, speech: { source: 'endpoint' } });
-  if (caret?.focused) requestAnimationFrame(() => moveCaret(text, after));
-}
-
-/** Who goes on typing does so behind the new words. */
-function moveCaret(text: string, caret: number): void {
   const field = document.activeElement;
-  if (field instanceof HTMLTextAreaElement && field.value === text) field.setSelectionRange(caret, caret);
+  if (field instanceof HTMLTextAreaElement && field.dataset.draft === key && field.value === draft.text) {
+    const { selectionStart: start, selectionEnd: end } = field;
+    // Who has gone on elsewhere in the text stays there. Others go on behind the new words.
+    const hasMoved = start !== selection?.start || end !== selection.end;
+    const stays = hasMoved ? mapSelection(draft.text, text, { start, end }) : undefined;
+    typeText(field, text, stays ?? { start: after, end: after });
+  }
+  updateDraft(key, { text, marks, speech: { source: 'endpoint' } });
 }

@@ -1,5 +1,6 @@
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { settingsValue } from '../../data/settings.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { takes } from '../takes/page-takes.ts';
 import type { FinishedTake, KeptRecording } from '../takes/take.ts';
 import { DictationCancelled, TakeNotTranscribed } from '../takes/take-errors.ts';
@@ -37,7 +38,8 @@ export async function wordsOf(
     const error = kept.find((recording) => recording.error)?.error;
     if (kept.length > 0 && attach) {
       const title = text ? 'Part of the dictation was not transcribed' : 'Dictation not transcribed';
-      showToast({ title, body: `${error} The recording was attached instead.`, tone: 'error' }, noticeMs);
+      const body = `${error} The recording was attached instead.`;
+      showToast({ title, body, tone: 'error', route: setUpRoute(error) }, noticeMs);
     } else if (!text && kept.length === 0 && !quiet) showToast({ title: 'Nothing heard' }, nothingHeardMs);
     return { text, marks, kept, error, landed };
   } catch (error) {
@@ -54,4 +56,9 @@ export async function keepRecorded(problem: string, attach: boolean): Promise<Di
   if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
   else if (attach) showToast({ title: 'Dictation attached as a recording', body: problem }, noticeMs);
   return { text: '', kept, error: problem, landed, ...(!attach && { failed: true }) };
+}
+
+/** Where the person can do what the reason asks for. */
+function setUpRoute(reason = ''): string | undefined {
+  return reason.includes('Settings › Models') && canCall('voice.pullLocal') ? '#/settings/models' : undefined;
 }

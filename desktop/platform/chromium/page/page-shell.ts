@@ -1,5 +1,7 @@
 // Runs in the app's page before the page's own scripts. It alone knows the word with which the relay hands over its port.
 
+import { guardScreen } from './guard-screen.ts';
+
 type Listener = (channel: string, args: unknown[], port?: MessagePort) => void;
 
 /** What the bridge gets of the desktop process. */
@@ -23,6 +25,8 @@ interface FromRelay {
   /** The number of the port that comes along. */
   port?: number;
   ended?: number;
+  /** Whether the page may record it from now on. */
+  screen?: boolean;
 }
 
 export function connect(tag: string): PageShell {
@@ -30,10 +34,15 @@ export function connect(tag: string): PageShell {
   let relay: MessagePort | undefined;
   let early: object[] | undefined = [];
 
+  const allowScreen = guardScreen();
   const given: Record<number, MessagePort> = Object.create(null);
 
   function hear(event: Event): void {
-    const { channel, args, port: number, ended } = apply(readData, event, []) as FromRelay;
+    const { channel, args, port: number, ended, screen } = apply(readData, event, []) as FromRelay;
+    if (screen !== undefined) {
+      allowScreen(screen);
+      return;
+    }
     if (ended !== undefined) {
       end(ended);
       return;

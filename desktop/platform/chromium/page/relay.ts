@@ -12,7 +12,8 @@ export type ToPage =
   | { channel: string; args: unknown[]; port?: number }
   | { port: number; message: unknown }
   | { ended: number }
-  | { buttons: ButtonsLook };
+  | { buttons: ButtonsLook }
+  | { screen: boolean };
 
 const { port1: bridge, port2: bridgesEnd } = new MessageChannel();
 const ports = new Map<number, MessagePort>();
@@ -27,7 +28,8 @@ function hear(message: ToPage): void {
   if ('buttons' in message) drawButtons(message.buttons, (button) => say({ button }));
   else if ('channel' in message) {
     bridge.postMessage(message, message.port === undefined ? [] : [openPort(message.port)]);
-  } else if ('ended' in message) {
+  } else if ('screen' in message) bridge.postMessage(message);
+  else if ('ended' in message) {
     ports.get(message.ended)?.close();
     ports.delete(message.ended);
     bridge.postMessage(message);

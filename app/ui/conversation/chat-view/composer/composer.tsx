@@ -87,6 +87,7 @@ export function Composer({ chat }: { chat: Chat }) {
         {draft.marks?.uncertain && <LazyUnsureWords chatId={chat.id} field={field} />}
         <textarea
           ref={field}
+          data-draft={chat.id}
           rows={1}
           dir="auto"
           value={draft.text}

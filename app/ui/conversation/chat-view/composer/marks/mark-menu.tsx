@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { IconButton } from '../../../../controls/button.tsx';
 import { Popover } from '../../../../controls/layers/popover.tsx';
 import { replaceUncertain } from '../../../../data/dictation/insert-dictation.ts';
+import { typeText } from '../../../../data/dictation/type-text.ts';
 import { draftOf, updateDraft } from '../../../../data/drafts/drafts.ts';
 
 interface MarkMenuProps {
@@ -24,11 +25,8 @@ export function MarkMenu({ chatId, field, index, anchor, onClose }: MarkMenuProp
     onClose();
     if (!replaced) return;
     const { text, marks, caret } = replaced;
+    if (field.current) typeText(field.current, text, { start: caret, end: caret });
     updateDraft(chatId, { text, marks });
-    requestAnimationFrame(() => {
-      field.current?.focus({ preventScroll: true });
-      field.current?.setSelectionRange(caret, caret);
-    });
   }
 
   return (

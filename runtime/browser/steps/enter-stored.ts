@@ -1,0 +1,84 @@
+import type { ElementHandle, Frame, Page } from 'playwright-core';
+import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { enterText } from '../../../common/in-page/enter-text.ts';
+import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
+import { elementScript } from '../../../common/in-page/page-script.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { goneError } from './action-error.ts';
+import { answerWithin } from './answer-within.ts';
+import type { BrowserStep } from './browser-step.ts';
+import { resolveTarget } from './resolve-target.ts';
+
+const movedText =
+  'The field went to another site or to another place on the page meanwhile; nothing was entered. Take a new browser.snapshot.';
+const noFieldText = 'A stored secret goes into a field that takes text, and this is none; nothing was entered.';
+
+/** The host that gets what is entered in the element; empty when nobody can say. */
+export async function receiverOf(page: Page, target: ElementTarget, timeoutMs: number): Promise<string> {
+  const element = await handleOf(page, target, timeoutMs);
+  try {
+    return await answerWithin(timeoutMs, hostOfElement(element));
+  } finally {
+    element.dispose().catch(() => {});
+  }
+}
+
+/** Enters a stored value, in the very element that was found to be of this host. */
+export async function enterStored(
+  page: Page,
+  { action, target = {}, value = '' }: Pick<BrowserStep, 'action' | 'target' | 'value'>,
+  host: string,
+  timeout: number,
+): Promise<void> {
+  const element = await handleOf(page, target, timeout);
+  const frame = await element.ownerFrame();
+  if (!frame || (await answerWithin(timeout, hostOfFrame(frame))) !== host)
+    throw new OstrelError('conflict', movedText);
+  if (await answerWithin(timeout, isInOthersPage(frame, host))) {
+    await element.waitForElementState('editable', { timeout });
+    const entered = await answerWithin(timeout, element.evaluate(elementScript(enterText, value)));
+    if (!entered) throw new OstrelError('conflict', noFieldText);
+    return;
+  }
+  if (action === 'fill') return element.fill(value, { timeout });
+  await element.focus();
+  // The keys would go to whatever else has the keyboard, such as a frame of another site.
+  if (!(await answerWithin(timeout, element.evaluate(elementScript(hasKeyboard))))) {
+    throw new OstrelError('conflict', noFieldText);
+  }
+  await element.type(value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
+}
+
+async function handleOf(page: Page, target: ElementTarget, timeout: number): Promise<ElementHandle> {
+  const element = resolveTarget(page, target);
+  // The driver would wait out the whole time limit for a ref that is gone.
+  if (target.ref && (await answerWithin(timeout, element.count()).catch(() => 0)) === 0) throw goneError(target);
+  const handle = await element.elementHandle({ timeout });
+  return handle ?? Promise.reject(goneError(target));
+}
+
+async function hostOfElement(element: ElementHandle): Promise<string> {
+  const frame = await element.ownerFrame();
+  return frame ? hostOfFrame(frame) : '';
+}
+
+async function hostOfFrame(frame: Frame): Promise<string> {
+  // A blob's address has its site in its origin alone.
+  const origin = tryParseUrl(frame.url())?.origin ?? '';
+  const host = tryParseUrl(origin)?.hostname;
+  const parent = frame.parentFrame();
+  if (host || !parent) return host ?? '';
+  return frame.url() === 'about:srcdoc' || (await isOpenToParent(frame)) ? hostOfFrame(parent) : '';
+}
+
+/** A frame without an address may have been emptied, and written, by a site that is not its parent's. */
+async function isOpenToParent(frame: Frame): Promise<boolean> {
+  const owner = await frame.frameElement();
+  return owner.evaluate((element) => (element as Partial<HTMLIFrameElement>).contentDocument != null);
+}
+
+async function isInOthersPage(frame: Frame, host: string): Promise<boolean> {
+  const parent = frame.parentFrame();
+  return parent !== null && ((await hostOfFrame(parent)) !== host || isInOthersPage(parent, host));
+}
