@@ -179,7 +179,7 @@ test('what a click presses and where keys go decides, not what the agent names',
 }, 90_000);
 
 test('what a person does in the browser reaches no agent, by whatever way it looks', async () => {
-  const { at } = await webSites(() => '<title>Code</title><input oninput="taken(this)">');
+  const { at } = await webSites(() => '<title>Code</title><input oninput="this.oninput = null, taken()">');
   const { services, mara, call } = await browsingAgent();
   const { browsers, browserView, bus } = services;
   const frames: AgentBrowserFrame[] = [];
