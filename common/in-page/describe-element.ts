@@ -136,6 +136,14 @@ export function describeElement(
     writingIn(field).slice(0, 5000),
   );
 
+  // Whom a mail is for, how much is paid: it goes out too. A code is another one at each try.
+  const choices = [...(scope?.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select') ?? [])]
+    .filter(
+      ({ type, autocomplete }) =>
+        !/^(hidden|file|submit|button|image|reset)$/.test(type) && autocomplete !== 'one-time-code',
+    )
+    .map((field) => (/^(checkbox|radio)$/.test(field.type) ? String(field.matches(':checked')) : writingIn(field)));
+
   const headingNear = () => {
     for (let at: Element | null = element, level = 0; at && level < 5; level++) {
       const heading = at.querySelector('h1, h2, h3, h4, [role=heading]');
@@ -169,7 +177,7 @@ export function describeElement(
     focusEditable: element.matches('textarea') || isEditable(element),
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
-    textHash: texts.length > 0 ? sha256(texts.join('\u0001')) : '',
+    textHash: texts.length + choices.length > 0 ? sha256([...texts, ...choices].join('\u0001')) : '',
     preview: clip(texts.join(' · '), 5000),
   };
 }
