@@ -91,12 +91,14 @@ function float(list: HTMLElement, button: HTMLElement, close: () => void): () =>
   list.dataset.placement = above ? 'top' : 'bottom';
 
   const isIn = (event: Event, element: HTMLElement) => event.composedPath().includes(element);
+  // A page tells of its scrolling a moment later, when the press that followed has already opened the list.
+  const isInPlace = () => button.getBoundingClientRect().top === box.top;
   return together(
     lower,
     holdPopoverOpen(button),
     registerLayer({ open: () => true, close }),
     listen(document, 'pointerdown', (event) => isIn(event, list) || isIn(event, button) || close(), { capture: true }),
-    listen(document, 'scroll', (event) => isIn(event, list) || close(), { capture: true }),
+    listen(document, 'scroll', (event) => isIn(event, list) || isInPlace() || close(), { capture: true }),
     listen(window, 'resize', close),
     listen(window, 'blur', close),
   );

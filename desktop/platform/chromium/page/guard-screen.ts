@@ -3,6 +3,8 @@
  * asks. Frames of other origins get none in any case. Gives what opens and shuts the way.
  */
 export function guardScreen(): (allowed: boolean) => void {
+  // A page at an insecure address has no devices.
+  if (!('MediaDevices' in globalThis)) return () => {};
   let isAllowed = false;
   const devices = MediaDevices.prototype;
   const open = devices.getDisplayMedia;
