@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { openPage } from './browser.ts';
+import { finger } from './hands.ts';
 import { keepTrack } from './microphone.ts';
 import { PhoneApp } from './phone-app.ts';
 import { hearingRuntime, speaking } from './spoken-chat.ts';
@@ -73,7 +74,7 @@ test('in the phone’s app, a dictation hears its mix, and the microphone once t
   expect(await page.evaluate('stillOpen()')).toEqual([]);
   await phone.tell({ t: 'mix.lost', id });
   await expect.poll(() => page.evaluate('stillOpen()')).toContain('a microphone');
-  await stop.tap();
+  await finger.press(stop);
   await expect.poll(() => page.getByRole('textbox', { name: /^Message / }).inputValue()).toBe('Heard on the phone.');
   expect(await page.evaluate('stillOpen()')).toEqual([]);
 });
