@@ -6,7 +6,8 @@ import { onTestFinished } from 'vitest';
 /** An empty folder that is removed when the running test ends. */
 export function tempFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'tamsel-test-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  // A browser that has just ended may write for another moment.
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 12 }));
   return folder;
 }
 
