@@ -1,7 +1,7 @@
 // A page with the ground of all recording and nothing else, for tests that call it in a browser.
 import { pcm16ToFloat } from '../../../common/sound/pcm.ts';
 import { speechMs } from '../../../common/sound/speech-ms.ts';
-import { PieceCutter } from './pieces/piece-cutter.ts';
+import { PieceCutter } from './pieces/cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
 import { Resampler } from './sound/resampler.ts';

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import type { Hearing } from '../../../../common/records/hearing.ts';
-import { PieceCutter } from '../pieces/piece-cutter.ts';
+import { PieceCutter } from '../pieces/cutter.ts';
 import { LevelHistory, meterLevel, soundLevel } from '../sound/levels.ts';
 import type { OnSamples } from '../sound/open-capture.ts';
 import { languageTag } from '../speech-text/language-tag.ts';

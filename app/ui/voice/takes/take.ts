@@ -9,7 +9,7 @@ import { pcm16Wav } from '../../../../common/sound/wav.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
 import { accountList } from '../../data/models.ts';
-import { hasVoice, type Piece } from '../pieces/piece-cutter.ts';
+import { hasVoice, type Piece } from '../pieces/cutter.ts';
 import { Resampler } from '../sound/resampler.ts';
 import { accountTerms, isOnlyAccountName } from '../speech-text/account-names.ts';
 import { languageTag } from '../speech-text/language-tag.ts';

@@ -11,6 +11,7 @@ import { tokenMediaProps } from '../../data/files/stored-file-url.ts';
 import { DeviceSelect } from '../devices/device-select.tsx';
 import { useLiveWords } from '../prompter/live-words.ts';
 import type { Take } from '../recordings/recording.ts';
+import { UnsentButtons } from '../recordings/unsent-buttons.tsx';
 import { useRecorder } from '../recordings/use-recorder.ts';
 import { useSendTake } from '../recordings/use-send-take.ts';
 import { rewind, VoiceOverCapture } from './voice-over-capture.ts';
@@ -113,16 +114,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
       )}
       {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
       <div class="line wrap">
-        {isOffered && (
-          <>
-            <Button large variant="primary" icon="arrow-counter-clockwise" onClick={recorder.resume}>
-              Resume unsent recording
-            </Button>
-            <Button large variant="ghost" onClick={recorder.forget}>
-              Discard
-            </Button>
-          </>
-        )}
+        {isOffered && <UnsentButtons recorder={recorder} />}
         {((resting && !isOffered) || state === 'preparing') && (
           <Button
             large

@@ -13,6 +13,7 @@ import { Pace } from '../../../voice/prompter/pace.tsx';
 import { Prompter } from '../../../voice/prompter/prompter.tsx';
 import { RecordDot } from '../../../voice/recordings/record-dot.tsx';
 import type { Take } from '../../../voice/recordings/recording.ts';
+import { UnsentButtons } from '../../../voice/recordings/unsent-buttons.tsx';
 import { useRecorder } from '../../../voice/recordings/use-recorder.ts';
 import { useSendTake } from '../../../voice/recordings/use-send-take.ts';
 import { ProgressBar } from '../progress-bar.tsx';
@@ -83,16 +84,7 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
       )}
       {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
       <div class="line wrap">
-        {isOffered && (
-          <>
-            <Button large variant="primary" icon="arrow-counter-clockwise" onClick={recorder.resume}>
-              Resume unsent recording
-            </Button>
-            <Button large variant="ghost" onClick={recorder.forget}>
-              Discard
-            </Button>
-          </>
-        )}
+        {isOffered && <UnsentButtons recorder={recorder} />}
         {((isResting && !isOffered) || state === 'preparing') && isLive && (
           <Button large variant="primary" icon={start.icon} busy={state === 'preparing'} onClick={recorder.prepare}>
             {start.label}

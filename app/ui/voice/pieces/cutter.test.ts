@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
-import { hasVoice, PieceCutter } from './piece-cutter.ts';
+import { hasVoice, PieceCutter } from './cutter.ts';
 
 type Stretch = [seconds: number, level: number];
 const speech = 0.1;
