@@ -194,3 +194,16 @@ test('only the person answers, and a colleague only for once', async () => {
   expect([(await waiting).ok, services.security.current().commands]).toEqual([true, 'ask']);
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
 });
+
+test('a yes covers what the person read, and not what stands there by then', async () => {
+  const { ask, answer } = await secureCompany();
+  let page = 'Order 1 for 5 €';
+  const order = () => ask({ fingerprint: page, readAgain: async () => page });
+  const changed = order();
+  page = 'Order 999 for 4995 €';
+  answer('once');
+  expect(await changed).toEqual({ ok: false, text: expect.stringContaining('what it showed changed') });
+  const kept = order();
+  answer('once');
+  expect((await kept).ok).toBe(true);
+});

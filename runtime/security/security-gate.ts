@@ -4,6 +4,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
+import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
@@ -12,7 +13,7 @@ import { callerScopeNow } from './caller.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
-import { closedText } from './gate/gate-texts.ts';
+import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
@@ -76,8 +77,9 @@ export class SecurityGate {
       if (outcome === 'once') allowedOnce.push(asked);
       notes.add(text);
     }
+    const changed = await this.#changedMeanwhile(requests);
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? { ok: true, note: [...notes].join(' ') };
+    return this.#refuseClosed(requests) ?? changed ?? { ok: true, note: [...notes].join(' ') };
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
@@ -150,6 +152,14 @@ export class SecurityGate {
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */
   #giveBack(allowedOnce: GateRequest[]): void {
     for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
+  }
+
+  async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {
+    for (const { fingerprint, summary, readAgain } of requests) {
+      if (!readAgain || (await readAgain()) === fingerprint) continue;
+      return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+    }
+    return undefined;
   }
 
   #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {

@@ -37,6 +37,11 @@ export interface GateRequest extends GateStep {
   given?: string;
   /** Equal for two steps that one answer covers. */
   fingerprint: string;
+  /**
+   * Makes the fingerprint anew from what is there once the person has answered. A yes is for what they read: the step is
+   * refused when this gives another one, or nothing.
+   */
+  readAgain?(): Promise<string | undefined>;
   chatId?: string;
   taskId?: string;
   /** Gives the chat and the task when neither is named. */
