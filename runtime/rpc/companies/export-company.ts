@@ -28,11 +28,11 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
   }
   const name = company?.label ?? services.settings.get().profile.company;
   const folder = freeFolder(join(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`));
-  const { path, bytes } = await extras.portability.backup(folder);
+  const { path, bytes, leftOut } = await extras.portability.backup(folder);
   try {
     const byAgent = scope.kind === 'owner' && !scope.person;
     const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { path, bytes, secrets: count };
+    return { path, bytes, leftOut, secrets: count };
   } catch (error) {
     // It would pass for an export.
     rmSync(path, { recursive: true, force: true });
