@@ -56,6 +56,19 @@ test('a press into the window goes through, and the mouse on, while the app’s 
   expect(after).toContain('x:500 y:400');
 });
 
+test('the window moves when its header line is pulled', async () => {
+  const { display, drag, place } = await playScreen();
+  const { window } = await openServedWindow(display, { [page]: '<p>Here' });
+  window.setButtons?.({ ground: '#202020', symbols: '#ffffff', height: 47 });
+  await expect
+    .poll(async () => {
+      const [left = 0, top = 0] = place();
+      await drag([left + 300, top + 10], [left + 360, top + 50]);
+      return place()[0] === left + 60;
+    })
+    .toBe(true);
+});
+
 test('neither a link nor a frame takes the window, closes it or opens another', async () => {
   const { display, hands, press } = await playScreen();
   const { window, refused, gives } = await openServedWindow(display, {
