@@ -1,5 +1,6 @@
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
+import { valueMemory } from '../../storage/text-files/value-memory.ts';
 import type { MailConnector } from '../files/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
@@ -52,7 +53,11 @@ export class AppParts {
   constructor(readonly options: AppPartsOptions) {
     const { services, kv, signIn, connect, timers } = options;
     const { paths, log, rootWatcher, clock, settings } = services;
-    this.files = openConnectorFiles(paths.data, { log, writes: rootWatcher });
+    this.files = openConnectorFiles(paths.data, {
+      log,
+      writes: rootWatcher,
+      memoryOf: (label) => valueMemory(kv, clock, label),
+    });
     this.kept = new KeptState(kv);
     this.consent = new AppConsent(services, kv, this.kept);
     this.guards = new LoginGuards(clock);
