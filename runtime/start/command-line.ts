@@ -18,7 +18,7 @@ export interface CommandLine {
 }
 
 const valued = ['data', 'workspace', 'resources', 'ui', 'port', 'peer'];
-const plain = ['fake', 'log'];
+const plain = ['restore', 'fake', 'log'];
 
 /** The first argument that means nothing here, such as a mistyped one. */
 function strangeArgument(args: string[]): string | undefined {
