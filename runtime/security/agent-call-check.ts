@@ -4,7 +4,7 @@ import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
-import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
+import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import type { Connector } from '../connectors/files/connector.ts';
@@ -57,7 +57,7 @@ export async function agentCallCheck(
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const given = shownParams(method, params);
-  const request = { ...step, given, agentId: agentId ?? '', capability, path, signal };
+  const request = { ...step, given, agentId: agentId ?? '', runId: callingRunId(scope), capability, path, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,

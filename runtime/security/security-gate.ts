@@ -12,7 +12,7 @@ import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow } from './caller.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
-import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
+import type { GateRequest, GateResult, GateStep, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
@@ -47,7 +47,7 @@ export class SecurityGate {
   }
 
   /** The verdict, without asking anybody. */
-  check(step: GateStep & Pick<GateRequest, 'runId'>): VerdictLevel {
+  check(step: StepOfRun): VerdictLevel {
     return this.#verdict(step).verdict;
   }
 
@@ -122,7 +122,7 @@ export class SecurityGate {
     return [...this.#onceApps.keys()];
   }
 
-  fileScope(agentId: string): FileScope {
+  fileScope({ agentId }: Pick<StepOfRun, 'agentId' | 'runId'>): FileScope {
     return fileScopeOf(this.current(), this.#places, agentId);
   }
 
@@ -139,7 +139,7 @@ export class SecurityGate {
   }
 
   /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
-  #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
+  #verdict(step: StepOfRun): Verdict {
     if (step.login) {
       return { verdict: isLoginAllowed(this.services, step.login) ? 'open' : 'ask', capability: step.capability };
     }

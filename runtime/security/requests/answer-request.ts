@@ -51,7 +51,10 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
   const { security, db } = services;
   const opened = pending
     .list()
-    .filter(({ agentId, capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open');
+    .filter(
+      ({ agentId, capability, step }) =>
+        step && security.check({ ...step, runId: step.runId, agentId, capability }) === 'open',
+    );
   if (opened.length === 0) return;
   const byTrust = security.current().mode === 'trust';
   db.tx(() => {
