@@ -41,6 +41,7 @@ function assigneeFor(personId: string, { assigneeKind, assigneeId }: Task): stri
 function ledgerFor(view: (id: string) => string, ledger: TaskLedger): TaskLedger {
   return dropUndefined({
     ...ledger,
+    behind: undefined,
     givers: ledger.givers?.map(view),
     checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
     changes: ledger.changes?.map(({ by, undoneBy, ...change }) =>
