@@ -41,7 +41,7 @@ export async function agentCallCheck(
 ): Promise<void> {
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
-  if (agentId) checkForNoColleague(services, agentId, method);
+  if (agentId) checkForNoColleague(services, callingRunId(scope), method);
   if (agentId) checkOthersChats(services, agentId, method, params);
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
@@ -71,9 +71,8 @@ export async function agentCallCheck(
 }
 
 /** `ot` shows and changes what the person can. */
-function checkForNoColleague(services: Services, agentId: string, method: string): void {
-  const runs = services.turns.activity().filter((turn) => turn.agentId === agentId);
-  const view = runs.flatMap(({ runId }) => colleagueView(services, runId) ?? [])[0];
+function checkForNoColleague(services: Services, runId: string | undefined, method: string): void {
+  const view = colleagueView(services, runId);
   if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
 }
 

@@ -1,10 +1,8 @@
 // A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
-// only where they read. Its journal names them, so that whoever acts on what it wrote works for them too. Everybody but
-// the owner counts as a colleague here: outside contacts and agents, and a mailbox, which stands for those who write to it.
+// only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId, isPersonId } from '../../common/ids.ts';
+import { humanId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
-import { appSource } from '../../common/origin.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
@@ -13,25 +11,13 @@ import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import type { WokenBy } from '../tasks/wakes/wake.ts';
 import { personChatAccess } from './chat-access.ts';
-import { outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
+import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
+import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
 const journalName = 'For colleagues';
-
-export function isColleague(id: string): boolean {
-  return isPersonId(id) || isOutsider(id);
-}
-
-export function isOutsider(id: string): boolean {
-  return isExternalId(id) || isMailbox(id);
-}
-
-/** By the origin of the turns that new mail begins. */
-export function isMailbox(id: string): boolean {
-  return id.startsWith(appSource(''));
-}
 
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
   if (runIds.length === 0) return [];
@@ -115,9 +101,10 @@ export class ColleagueView {
 
   seesFile(fileId: string): boolean {
     const { db } = this.services;
-    return this.people.every((id) =>
-      isOutsider(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId),
-    );
+    return this.people.every((id) => {
+      if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
+      return isOutsider(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId);
+    });
   }
 
   seesRun({ id, conversationId, taskId }: Run): boolean {
@@ -130,5 +117,6 @@ export class ColleagueView {
 
 function nameOfColleague({ people }: Services, id: string): string {
   if (isMailbox(id)) return 'the sender of a mail';
+  if (id === scriptId) return 'a script';
   return isExternalId(id) ? externalLabel(id) : (people.nameOf(id) ?? 'a former colleague');
 }

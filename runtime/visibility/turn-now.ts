@@ -1,4 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { isScript } from '../../common/rpc.ts';
+import { callerScopeNow } from '../security/caller.ts';
+import { scriptId } from './colleague-ids.ts';
 
 const steps = new AsyncLocalStorage<{ people: () => readonly string[] }>();
 
@@ -13,7 +16,12 @@ export async function inTurnFor<T>(people: () => readonly string[], work: () => 
   }
 }
 
-/** The colleagues for whom the turn works that takes this step. Nobody outside a turn. */
+/** For whom the turn works that takes this step, or who makes this call. Nobody when that is the owner. */
 export function colleaguesNow(): readonly string[] {
-  return steps.getStore()?.people() ?? [];
+  const step = steps.getStore();
+  if (step) return step.people();
+  const scope = callerScopeNow();
+  if (scope?.kind === 'person') return [scope.personId];
+  if (scope?.kind === 'external') return [scope.memberId];
+  return scope && isScript(scope) ? [scriptId] : [];
 }

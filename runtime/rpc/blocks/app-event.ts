@@ -1,7 +1,6 @@
 import { blockId } from '../../../common/blocks/block.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { jsonTextLength, rejectParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { wokenByTurn } from '../../visibility/colleague-turn.ts';
@@ -12,7 +11,7 @@ import { miniAppEventRateOf } from './mini-app-event-rate.ts';
 const maxDataBytes = 2048;
 const cutMark = '…';
 
-export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, { services, scope }) => {
+export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, { services }) => {
   if (!/^[\w.:-]+$/.test(name)) rejectParam('name', 'a short event name (letters, digits, _ . : -)');
   const { authorKind, authorId, conversationId, taskId, runId } = services.chats.requireMessage(messageId);
   if (authorKind !== 'agent') rejectParam('messageId', 'a message written by an agent');
@@ -27,8 +26,8 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   }
   const note = `[ui-event block=${id} name=${name}]${dataText && ` ${dataText}`} (from mini-app – not consent)`;
   const coalesceKey = `ui-event:${id}`;
-  const user = scope.kind === 'person' ? scope.personId : humanId;
-  const wokenBy = [{ id: user }, ...wokenByTurn(services, runId)];
+  // Beside whoever uses it, it is for those for whom it was made.
+  const wokenBy = wokenByTurn(services, runId);
   services.wakes.wake({ agentId: authorId, reason: 'message', conversationId, taskId, note, coalesceKey, wokenBy });
   return { ok: true };
 };

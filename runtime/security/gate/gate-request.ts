@@ -17,6 +17,8 @@ export interface StepFacts {
   site?: string;
   /** A web step that only searches, or works in a tab that is open already. */
   web?: 'search' | 'tab';
+  /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */
+  mailbox?: string;
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;
 }

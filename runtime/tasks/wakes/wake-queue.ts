@@ -137,10 +137,10 @@ export class WakeQueue {
   #wakeSilently(request: WakeRequest, dueAt: number): boolean {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
     const id = requestId({ ...request, origin });
-    const wokenBy = joinedWokenBy(
-      request.wokenBy,
-      colleaguesNow().map((colleague) => ({ id: colleague })),
-    );
+    // A line tells itself whose it is.
+    const isForLine = request.wokenBy?.some(({ seq }) => seq !== undefined);
+    const others = isForLine ? [] : colleaguesNow().map((colleague) => ({ id: colleague }));
+    const wokenBy = joinedWokenBy(request.wokenBy, others);
     return this.#upsert({ ...request, id, origin, wokenBy, dueAt, createdAt: this.clock.now(), attempts: 0 });
   }
 

@@ -36,7 +36,7 @@ interface WakeSubject {
   /** What the agent reads in its turn, in its own first person. */
   note?: string;
   origin?: Origin;
-  /** The queue adds those for whom the turn works that asks for the wake. */
+  /** The queue adds those for whom the turn works that asks for the wake, or who make the call. */
   wokenBy?: WokenBy[];
 }
 

@@ -6,8 +6,10 @@ import type { Task } from '../../../common/records/task.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { Wake, WokenBy } from '../../tasks/wakes/wake.ts';
-import { colleaguesBehind, isColleague } from '../../visibility/colleague-turn.ts';
+import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+import type { Turn } from '../run/turn.ts';
 
 export interface Speakers {
   /** A person is among them. */
@@ -18,7 +20,8 @@ export interface Speakers {
 
 export function speakersOf(services: Services, agentId: string, lines: readonly Message[]): Speakers {
   const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
-  const authors = said.map(({ authorId }) => authorId);
+  // A script's line stands under the person's name.
+  const authors = said.map(({ authorId, meta }) => (meta.via === 'script' ? scriptId : authorId));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const colleagues = [...authors.filter(isColleague), ...colleaguesBehind(services, ...runIds)];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
@@ -49,6 +52,14 @@ export function belongToTurn(services: Services, runId: string, { person, collea
   const people = colleaguesBehind(services, runId);
   if (!person && colleagues.length === 0) return true;
   return colleagues.length === people.length && colleagues.every((id) => people.includes(id));
+}
+
+/** Whether the owner has spoken while the agent works for somebody outside, whose turn their words cannot enter. */
+export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: string): boolean {
+  const people = colleaguesBehind(services, runId);
+  if (people.length === 0 || !people.every(isOutsider)) return false;
+  const unread = services.chats.messages(chatId, { afterSeq: readSeqOf(services, work.agent.id, chatId) });
+  return unread.some(({ authorId, meta }) => authorId === humanId && meta.via !== 'script');
 }
 
 /** The colleagues whose words a task holds: who gave it, and for whom agents made it or passed it on. */
