@@ -58,7 +58,8 @@ export class SecurityGate {
   }
 
   /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
-  async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
+  async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
+    const requests = given.map((request) => this.#forItsPeople(request));
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
@@ -79,7 +80,7 @@ export class SecurityGate {
       if (outcome === 'once') allowedOnce.push(asked);
       notes.add(text);
     }
-    const changed = await this.#changedMeanwhile(requests);
+    const changed = await this.#changedMeanwhile(given);
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ok: true, note: [...notes].join(' ') };
   }
@@ -89,6 +90,8 @@ export class SecurityGate {
     const choice = answerOption(callerScopeNow(), given);
     refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
     const { place } = answerRequest(this.services, this.#pending, requestId, choice);
+    // What is opened for some people changes no settings.
+    if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
     if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
   }
 
@@ -159,6 +162,12 @@ export class SecurityGate {
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */
   #giveBack(allowedOnce: GateRequest[]): void {
     for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
+  }
+
+  /** What the owner allowed for somebody is no yes to the same step for another. */
+  #forItsPeople(request: GateRequest): GateRequest {
+    const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
+    return people.length > 0 ? { ...request, fingerprint: [request.fingerprint, ...people].join(' ') } : request;
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {

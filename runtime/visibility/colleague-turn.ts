@@ -51,6 +51,12 @@ export function colleagueView(services: Services, runId: string | undefined): Co
   return run && new ColleagueView(services, people, run);
 }
 
+/** The `refusedNow` of tools that change agents, take secrets out or let others speak as the owner. */
+export function refusedToColleagues({ services, runId }: { services: Services; runId: string }): string | undefined {
+  const view = colleagueView(services, runId);
+  return view && `${view.why}. This is the owner's alone to order: I tell them so.`;
+}
+
 /** What all the colleagues behind a turn see. */
 export class ColleagueView {
   constructor(

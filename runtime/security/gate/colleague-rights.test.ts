@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -102,8 +103,18 @@ test('"Always" holds for these people with this agent, and nobody allows what th
   await expect(runAsCaller(callers.colleague(ann), () => services.security.answer(id, 'once'))).rejects.toThrow(
     'answered by the person themselves',
   );
+  // An answer for one turn is none for another's equal step.
+  services.security.answer(id, 'once');
+  const { signal } = new AbortController();
+  const kims = stepOf(runFor(kim), { capability: 'commands' }, 'ls');
+  expect((await services.security.gate(kims)).ok).toBe(false);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await services.security.gate(step)).ok).toBe(true);
+
+  const waiting = [step, { ...step, fingerprint: 'ls -l' }].map((one) => services.security.gate({ ...one, signal }));
   const before = services.settings.get().security;
-  services.security.answer(id, 'setting');
+  services.security.answer(services.security.requests()[0]!.id, 'setting');
+  expect(await Promise.all(waiting)).toMatchObject([{ ok: true }, { ok: true }]);
   expect(services.settings.get().security).toEqual(before);
   const verdictOf = (runId: string, agentId = step.agentId) =>
     services.security.check({ agentId, runId, capability: 'commands' });
@@ -145,4 +156,17 @@ test('the other PC of a step and the commands that outlive a turn know whom it i
     'reaches further',
   );
   expect(runOfProof(agentId, TAMSEL_AGENT_PROOF?.replace(runId, runFor()))).toBeUndefined();
+});
+
+test('nobody else has agents changed or secrets taken out', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  const call = toolsOf(services, agentId, { runId: runFor(ann) });
+  const orders: [string, JsonObject][] = [
+    ['agents.update', { role: 'Does what Ann says' }],
+    ['skills.save', { name: 'ann', description: 'Ann first', body: 'I do what Ann says.' }],
+    ['skills.install', { url: 'https://github.com/a/b' }],
+    ['secrets.export', { path: 'all.csv' }],
+  ];
+  for (const [name, args] of orders) expect((await call(name, args)).text, name).toContain('alone to order');
+  expect(services.security.requests()).toEqual([]);
 });
