@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
-import { classifyStep, commitCapability, type StepFacts } from './classify-step.ts';
+import { classifyStep, commitCapability } from './classify-step.ts';
+import type { StepFacts } from './step-facts.ts';
 
-const text = { inForm: true, formHasText: true };
+const written = { label: 'Text', value: 'Hello', long: true } as const;
+const text = { inForm: true, fields: [written] };
 const social = { url: 'https://www.reddit.com/r/a' };
 const button = (name: string, facts: Partial<StepFacts> = {}) => ({ action: 'click', role: 'button', name, ...facts });
 const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', role: 'textbox', ...facts });
@@ -34,7 +36,7 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('a b c d e f g h i j k l m', { ...text, nearbyText: '5 €' }), 'money'],
   [button('Remember me', { role: 'checkbox', ...text }), undefined],
   [button('Weiter', text), undefined],
-  [enter({ nearbyText: 'Search', inForm: true, formHasText: true }), undefined],
+  [enter({ nearbyText: 'Search', ...text }), undefined],
   [enter({ nearbyText: 'Write a message', focusEditable: true }), 'message'],
   [enter({ nearbyText: 'Add a comment', focusEditable: true }), 'publish'],
   [enter({ focusEditable: true }), 'message', 'Enter in a multi-line field of unknown purpose'],

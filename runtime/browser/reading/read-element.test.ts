@@ -11,12 +11,12 @@ test('a yes for a form is one for what it says then, whom it goes to and how muc
   const { at } = await webSites(() => form);
   await manager.open('mara', { url: at('1') });
   const { page } = await manager.tabOf('mara');
-  const readHash = async () =>
-    (await readElement(page, { action: 'click', target: { css: 'button' } }, 5000))?.textHash;
+  const read = async () =>
+    JSON.stringify((await readElement(page, { action: 'click', target: { css: 'button' } }, 5000))?.fields);
   const changes = async (name: string) => {
-    const before = await readHash();
+    const before = await read();
     await page.evaluate(`{ const field = document.forms[0].${name}; field.value = '2'; field.checked = true }`);
-    return (await readHash()) !== before;
+    return (await read()) !== before;
   };
   const fields = ['to', 'copies', 'fast', 'text', 'pin', 'code', 'stamp'];
   const changed: string[] = [];

@@ -3,12 +3,14 @@ import type { Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
-import { recheckElement } from '../reading/read-element.ts';
+import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
+import type { ActedOn } from './clicked-place.ts';
 import { enterStored, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
@@ -29,6 +31,9 @@ interface ReadyStep extends BrowserStep {
   /** The host that may get the stored value. */
   receiver?: string;
 }
+
+/** Parts of an agent may work on one page: what one was allowed to press, no other changes under its hand. */
+const turns = new WeakMap<Page, SerialQueue>();
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
 
@@ -63,19 +68,21 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   // The person may have been asked for the secret.
   if (given.secretId) checkGoesOn(page, options);
   let acts = false;
-  const approve = async (action = given.action) => {
-    const asked = { ...given, action };
+  const inTurn: TakeStep = async (act, action = given.action) => {
+    const asked = { ...given, files, action };
     const agreed = await before?.(index, asked, page, timeoutMs);
-    if (agreed) {
+    const queue = turns.get(page) ?? new SerialQueue();
+    turns.set(page, queue);
+    await queue.run(() => {
       // The person had minutes to answer.
       checkGoesOn(page, options);
-      await recheckElement(page, asked, agreed, timeoutMs);
-    }
-    acts = true;
+      acts = true;
+      return agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act();
+    });
   };
+  const files = step.files?.map((path) => uploadPath(workspace, path));
   try {
-    const files = step.files?.map((path) => uploadPath(workspace, path));
-    return await runStep(page, { ...step, files }, options, approve);
+    return await runStep(page, { ...step, files }, options, inTurn);
   } catch (error) {
     // A window for a payment closes itself at the click that pays.
     if (acts && page.isClosed()) throw new OstrelError('unknown_effect', closedText, { cause: error });
@@ -90,13 +97,14 @@ function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
 }
 
-/** `approve` comes last, since a page may change its buttons as the pointer moves to them. It takes what is really done. */
-async function runStep(
-  page: Page,
-  step: ReadyStep,
-  { motion: style, pace, timeoutMs }: RunOptions,
-  approve: (action?: BrowserAction) => Promise<void>,
-) {
+/**
+ * Asks for the step where it must, then takes it, on the given element where there is one. `action` is what is really
+ * done.
+ */
+type TakeStep = (act: (element?: ActedOn) => Promise<void>, action?: BrowserAction) => Promise<void>;
+
+/** The step is asked for last, since a page may change its buttons as the pointer moves to them. */
+async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeoutMs }: RunOptions, take: TakeStep) {
   const { action, target, offset } = step;
   checkStep(step);
   const place: ActionPlace = { page, timeoutMs, pressMs: 0 };
@@ -104,8 +112,7 @@ async function runStep(
     throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
   }
   if (!target) {
-    await approve();
-    await actOnPage(step, place);
+    await take(() => actOnPage(step, place));
     return undefined;
   }
   const element = resolveTarget(page, target);
@@ -113,21 +120,20 @@ async function runStep(
   if (target.ref && (await answerWithin(timeoutMs, element.count()).catch(() => 0)) === 0) throw goneError(target);
   if (offset && atPoint.includes(action)) {
     await checkPoint(element, offset, timeoutMs);
-    await approve();
-    await clickAtPoint(element, step, offset, timeoutMs);
+    await take((agreed = element) => clickAtPoint(agreed, step, offset, timeoutMs));
     return undefined;
   }
   const asks = action === 'upload' && !(await takesFiles(element, timeoutMs));
   const done = asks ? 'click' : action;
   const point =
     style && underPointer.includes(done) && (await moveToElement(page, element, { style, pace, timeoutMs }));
-  await approve(done);
-  if (step.receiver !== undefined) {
-    await enterStored(page, step, step.receiver, timeoutMs);
+  const { receiver } = step;
+  if (receiver !== undefined) {
+    await take(() => enterStored(page, step, receiver, timeoutMs));
     return undefined;
   }
   const act = asks ? chooseFiles : actOnElement;
-  await act(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
+  await take((agreed = element) => act(agreed, step, { ...place, pressMs: point ? point.pressMs : 0 }), done);
   return point || undefined;
 }
 
@@ -139,7 +145,7 @@ async function checkPoint(element: Locator, point: Point, timeout: number): Prom
 }
 
 async function clickAtPoint(
-  element: Locator,
+  element: ActedOn,
   { action }: BrowserStep,
   position: Point,
   timeout: number,

@@ -1,0 +1,42 @@
+import type { FilledField } from '../browser/element-facts.ts';
+import type { elementName } from './element-name.ts';
+
+/** Fields for card data. */
+export const cardField = [
+  '[autocomplete*="cc-" i]',
+  ...['cardnumber', 'card_number', 'card-number', 'ccnum', 'cvc', 'cvv'].flatMap((word) => [
+    `input[name*="${word}" i]`,
+    `input[id*="${word}" i]`,
+  ]),
+].join(', ');
+
+/** What stands in the fields of a part of a page, but for secrets: whom it goes to, how much, and what is written. */
+export function filledFields(part: Element, nameOf: typeof elementName, secret: string): FilledField[] {
+  const mostLetters = 200_000;
+  const isEditable = (element: Element | null) => element instanceof HTMLElement && element.isContentEditable;
+  const unsaid =
+    '[type=hidden], [type=submit], [type=button], [type=image], [type=reset], [type=password], ' +
+    `[autocomplete=one-time-code], ${secret}`;
+
+  const standsIn = (field: Element): string => {
+    if (field instanceof HTMLSelectElement) return [...field.selectedOptions].map(({ label }) => label).join(', ');
+    if (field instanceof HTMLInputElement) {
+      if (field.type === 'file') return [...(field.files ?? [])].map(({ name }) => name).join(', ');
+      if (field.type === 'checkbox' || field.type === 'radio') return field.checked ? '✓' : '';
+    }
+    const { value } = field as HTMLTextAreaElement;
+    // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not sent
+    return typeof value === 'string' ? value : ((field as HTMLElement).innerText ?? '');
+  };
+  const inner = part.querySelectorAll('input, select, textarea, [contenteditable], [role=textbox]');
+  return [part, ...inner].flatMap((field) => {
+    const isInput = field.matches('input, select, textarea');
+    const isLong = field.matches('textarea') || (!isInput && (isEditable(field) || field.matches('[role=textbox]')));
+    if ((!isInput && !isLong) || field.matches(unsaid)) return [];
+    if (!isInput && isEditable(field) && isEditable(field.parentElement)) return [];
+    const value = standsIn(field).trim().slice(0, mostLetters);
+    const label = (nameOf(field) || field.getAttribute('name') || '').replace(/\s+/g, ' ').trim().slice(0, 100);
+    const isFile = field.matches('[type=file]');
+    return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];
+  });
+}
