@@ -71,13 +71,14 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   const inTurn: TakeStep = async (act, action = given.action) => {
     const asked = { ...given, files, action };
     const agreed = await before?.(index, asked, page, timeoutMs);
+    // The person had minutes to answer.
+    if (agreed) checkGoesOn(page, options);
     const queue = turns.get(page) ?? new SerialQueue();
     turns.set(page, queue);
-    await queue.run(() => {
-      // The person had minutes to answer.
-      checkGoesOn(page, options);
+    await queue.run(async () => {
+      checkNotStopped(options);
       acts = true;
-      return agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act();
+      await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act());
     });
   };
   const files = step.files?.map((path) => uploadPath(workspace, path));
@@ -90,10 +91,14 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   }
 }
 
-function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
+function checkNotStopped({ stop, signal }: RunOptions): void {
   signal?.throwIfAborted();
   const stopped = stop();
   if (stopped) throw new OstrelError('conflict', stopped);
+}
+
+function checkGoesOn(page: Page, options: RunOptions): void {
+  checkNotStopped(options);
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
 }
 
