@@ -92,6 +92,20 @@ test('in Secure mode nothing goes out unasked, whichever way it is pressed', asy
   expect(effects()).toEqual(['/sent/ben@shop.test']);
 }, 90_000);
 
+test('a batch is asked about in words', async () => {
+  const { services, call, question } = await atWork('/mail', { mode: 'secure', web: 'yes' });
+  services.settings.update({ security: { web: 'ask' } });
+  const steps = [
+    { action: 'fill', label: 'Message', value: 'Hello\nBen' },
+    { action: 'select', label: 'When', values: ['Send now'] },
+  ];
+  const refused = call('browser.batch', { steps });
+  const { text, answer } = await question();
+  expect(text).toBe('1. fill field "Message": Hello\n  Ben\n2. select field "When": Send now');
+  answer('decline');
+  await refused;
+}, 60_000);
+
 test('no script acts where the person is asked first', async () => {
   const { services, call, effects } = await atWork('/shop', { mode: 'trust', money: 'ask' });
   const expression = '({ then() { buy.click() } })';
