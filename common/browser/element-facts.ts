@@ -2,7 +2,7 @@
 export interface FilledField {
   label: string;
   value: string;
-  /** It takes several lines of text. */
+  /** It takes several lines of text, or says that it takes a message. */
   long?: true;
   /** It takes files, whose names are the value. */
   file?: true;

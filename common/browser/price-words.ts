@@ -12,5 +12,5 @@ const total = String.raw`(?<!\p{L})(?:total|gesamt\p{L}*|summe|endbetrag|rechnun
 export const priceRules: PriceRules = {
   price: String.raw`(?:${currency})\s?\d|\d(?:[.,]-)?\s?(?:${currency})`,
   total,
-  sums: String.raw`${total}|subtotal|zwischensumme|(?<!\p{L})(?:shipping|versand|delivery|lieferung|tax|mwst|ust|vat|steuer|discount|rabatt|fee|gebühr)`,
+  sums: String.raw`${total}|subtotal|zwischensumme|(?<!\p{L})(?:shipping|versand|delivery|lieferung|tax|mwst|ust|vat|steuer|discount|rabatt|fee|gebühr|items?|artikel|warenwert|produkte?)`,
 };

@@ -2,15 +2,17 @@ import type { ElementFacts } from '../browser/element-facts.ts';
 import type { PriceRules } from '../browser/price-words.ts';
 import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
 import type { elementName } from './element-name.ts';
-import type { filledFields } from './filled-fields.ts';
+import type { addressBadges, filledFields } from './filled-fields.ts';
 import type { readSurroundings } from './read-surroundings.ts';
 
 /** What goes into the page beside `describeElement`. */
 export interface PageParts {
   nameOf: typeof elementName;
   filledFields: typeof filledFields;
+  addressBadges: typeof addressBadges;
   readSurroundings: typeof readSurroundings;
-  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules;
+  /** `message`: the source of a pattern for the names of fields that take one. */
+  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string };
   cardField: string;
 }
 
@@ -88,7 +90,11 @@ export function describeElement(start: Element | null, parts: PageParts, wide = 
   const form = (element as HTMLInputElement).form ?? element.closest('form');
   const dialog = element.closest('[role=form], [role=dialog], [role=alertdialog], dialog');
   const scope = form ?? dialog;
-  const fieldsIn = (part: Element) => parts.filledFields(part, nameOf, cardField);
+  const fieldsIn = (part: Element) => {
+    const found = parts.filledFields(part, nameOf, cardField, rules.message);
+    const isMail = found.some(({ long }) => long) && !found.some(({ value, long }) => !long && value.includes('@'));
+    return isMail ? [...parts.addressBadges(part), ...found] : found;
+  };
   let fields = scope ? fieldsIn(scope) : [];
   for (let at: Element | null = scope ? null : element, level = 0; at && level < 5; level++) {
     const found = fieldsIn(at);

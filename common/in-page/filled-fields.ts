@@ -10,8 +10,29 @@ export const cardField = [
   ]),
 ].join(', ');
 
+/** Whom a mail is for, where a page makes a badge of each address and keeps none in a field. */
+export function addressBadges(part: Element): FilledField[] {
+  const attributes = ['email', 'data-hovercard-id', 'data-email', 'title', 'aria-label'];
+  const isAddress = /[^\s@<>,;"']+@[^\s@<>,;"']+\.\p{L}{2,}/gu;
+  const badges = [...part.querySelectorAll(attributes.map((name) => `[${name}*="@"]`).join(', '))];
+  const found = badges.flatMap(
+    (badge) =>
+      attributes
+        .map((name) => badge.getAttribute(name) ?? '')
+        .join(' ')
+        .match(isAddress) ?? [],
+  );
+  const value = [...new Set(found)].slice(0, 100).join(', ');
+  return value ? [{ label: 'Addresses', value }] : [];
+}
+
 /** What stands in the fields of a part of a page, but for secrets: whom it goes to, how much, and what is written. */
-export function filledFields(part: Element, nameOf: typeof elementName, secret: string): FilledField[] {
+export function filledFields(
+  part: Element,
+  nameOf: typeof elementName,
+  secret: string,
+  message: string,
+): FilledField[] {
   const mostLetters = 200_000;
   const isEditable = (element: Element | null) => element instanceof HTMLElement && element.isContentEditable;
   const unsaid =
@@ -31,11 +52,13 @@ export function filledFields(part: Element, nameOf: typeof elementName, secret: 
   const inner = part.querySelectorAll('input, select, textarea, [contenteditable], [role=textbox]');
   return [part, ...inner].flatMap((field) => {
     const isInput = field.matches('input, select, textarea');
-    const isLong = field.matches('textarea') || (!isInput && (isEditable(field) || field.matches('[role=textbox]')));
-    if ((!isInput && !isLong) || field.matches(unsaid)) return [];
+    const takesText = field.matches('textarea') || (!isInput && (isEditable(field) || field.matches('[role=textbox]')));
+    if ((!isInput && !takesText) || field.matches(unsaid)) return [];
     if (!isInput && isEditable(field) && isEditable(field.parentElement)) return [];
     const value = standsIn(field).trim().slice(0, mostLetters);
     const label = (nameOf(field) || field.getAttribute('name') || '').replace(/\s+/g, ' ').trim().slice(0, 100);
+    const isLine = field instanceof HTMLInputElement && /^(text|search)$/.test(field.type);
+    const isLong = takesText || (isLine && new RegExp(message, 'u').test(label.toLowerCase()));
     const isFile = field.matches('[type=file]');
     return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];
   });

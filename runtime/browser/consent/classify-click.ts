@@ -4,6 +4,7 @@ import {
   commentLabels,
   editingWords,
   goLabels,
+  lastStepWords,
   leaveWords,
   navigationWords,
   normalizeLabel,
@@ -42,7 +43,8 @@ export function classifyClick(facts: StepFacts): StepVerdict {
   const isQuiet = quietRoles.has(role.toLowerCase()) && !inputType;
   if (isQuiet && !isCommandInDisguise(facts, label)) return none(`a ${role} does not submit`);
   if (role === 'link' && !inputType && !inForm) {
-    if (payWords.test(label) && (formHasPayment || pricePattern.test(name))) {
+    const isPriced = formHasPayment || pricePattern.test(name) || (amount && lastStepWords.test(label));
+    if (payWords.test(label) && isPriced) {
       return { kind: 'money', reason: `pay link ${quoted} with a price or card fields` };
     }
     return none('a link outside a form navigates');

@@ -2,6 +2,7 @@
 import { priceRules } from '../../../common/browser/price-words.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { moneySigns } from './money-signs.ts';
 import type { CommitCapability, StepFacts, StepVerdict } from './step-facts.ts';
 
 const verbs: Record<CommitCapability, string> = {
@@ -35,7 +36,8 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['Page', url],
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
-    ['To pay, as the page shows it', isMoney ? cart.join('\n') || 'The page shows no amount here.' : undefined],
+    ['To pay, as the page shows it', isMoney ? cart.join('\n') : undefined],
+    ['To pay', isMoney && !moneySigns(facts).amount ? 'the page shows no amount here' : undefined],
     ...fields.map(({ label, value }): [string, string] => [`In "${label || 'a field without a name'}"`, value]),
     ['Typed now', typed.trim()],
     ['Files', files.join('\n')],

@@ -5,12 +5,13 @@ import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts'
 import { clickedElement } from '../../../common/in-page/clicked-element.ts';
 import { describeElement, type PageParts } from '../../../common/in-page/describe-element.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
-import { cardField, filledFields } from '../../../common/in-page/filled-fields.ts';
+import { addressBadges, cardField, filledFields } from '../../../common/in-page/filled-fields.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { messageFieldWords } from '../consent/label-words.ts';
 import { clickActions, keyActions, reachesAllOfPage } from '../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
@@ -35,8 +36,9 @@ interface Touched {
 const parts: PageParts & { clickedElement: typeof clickedElement; describeElement: typeof describeElement } = {
   nameOf: elementName,
   filledFields,
+  addressBadges,
   readSurroundings,
-  rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts },
+  rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts, message: messageFieldWords.source },
   cardField,
   clickedElement,
   describeElement,
