@@ -21,6 +21,8 @@ export interface ElementFacts {
   url: string;
   /** The whole address, which nobody is shown. */
   address: string;
+  /** When the page was loaded, in milliseconds since 1970. */
+  loadedAt: number;
   /** Of buttons alone. */
   inputType?: string;
   /** Of a drop-down: all that can be chosen. */

@@ -134,6 +134,7 @@ export function describeElement(start: Element | null, parts: PageParts, wide = 
     ...(element.getAttribute('role')?.trim() && !element.matches('input, select, textarea') && { claimsRole: true }),
     url: location.origin === 'null' ? location.href : location.origin + location.pathname,
     address: location.href,
+    loadedAt: performance.timeOrigin,
     ...(buttonType && { inputType: buttonType }),
     ...(options && { options }),
     inForm,

@@ -24,21 +24,22 @@ const pages: Record<string, string> = {
 async function atWork(path: string, security: Partial<SecuritySettings>) {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
-  const { at, hits } = await webSites((asked) => pages[asked]);
+  const { at, hits } = await webSites((asked) => pages[asked.replace(/\?.*/, '')]);
   services.settings.update({ security });
   const call = toolsOf(services, mara, { conversationId: chat([mara]) });
-  await call('browser.open', { url: at('1', path) });
+  const address = at('1', path);
+  await call('browser.open', { url: address });
   const question = async () => {
     await expect.poll(() => services.security.requests(), { timeout: 10_000 }).toHaveLength(1);
     const [{ id, summary, text = '' } = { id: '', summary: '' }] = services.security.requests();
     return { summary, text, answer: (choice: 'once' | 'decline') => services.security.answer(id, choice) };
   };
   const effects = () => hits.filter((hit) => /sent|ordered/.test(hit)).map((hit) => hit.replace('127.0.0.1', ''));
-  return { services, call, question, effects };
+  return { services, call, address, question, effects };
 }
 
 test('a yes to one piece orders no more, whatever another part of the agent types meanwhile', async () => {
-  const { call, question, effects } = await atWork('/shop', { mode: 'trust', money: 'ask' });
+  const { call, question, effects, address: shop } = await atWork('/shop', { mode: 'trust', money: 'ask' });
   expect((await call('browser.act', { action: 'click', text: 'Details' })).text).toContain('"Shown"');
   const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Order' });
   const changed = order();
@@ -50,6 +51,17 @@ test('a yes to one piece orders no more, whatever another part of the agent type
   expect((await changed).text).toContain('their answer does not cover it');
   expect(effects()).toEqual([]);
 
+  // The page would go on showing what was in the basket before.
+  const stale = order();
+  const waiting = await question();
+  await call('browser.open', { url: `${shop}?pieces=999`, newTab: true });
+  waiting.answer('once');
+  expect((await stale).isError).toBe(true);
+  await call('browser.tabs', { activate: 't1' });
+  expect((await order()).text).toContain('Another tab of mine used this site');
+  expect(effects()).toEqual([]);
+
+  await call('browser.act', { action: 'reload' });
   await call('browser.act', { action: 'fill', label: 'Pieces', value: '2' });
   const ordered = order();
   (await question()).answer('once');

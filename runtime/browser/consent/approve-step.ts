@@ -12,6 +12,7 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { readElement } from '../reading/read-element.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
+import { usedElsewhere } from './site-use.ts';
 import type { CommitCapability, StepFacts, StepVerdict } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText } from './step-question.ts';
@@ -28,8 +29,12 @@ interface Reading {
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
   asks: string;
+  /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
+  isOutdated(since: number): boolean;
 }
 
+const outdatedText =
+  'Another tab of mine used this site since this page was loaded, so what it says of the basket and the amount may be old. Nothing was done. I reload the page, read it, and take the step again.';
 const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
 
 /** Only these can send what a page holds. Filling a field sends nothing, or every site would ask at each letter. */
@@ -55,7 +60,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, shown, asks }: Reading,
+  { target, shown, asks, isOutdated }: Reading,
 ): Promise<AgreedFacts | undefined> {
   if (!mayCommit(step) && !asks) return undefined;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
@@ -75,14 +80,17 @@ export async function approveStep(
     };
     const verdict = classifyStep(facts, step.submit);
     const capability = commitCapability(verdict, facts.url);
-    return capability && { facts, verdict, capability, fingerprint: fingerprintOf(facts, verdict, capability, step) };
+    const isOld = capability === 'money' && isOutdated(facts.loadedAt ?? 0);
+    const fingerprint = capability && fingerprintOf(facts, verdict, capability, step);
+    return fingerprint && { facts, verdict, capability, isOld, fingerprint };
   };
 
   const judged = await judge();
   if (!judged || services.security.check({ agentId: agent.id, capability: judged.capability, runId }) === 'open') {
     return undefined;
   }
-  const { facts, verdict, capability, fingerprint } = judged;
+  const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const answer = await services.security.gate({
     agentId: agent.id,
@@ -93,7 +101,7 @@ export async function approveStep(
     fingerprint,
     async readAgain() {
       const now = await judge().catch(() => undefined);
-      const isSame = now && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
+      const isSame = now && !now.isOld && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
       return isSame ? now.fingerprint : undefined;
     },
     chatId,
@@ -118,7 +126,8 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
     };
     const shown = (text: string) => session.hidden.redact(text, page.url());
     const asks = session.questions.allowed;
-    return approveStep(context, { ...step, submit: submits[index] }, { target, shown, asks });
+    const isOutdated = (since: number) => usedElsewhere(page, since);
+    return approveStep(context, { ...step, submit: submits[index] }, { target, shown, asks, isOutdated });
   };
 }
 

@@ -5,6 +5,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { noteSiteUse } from '../consent/site-use.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
@@ -78,6 +79,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
     await queue.run(async () => {
       checkNotStopped(options);
       acts = true;
+      noteSiteUse(page);
       await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act());
     });
   };
