@@ -40,6 +40,8 @@ export interface ElementFacts {
   around: string;
   /** What the form says: to whom, how much, and the text. Secrets are left out. */
   fields: FilledField[];
+  /** The same of all the page, where nobody writes a text around the element: its button may stand far from it. */
+  pageFields?: FilledField[];
   /** What is to be paid for, line by line with its price, and the total. */
   cart: string[];
 }

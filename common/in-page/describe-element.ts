@@ -1,6 +1,7 @@
 import type { ElementFacts } from '../browser/element-facts.ts';
 import type { PriceRules } from '../browser/price-words.ts';
 import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
+import type { editorIn } from './editor-frame.ts';
 import type { elementName } from './element-name.ts';
 import type { addressBadges, filledFields } from './filled-fields.ts';
 import type { readSurroundings } from './read-surroundings.ts';
@@ -8,33 +9,33 @@ import type { readSurroundings } from './read-surroundings.ts';
 /** What goes into the page beside `describeElement`. */
 export interface PageParts {
   nameOf: typeof elementName;
+  editorIn: typeof editorIn;
   filledFields: typeof filledFields;
   addressBadges: typeof addressBadges;
   readSurroundings: typeof readSurroundings;
-  /** `message`: the source of a pattern for the names of fields that take one. */
   rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string };
   cardField: string;
 }
 
 /**
  * What a step on an element would touch: its control, the form, dialog or composer around it, and what is written there.
- * `wide`: it may act on all of the page.
  */
-export function describeElement(start: Element | null, parts: PageParts, wide = false): ElementFacts | null {
-  const { nameOf, rules, cardField } = parts;
+export function describeElement(start: Element | null, parts: PageParts): ElementFacts | null {
+  const { nameOf, editorIn, rules, cardField } = parts;
   const control =
     'button, a[href], input:not([type=hidden]), select, textarea, summary, [role=button], [role=link], ' +
     '[role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=textbox], [role=searchbox], [role=combobox]';
 
   const clip = (text: string | null | undefined, max: number) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, max);
-  const isEditable = (element: Element) => element instanceof HTMLElement && element.isContentEditable;
+  const isEditable = (element: Element) =>
+    editorIn(element) !== undefined || (element instanceof HTMLElement && element.isContentEditable);
   const parentOf = (element: Element) =>
     element.parentElement ??
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
 
   const roleOf = (element: Element): string => {
     // Whatever it says of itself, nothing here knows what a click in it does.
-    if (element.matches('iframe, frame, object, embed')) return 'iframe';
+    if (element.matches('iframe, frame, object, embed')) return editorIn(element) ? 'textbox' : 'iframe';
     const said = element.getAttribute('role')?.trim().split(/\s+/)[0];
     if (said) return said;
     if (element instanceof HTMLInputElement) {
@@ -91,7 +92,7 @@ export function describeElement(start: Element | null, parts: PageParts, wide = 
   const dialog = element.closest('[role=form], [role=dialog], [role=alertdialog], dialog');
   const scope = form ?? dialog;
   const fieldsIn = (part: Element) => {
-    const found = parts.filledFields(part, nameOf, cardField, rules.message);
+    const found = parts.filledFields(part, parts);
     const isMail = found.some(({ long }) => long) && !found.some(({ value, long }) => !long && value.includes('@'));
     return isMail ? [...parts.addressBadges(part), ...found] : found;
   };
@@ -101,8 +102,7 @@ export function describeElement(start: Element | null, parts: PageParts, wide = 
     if (level === 0 || found.some(({ long }) => long)) fields = found;
     at = found.some(({ long }) => long) ? null : parentOf(at);
   }
-  const inForm = scope !== null || fields.some(({ long }) => long);
-  if (wide && !fields.some(({ long }) => long)) fields = fieldsIn(document.body);
+  const writes = fields.some(({ long }) => long);
 
   const headingNear = () => {
     for (let at: Element | null = element, level = 0; at && level < 5; level++) {
@@ -137,12 +137,13 @@ export function describeElement(start: Element | null, parts: PageParts, wide = 
     loadedAt: performance.timeOrigin,
     ...(buttonType && { inputType: buttonType }),
     ...(options && { options }),
-    inForm,
+    inForm: scope !== null || writes,
     formHasPayment: takesPayments(scope ?? document),
     focusEditable: element.matches('textarea') || isEditable(element),
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     fields,
+    ...(!writes && { pageFields: fieldsIn(document.body) }),
     ...parts.readSurroundings(element, form ?? dialog, rules, cardField),
   };
 }

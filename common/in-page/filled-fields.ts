@@ -1,4 +1,5 @@
 import type { FilledField } from '../browser/element-facts.ts';
+import type { editorIn } from './editor-frame.ts';
 import type { elementName } from './element-name.ts';
 
 /** Fields for card data. */
@@ -26,13 +27,16 @@ export function addressBadges(part: Element): FilledField[] {
   return value ? [{ label: 'Addresses', value }] : [];
 }
 
+interface FieldParts {
+  nameOf: typeof elementName;
+  editorIn: typeof editorIn;
+  cardField: string;
+  /** `message`: the source of a pattern for the names of fields that take one. */
+  rules: { message: string };
+}
+
 /** What stands in the fields of a part of a page, but for secrets: whom it goes to, how much, and what is written. */
-export function filledFields(
-  part: Element,
-  nameOf: typeof elementName,
-  secret: string,
-  message: string,
-): FilledField[] {
+export function filledFields(part: Element, { nameOf, editorIn, cardField: secret, rules }: FieldParts): FilledField[] {
   const mostLetters = 200_000;
   const isEditable = (element: Element | null) => element instanceof HTMLElement && element.isContentEditable;
   const unsaid =
@@ -46,19 +50,24 @@ export function filledFields(
       if (field.type === 'checkbox' || field.type === 'radio') return field.checked ? '✓' : '';
     }
     const { value } = field as HTMLTextAreaElement;
+    const text = editorIn(field) ?? (field as HTMLElement);
     // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not sent
-    return typeof value === 'string' ? value : ((field as HTMLElement).innerText ?? '');
+    return typeof value === 'string' ? value : (text.innerText ?? '');
   };
-  const inner = part.querySelectorAll('input, select, textarea, [contenteditable], [role=textbox]');
-  return [part, ...inner].flatMap((field) => {
+  const inside = (root: Element | ShadowRoot): Element[] =>
+    [...root.querySelectorAll('*')].flatMap((one) => (one.shadowRoot ? [one, ...inside(one.shadowRoot)] : [one]));
+  const fields = 'input, select, textarea, [contenteditable], [role=textbox], iframe';
+  return [part, ...inside(part)].flatMap((field) => {
+    if (!field.matches(fields)) return [];
     const isInput = field.matches('input, select, textarea');
-    const takesText = field.matches('textarea') || (!isInput && (isEditable(field) || field.matches('[role=textbox]')));
+    const isText = isEditable(field) || field.matches('textarea, [role=textbox]') || editorIn(field) !== undefined;
+    const takesText = isText && !field.matches('input, select');
     if ((!isInput && !takesText) || field.matches(unsaid)) return [];
     if (!isInput && isEditable(field) && isEditable(field.parentElement)) return [];
     const value = standsIn(field).trim().slice(0, mostLetters);
     const label = (nameOf(field) || field.getAttribute('name') || '').replace(/\s+/g, ' ').trim().slice(0, 100);
     const isLine = field instanceof HTMLInputElement && /^(text|search)$/.test(field.type);
-    const isLong = takesText || (isLine && new RegExp(message, 'u').test(label.toLowerCase()));
+    const isLong = takesText || (isLine && new RegExp(rules.message, 'u').test(label.toLowerCase()));
     const isFile = field.matches('[type=file]');
     return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];
   });

@@ -19,6 +19,9 @@ export function guardPress(read: () => ElementFacts | null, agreed: AgreedFacts)
   };
   const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick', 'auxclick', 'contextmenu'];
   const events = [...presses, 'keydown', 'keypress', 'keyup', 'beforeinput'];
+  // A text that is being written may have a frame of its own.
+  const frames = [...document.querySelectorAll('iframe')].filter((frame) => frame.contentDocument);
+  const windows = [window, ...frames.flatMap(({ contentWindow }) => contentWindow ?? [])];
   let isOpen = false;
   const check = (event: Event) => {
     // What a script presses is the page's own doing.
@@ -32,10 +35,12 @@ export function guardPress(read: () => ElementFacts | null, agreed: AgreedFacts)
   const guard = {
     refused: !holds(),
     end() {
-      for (const name of events) removeEventListener(name, check, true);
+      for (const one of windows) for (const name of events) one.removeEventListener(name, check, true);
       return guard.refused;
     },
   };
-  for (const name of events) addEventListener(name, check, { capture: true, passive: false });
+  for (const one of windows) {
+    for (const name of events) one.addEventListener(name, check, { capture: true, passive: false });
+  }
   return guard;
 }

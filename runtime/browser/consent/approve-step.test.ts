@@ -88,6 +88,8 @@ test('in Secure mode nothing goes out unasked, whichever way it is pressed', asy
     { action: 'press', key: 'Alt+S', label: 'Message' },
     { action: 'right_click', role: 'button', name: 'Go' },
     { action: 'select', label: 'When', values: ['1'] },
+    { action: 'press', label: 'When', key: 'ArrowDown' },
+    { action: 'type', label: 'When', value: 's' },
     { action: 'upload', css: '[type=file]', files: ['prices.csv'] },
   ];
   for (const way of ways) {

@@ -13,7 +13,7 @@ import { readElement } from '../reading/read-element.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { usedElsewhere } from './site-use.ts';
-import type { CommitCapability, StepFacts, StepVerdict } from './step-facts.ts';
+import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText } from './step-question.ts';
 
@@ -138,7 +138,7 @@ function isCareful({ services, runId }: ToolContext): boolean {
 
 /** The same step has it again when it is taken later, in a page that was loaded anew. */
 function fingerprintOf(
-  { url = '', role = '', name = '', asks, fields, cart }: StepFacts,
+  facts: StepFacts,
   { kind }: StepVerdict,
   capability: CommitCapability,
   { action, value, values, files = [] }: CommitStep,
@@ -148,15 +148,16 @@ function fingerprintOf(
     const file = attempt(() => statSync(path));
     return [path, file?.size, file?.ctimeMs];
   });
-  const text = JSON.stringify([fields, entered, asks, handedOver, capability === 'money' && cart]);
+  const { url = '', role = '', name = '', asks, cart } = facts;
+  const text = JSON.stringify([shownFields(facts), entered, asks, handedOver, capability === 'money' && cart]);
   const host = tryParseUrl(url)?.hostname ?? '';
   return `${stepFingerprint('browser.commit', { host, kind, role, name, text })}:${capability}`;
 }
 
 /** What the person read, and where it stood. */
 function agreedFacts(
-  { role, name, address, nearbyText, fields, cart }: StepFacts,
+  { role, name, address, nearbyText, fields, pageFields, cart }: StepFacts,
   capability: CommitCapability,
 ): AgreedFacts {
-  return { role, name, address, nearbyText, fields, ...(capability === 'money' && { cart }) };
+  return { role, name, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
 }

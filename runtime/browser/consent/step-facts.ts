@@ -1,4 +1,4 @@
-import type { ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { ElementFacts, FilledField } from '../../../common/browser/element-facts.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
 
 export type CommitCapability = 'message' | 'publish' | 'money';
@@ -44,6 +44,11 @@ export function unclear(reason: string): StepVerdict {
 
 export function hasText({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {
   return fields.some(({ long }) => long);
+}
+
+/** What goes out may stand far from the button. */
+export function shownFields({ fields = [], pageFields }: Pick<StepFacts, 'fields' | 'pageFields'>): FilledField[] {
+  return pageFields ?? fields;
 }
 
 export function hasFiles({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {

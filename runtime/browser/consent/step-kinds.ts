@@ -4,13 +4,14 @@
 export const clickActions = ['click', 'double_click', 'right_click', 'check', 'uncheck'];
 export const keyActions = ['press', 'type'];
 
-type PressKind = 'enter' | 'shift enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter';
+type PressKind = 'enter' | 'shift enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
 
 const modifiers = /^(control|ctrl|meta|cmd|command|controlormeta|alt|altgraph|shift)(left|right)?$/;
 const commanding = /^(control|ctrl|meta|cmd|command|controlormeta|alt)(left|right)?$/;
 /** They move, delete or leave. */
-const quietKeys =
-  /^(tab|escape|esc|backspace|delete|insert|home|end|pageup|pagedown|(arrow)?(up|down|left|right)|capslock|numlock)$/;
+const quietKeys = /^(tab|escape|esc|backspace|delete|insert|capslock|numlock)$/;
+/** They move too, and choose in a drop-down. */
+const arrowKeys = /^(home|end|pageup|pagedown|(arrow)?(up|down|left|right))$/;
 /** With Control: select, copy, paste, cut, undo, redo, find, and how a text looks. */
 const editingKeys = /^(key)?[acvxzyfbiu]$/;
 
@@ -29,16 +30,10 @@ export function pressKind(key: string): PressKind | undefined {
 }
 
 function otherKind(keys: string[]): PressKind | undefined {
-  const pressed = keys.filter((one) => !modifiers.test(one) && !quietKeys.test(one));
-  if (pressed.length === 0) return undefined;
+  const pressed = keys.filter((one) => !modifiers.test(one) && !quietKeys.test(one) && !arrowKeys.test(one));
+  if (pressed.length === 0) return keys.some((one) => arrowKeys.test(one)) ? 'arrow' : undefined;
   const commands = keys.filter((one) => commanding.test(one));
   if (commands.length === 0) return pressed.some((one) => /^f\d+$/.test(one)) ? 'shortcut' : 'letter';
   const edits = !commands.some((one) => one.startsWith('alt')) && pressed.every((one) => editingKeys.test(one));
   return edits ? undefined : 'shortcut';
-}
-
-/** A page may listen for them wherever the keyboard is. */
-export function reachesAllOfPage({ action, key = '' }: { action: string; key?: string }): boolean {
-  const kind = action === 'press' ? pressKind(key) : undefined;
-  return action === 'type' || kind === 'shortcut' || kind === 'letter';
 }

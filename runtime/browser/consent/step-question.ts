@@ -3,7 +3,7 @@ import { priceRules } from '../../../common/browser/price-words.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { moneySigns } from './money-signs.ts';
-import type { CommitCapability, StepFacts, StepVerdict } from './step-facts.ts';
+import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 
 const verbs: Record<CommitCapability, string> = {
   message: 'send a message',
@@ -30,7 +30,7 @@ export function questionSummary(facts: StepFacts, verdict: StepVerdict, capabili
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { url = '', nearbyText, asks, files = [], fields = [], cart = [] } = facts;
+  const { url = '', nearbyText, asks, files = [], cart = [] } = facts;
   const isMoney = capability === 'money';
   const parts: [head: string, text: string | undefined][] = [
     ['Page', url],
@@ -38,7 +38,10 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['The page asks', asks],
     ['To pay, as the page shows it', isMoney ? cart.join('\n') : undefined],
     ['To pay', isMoney && !moneySigns(facts).amount ? 'the page shows no amount here' : undefined],
-    ...fields.map(({ label, value }): [string, string] => [`In "${label || 'a field without a name'}"`, value]),
+    ...shownFields(facts).map(({ label, value }): [string, string] => [
+      `In "${label || 'a field without a name'}"`,
+      value,
+    ]),
     ['Typed now', typed.trim()],
     ['Files', files.join('\n')],
   ];

@@ -52,6 +52,18 @@ const pages: [read: string, page: string, facts: object][] = [
     },
   ],
   [
+    'a text in a frame of its own, far from the button',
+    `${'<div>'.repeat(5)}<button id="press">Send</button>${'</div>'.repeat(5)}
+      <iframe title="Body" srcdoc="<body contenteditable>Hello</body>"></iframe>`,
+    { pageFields: [{ label: 'Body', value: 'Hello', long: true }] },
+  ],
+  [
+    'a text in a component of its own',
+    `<form><div id="parts"></div><button id="press">Send</button></form>
+      <script>parts.attachShadow({ mode: 'open' }).innerHTML = '<textarea>Hello</textarea>'</script>`,
+    { fields: [{ value: 'Hello', long: true }] },
+  ],
+  [
     'a line for a chat',
     `<input placeholder="Message #general" value="Hello"><a href="#" id="press"></a>`,
     { role: 'button', fields: [{ label: 'Message #general', value: 'Hello', long: true }] },

@@ -4,6 +4,7 @@ import { priceRules } from '../../../common/browser/price-words.ts';
 import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { clickedElement } from '../../../common/in-page/clicked-element.ts';
 import { describeElement, type PageParts } from '../../../common/in-page/describe-element.ts';
+import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import { addressBadges, cardField, filledFields } from '../../../common/in-page/filled-fields.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
@@ -12,7 +13,7 @@ import { elementScript } from '../../../common/in-page/page-script.ts';
 import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { messageFieldWords } from '../consent/label-words.ts';
-import { clickActions, keyActions, reachesAllOfPage } from '../consent/step-kinds.ts';
+import { clickActions, keyActions } from '../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
@@ -20,12 +21,11 @@ import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-plac
 import { resolveTarget } from '../steps/resolve-target.ts';
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
-export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset' | 'key'>;
+export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
 interface Touch {
   /** It is clicked there, or in its middle. */
   click?: { at?: Point };
-  wide: boolean;
 }
 
 interface Touched {
@@ -35,6 +35,7 @@ interface Touched {
 
 const parts: PageParts & { clickedElement: typeof clickedElement; describeElement: typeof describeElement } = {
   nameOf: elementName,
+  editorIn,
   filledFields,
   addressBadges,
   readSurroundings,
@@ -45,9 +46,14 @@ const parts: PageParts & { clickedElement: typeof clickedElement; describeElemen
 };
 
 /** Runs in the page. */
-function readTouched(element: Element | null, { click, wide }: Touch, page: typeof parts): ElementFacts | null {
+function readTouched(element: Element | null, { click }: Touch, page: typeof parts): ElementFacts | null {
   const touched = element && click ? page.clickedElement(element, click.at ?? null) : element;
-  return page.describeElement(touched, page, wide);
+  return page.describeElement(touched, page);
+}
+
+/** Runs in the page. */
+function isEditorFrame(element: Element | null, find: typeof editorIn): boolean {
+  return find(element) !== undefined;
 }
 
 /** Runs in the page. */
@@ -95,24 +101,24 @@ export async function guardElement(
 async function touchElement(
   page: Page,
   element: ActedOn | undefined,
-  { action, offset, key }: TargetedStep,
+  { action, offset }: TargetedStep,
   timeout: number,
 ): Promise<Touched | undefined> {
-  const wide = reachesAllOfPage({ action, key });
   if (element && clickActions.includes(action)) {
     const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
     await clicked.hover({ position, timeout });
-    return { element: clicked, touch: { click: { at: position }, wide } };
+    return { element: clicked, touch: { click: { at: position } } };
   }
-  if (element && !keyActions.includes(action)) return { element, touch: { wide } };
+  if (element && !keyActions.includes(action)) return { element, touch: {} };
   // What takes no focus leaves the keys to whatever has it.
   await element?.focus({ timeout });
   const focused = await answerWithin(timeout, focusedIn(page.mainFrame()));
-  return focused && { element: focused, touch: { wide } };
+  return focused && { element: focused, touch: {} };
 }
 
 async function focusedIn(frame: Frame): Promise<ElementHandle | undefined> {
   const focused = (await frame.evaluateHandle(focusedElement)).asElement() ?? undefined;
-  const inner = await focused?.contentFrame();
+  const isEditor = await focused?.evaluate(elementScript(isEditorFrame, editorIn));
+  const inner = isEditor ? null : await focused?.contentFrame();
   return inner ? focusedIn(inner) : focused;
 }
