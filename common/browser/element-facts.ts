@@ -21,6 +21,7 @@ export interface ElementFacts {
   url: string;
   /** The whole address, which nobody is shown. */
   address: string;
+  title: string;
   /** When the page was loaded, in milliseconds since 1970. */
   loadedAt: number;
   /** Of buttons alone. */

@@ -134,6 +134,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(element.getAttribute('role')?.trim() && !element.matches('input, select, textarea') && { claimsRole: true }),
     url: location.origin === 'null' ? location.href : location.origin + location.pathname,
     address: location.href,
+    title: clip(document.title, 200),
     loadedAt: performance.timeOrigin,
     ...(buttonType && { inputType: buttonType }),
     ...(options && { options }),

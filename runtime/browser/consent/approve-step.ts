@@ -1,11 +1,8 @@
-import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -13,7 +10,8 @@ import { readElement } from '../reading/read-element.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { usedElsewhere } from './site-use.ts';
-import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
+import type { CommitCapability, StepFacts } from './step-facts.ts';
+import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText } from './step-question.ts';
 
@@ -134,30 +132,4 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
 /** In Secure mode, and in a turn for somebody other than the owner, what is unknown counts as sending. */
 function isCareful({ services, runId }: ToolContext): boolean {
   return services.security.current().mode !== 'trust' || colleagueView(services, runId) !== undefined;
-}
-
-/** The same step has it again when it is taken later, in a page that was loaded anew. */
-function fingerprintOf(
-  facts: StepFacts,
-  { kind }: StepVerdict,
-  capability: CommitCapability,
-  { action, value, values, files = [] }: CommitStep,
-): string {
-  const entered = action === 'type' || action === 'select' ? [value, values] : [];
-  const handedOver = files.map((path) => {
-    const file = attempt(() => statSync(path));
-    return [path, file?.size, file?.ctimeMs];
-  });
-  const { url = '', role = '', name = '', asks, cart } = facts;
-  const text = JSON.stringify([shownFields(facts), entered, asks, handedOver, capability === 'money' && cart]);
-  const host = tryParseUrl(url)?.hostname ?? '';
-  return `${stepFingerprint('browser.commit', { host, kind, role, name, text })}:${capability}`;
-}
-
-/** What the person read, and where it stood. */
-function agreedFacts(
-  { role, name, address, nearbyText, fields, pageFields, cart }: StepFacts,
-  capability: CommitCapability,
-): AgreedFacts {
-  return { role, name, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
 }

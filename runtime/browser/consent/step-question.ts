@@ -30,10 +30,11 @@ export function questionSummary(facts: StepFacts, verdict: StepVerdict, capabili
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { url = '', nearbyText, asks, files = [], cart = [] } = facts;
+  const { title, nearbyText, asks, files = [], cart = [] } = facts;
   const isMoney = capability === 'money';
   const parts: [head: string, text: string | undefined][] = [
-    ['Page', url],
+    ['Page', placeOf(facts)],
+    ['Its title', title],
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
     ['To pay, as the page shows it', isMoney ? cart.join('\n') : undefined],
@@ -46,6 +47,11 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['Files', files.join('\n')],
   ];
   return parts.flatMap(([head, text]) => (text ? `${head}:${indented(text)}` : [])).join('\n');
+}
+
+/** Many chats say only behind the "#" who is spoken to. */
+export function placeOf({ url = '', address = '' }: StepFacts): string {
+  return url + (tryParseUrl(address)?.hash ?? '');
 }
 
 function indented(text: string): string {

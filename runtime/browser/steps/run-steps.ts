@@ -1,9 +1,7 @@
 import { resolve } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { Point } from '../../../common/pointer/timed-point.ts';
-import { SerialQueue } from '../../../common/serial-queue.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { noteSiteUse } from '../consent/site-use.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
@@ -11,9 +9,11 @@ import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
+import { checkPoint, clickAtPoint } from './click-at-point.ts';
 import type { ActedOn } from './clicked-place.ts';
 import { enterStored, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
+import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
 
@@ -32,9 +32,6 @@ interface ReadyStep extends BrowserStep {
   /** The host that may get the stored value. */
   receiver?: string;
 }
-
-/** Parts of an agent may work on one page: what one was allowed to press, no other changes under its hand. */
-const turns = new WeakMap<Page, SerialQueue>();
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
 
@@ -74,9 +71,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
     const agreed = await before?.(index, asked, page, timeoutMs);
     // The person had minutes to answer.
     if (agreed) checkGoesOn(page, options);
-    const queue = turns.get(page) ?? new SerialQueue();
-    turns.set(page, queue);
-    await queue.run(async () => {
+    await inPageTurn(page, async () => {
       checkNotStopped(options);
       acts = true;
       noteSiteUse(page);
@@ -142,24 +137,6 @@ async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeo
   const act = asks ? chooseFiles : actOnElement;
   await take((agreed = element) => act(agreed, step, { ...place, pressMs: point ? point.pressMs : 0 }), done);
   return point || undefined;
-}
-
-async function checkPoint(element: Locator, point: Point, timeout: number): Promise<void> {
-  const box = await element.boundingBox({ timeout }).catch(() => null);
-  if (!box || (point.x <= box.width && point.y <= box.height)) return;
-  const [x, y, width, height] = [point.x, point.y, box.width, box.height].map(Math.round);
-  throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
-}
-
-async function clickAtPoint(
-  element: ActedOn,
-  { action }: BrowserStep,
-  position: Point,
-  timeout: number,
-): Promise<void> {
-  if (action === 'double_click') return element.dblclick({ position, timeout });
-  if (action === 'hover') return element.hover({ position, timeout });
-  return element.click({ position, timeout, button: action === 'right_click' ? 'right' : 'left' });
 }
 
 async function secretValue(
