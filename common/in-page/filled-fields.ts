@@ -19,7 +19,7 @@ export function addressBadges(part: Element): FilledField[] {
   const found = badges.flatMap(
     (badge) =>
       attributes
-        .map((name) => badge.getAttribute(name) ?? '')
+        .map((name) => badge.getAttribute(name)?.slice(0, 500) ?? '')
         .join(' ')
         .match(isAddress) ?? [],
   );
@@ -66,7 +66,7 @@ export function filledFields(part: Element, { nameOf, editorIn, cardField: secre
     if (!isInput && isEditable(field) && isEditable(field.parentElement)) return [];
     const value = standsIn(field).trim().slice(0, mostLetters);
     const label = (nameOf(field) || field.getAttribute('name') || '').replace(/\s+/g, ' ').trim().slice(0, 100);
-    const isLine = field instanceof HTMLInputElement && /^(text|search)$/.test(field.type);
+    const isLine = field instanceof HTMLInputElement && field.type === 'text' && !/search|such/i.test(label);
     const isLong = takesText || (isLine && new RegExp(rules.message, 'u').test(label.toLowerCase()));
     const isFile = field.matches('[type=file]');
     return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];
