@@ -11,11 +11,11 @@ export interface PressGuard {
  * may have waited long for a button to come free.
  */
 export function guardPress(read: () => ElementFacts | null, agreed: AgreedFacts): PressGuard {
-  // Half a character, where a text was cut, does not survive the way out of the page and back.
-  const plain = (value: unknown) => JSON.stringify(value)?.replace(/\\ud[\da-f]{3}|\ufffd/gi, '?');
   const holds = () => {
     const found: AgreedFacts = read() ?? {};
-    return Object.entries(agreed).every(([fact, value]) => plain(found[fact as keyof AgreedFacts]) === plain(value));
+    return Object.entries(agreed).every(
+      ([fact, value]) => JSON.stringify(found[fact as keyof AgreedFacts]) === JSON.stringify(value),
+    );
   };
   const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick', 'auxclick', 'contextmenu'];
   const events = [...presses, 'keydown', 'keypress', 'keyup', 'beforeinput'];

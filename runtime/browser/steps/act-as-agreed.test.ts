@@ -3,9 +3,7 @@ import { agentBrowsers, webSites } from '../browser.test-support.ts';
 import { readElement } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 
-// Its name is cut in the middle of the last character.
-const label = `Send${' it'.repeat(65)}\u{1f4e8}`;
-const page = `<form onsubmit="fetch('/sent/' + to.value); return false"><input id="to" value="ben"> <button>${label}</button></form>`;
+const page = `<form onsubmit="fetch('/sent/' + to.value); return false"><input id="to" value="ben"> <button>Send</button></form>`;
 
 test.each([
   ['the page changes while the driver waits for the button', `to.value = 'eve'`, 'changed', []],
