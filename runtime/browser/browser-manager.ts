@@ -23,6 +23,7 @@ import {
   openPages,
   takeHeldSite,
   takeNews,
+  withPersonStep,
   withSitePass,
 } from './sessions/browser-sessions.ts';
 import { readHiddenFields } from './sessions/observe-secret-fields.ts';
@@ -98,7 +99,7 @@ export class BrowserManager {
 
   /** The same for the person, whom no takeover keeps out. */
   async openForPerson(agentId: string, url: string): Promise<void> {
-    await this.#navigate(agentId, { url });
+    await withPersonStep(await this.#sessions.session(agentId), () => this.#navigate(agentId, { url }));
   }
 
   async snapshot(agentId: string, { tab, use }: TabCall = {}): Promise<PageState> {
