@@ -1,8 +1,10 @@
+import { tryParseJson } from '../../../common/json.ts';
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../../../common/text/escape.ts';
 
 const mask = '•••• (password field)';
 const shortValue = 8;
+const leastInWords = 3;
 const fieldLine = /^\s*[-+−] '?(textbox|combobox|spinbutton|searchbox)\b(?: "((?:[^"\\]|\\.)*)")?/;
 const propertyLine = /^\s*[-+−] '?\//;
 const textLine = /^(\s*)([-+−]) ('?text: )(.*)$/;
@@ -19,13 +21,16 @@ interface Field {
 export function maskSnapshot(snapshot: string, values: readonly string[]): string {
   const longestFirst = [...values].sort((a, b) => b.length - a.length);
   const longOnly = longestFirst.filter((value) => value.length >= shortValue);
+  const inFields = longestFirst.filter((value) => value.length >= leastInWords);
+  // The last letter that is left of a secret would be found in any word.
+  const isValue = (text: string) => values.includes(unquoted(text.trim()));
   let field: Field | undefined;
   const lines = snapshot.split('\n').map((line) => {
     const [, role, name = ''] = fieldLine.exec(line) ?? [];
     if (role) {
       field = { indent: indentOf(line), secret: role !== 'combobox' && isSecretFieldLabel(name) };
-      const shown = hideIn(line, longestFirst);
-      return field.secret ? hideValue(shown) : shown;
+      const shown = hideIn(line, inFields);
+      return field.secret || isValue(/\]'?: (.*)$/s.exec(line)?.[1] ?? '') ? hideValue(shown) : shown;
     }
     if (field && propertyLine.test(line)) return hideIn(line, longOnly);
     const [, indent = '', mark = '', lead = '', text = ''] = textLine.exec(line) ?? [];
@@ -33,7 +38,7 @@ export function maskSnapshot(snapshot: string, values: readonly string[]): strin
     field = undefined;
     if (!owner || !lead || !belongs(owner, indent.length, mark, text)) return hideIn(line, longOnly);
     field = owner;
-    return owner.secret ? `${indent}${mark} ${lead}${mask}` : hideIn(line, longestFirst);
+    return owner.secret || isValue(text) ? `${indent}${mark} ${lead}${mask}` : hideIn(line, inFields);
   });
   return lines.join('\n');
 }
@@ -49,6 +54,10 @@ function hideValue(line: string): string {
 
 function hideIn(line: string, values: readonly string[]): string {
   return values.length > 0 ? line.replace(new RegExp(values.map(escapeRegExp).join('|'), 'g'), mask) : line;
+}
+
+function unquoted(text: string): string {
+  return text.startsWith('"') ? String(tryParseJson(text) ?? text) : text;
 }
 
 function indentOf(line: string): number {

@@ -1,6 +1,5 @@
 import type { BrowserContext } from 'playwright-core';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { evaluateInFrames } from '../reading/evaluate-in-frames.ts';
 
 const answerMs = 1000;
 const forbid = `if (self.ServiceWorkerContainer) ServiceWorkerContainer.prototype.register = async () => {
@@ -10,7 +9,8 @@ const forbid = `if (self.ServiceWorkerContainer) ServiceWorkerContainer.prototyp
 /** From now on pages can leave no worker in the browser, and those that are there go. */
 export async function forbidWorkers(context: BrowserContext): Promise<void> {
   await context.addInitScript(forbid);
-  await Promise.all(context.pages().map((page) => evaluateInFrames(page, forbid)));
+  const frames = context.pages().flatMap((page) => page.frames());
+  await waitAtMost(answerMs, Promise.allSettled(frames.map((frame) => frame.evaluate(forbid))));
   const page = context.pages()[0] ?? (await context.newPage());
   const devtools = await context.newCDPSession(page);
   const gone = new Promise<void>((resolve) => {

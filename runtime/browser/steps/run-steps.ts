@@ -9,7 +9,7 @@ import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
-import { enterStored, receiverOf } from './enter-stored.ts';
+import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
@@ -26,8 +26,8 @@ interface RunOptions extends StepOptions {
 }
 
 interface ReadyStep extends BrowserStep {
-  /** The host that may get the stored value. */
-  receiver?: string;
+  /** Who may get the stored value. */
+  receiver?: Receiver;
 }
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
@@ -152,14 +152,14 @@ async function clickAtPoint(
 async function secretValue(
   page: Page,
   { action, target, secretId }: BrowserStep,
-  { secret, timeoutMs }: RunOptions,
+  { secret, careOf, timeoutMs }: RunOptions,
 ): Promise<Pick<ReadyStep, 'value' | 'receiver'>> {
   if (!secretId) return {};
   if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
   if (!target) throwBadRequest(`${action} needs a target element.`);
-  const receiver = await receiverOf(page, target, timeoutMs);
-  const value = await secret(secretId, receiver);
+  const receiver = await receiverOf(page, target, careOf?.(secretId) ?? 'covered', timeoutMs);
+  const value = await secret(secretId, receiver.host);
   // Nobody was asked about the Enter that it would press.
   if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
   return { value, receiver };

@@ -3,14 +3,17 @@ import { errorText } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { textResult } from '../../tools/tool-result.ts';
+import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { commitChecksOn } from '../consent/approve-step.ts';
+import { holdsSecret } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
 const mayChange =
   'This script may change the page, so it did not run. I act with browser.act, which asks where it must.';
+const secretThere =
+  'This page has a password or another secret in it, so no script runs here until it is loaded anew (browser.act reload). I read it with browser.find or browser.snapshot.';
 const longest = 4000;
 const longestRunMs = 30_000;
 
@@ -32,6 +35,7 @@ export const evalTool = defineTool({
   async run({ expression, tab: wanted }, context) {
     const { browsers } = context.services;
     const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
+    if (await holdsSecret(page)) return errorResult(secretThere);
     // A script could press the very button that browser.act asks for first.
     const run = commitChecksOn(context) ? readOnly(page, expression) : page.evaluate<unknown>(expression);
     const value = await answerWithin(longestRunMs, run).then(asText, (error: unknown) => {
