@@ -5,7 +5,10 @@ import { SecretVault } from './secret-vault.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';
 
 /** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
-export async function buildVault(services: Services, { launchToken }: { launchToken: string }): Promise<SecretVault> {
+export async function buildVault(
+  services: Services,
+  { launchToken, personToken }: { launchToken: string; personToken?: string },
+): Promise<SecretVault> {
   const { db, kv, host, clock, log, paths } = services;
   const vault = new SecretVault({
     db,
@@ -16,10 +19,10 @@ export async function buildVault(services: Services, { launchToken }: { launchTo
     staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
   });
   await vault.init();
-  vault.maskRuntimeValues({
+  await vault.maskRuntimeValues({
     dataDir: paths.data,
     companies: host.app.companies,
-    launchToken,
+    ownTokens: [launchToken, personToken].filter((token) => token !== undefined),
     readWakePrivateKey: () => kv.get<{ pkcs8?: string }>('device', 'wake')?.pkcs8,
   });
   return vault;

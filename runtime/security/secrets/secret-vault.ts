@@ -4,7 +4,9 @@ import type { InputLog, SecretGroupInfo, SecretInfo, SecretKind } from '../../..
 import type { Clock } from '../../../common/time/clock.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
+import { isIssuedToken } from '../../storage/devices/token-rows.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
+import { maskAppTokens, withoutUnfinishedToken } from './masking/app-tokens.ts';
 import { Redactor } from './masking/redactor.ts';
 import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';
 import type { SecretRef } from './secret-refusal.ts';
@@ -53,10 +55,12 @@ export class SecretVault {
     return loadSecrets(this);
   }
 
-  maskRuntimeValues({ launchToken, ...sources }: RuntimeValueSources & { launchToken?: string }): void {
+  /** The tokens and keys of all companies on this PC are masked from now on. */
+  async maskRuntimeValues({ ownTokens, ...sources }: RuntimeValueSources & { ownTokens: string[] }): Promise<void> {
     this.#runtimeValues = new RuntimeValues(this.#redactor, { ...sources, now: () => this.options.clock.now() });
-    this.#runtimeValues.learnLaunchToken(launchToken);
+    this.#runtimeValues.learnOwn(ownTokens);
     this.#runtimeValues.refresh(true);
+    await this.#runtimeValues.linkedRead();
   }
 
   /** Masks a token that somebody holds without storing it, in place of their earlier one. */
@@ -67,12 +71,12 @@ export class SecretVault {
   /** The text with each known value replaced by its handle. */
   redact(text: string): string {
     this.#runtimeValues?.refresh();
-    return this.#redactor.redact(text);
+    return this.#redactor.redact(maskAppTokens(text, (token) => isIssuedToken(this.options.db, token)));
   }
 
   /** The same for a text that is still being written: what may become a value is left out until it is known. */
   redactUnfinished(text: string): string {
-    return this.#redactor.withoutUnfinished(this.redact(text));
+    return withoutUnfinishedToken(this.#redactor.withoutUnfinished(this.redact(text)));
   }
 
   /** Secrets that stand alone and the fields of groups, by label. */
