@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { isOwnSite, registrableDomain, siteHost, webHost } from '../../security/secrets/sites.ts';
+import { isOwnSite, registrableDomain, siteSources, webHost } from '../../security/secrets/sites.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 
@@ -14,7 +14,7 @@ const unknownText =
 export async function approveReceiver(context: ToolContext, secretId: string, host: string): Promise<void> {
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   const { row, group } = services.secrets.find(secretId) ?? {};
-  const sources = [row?.source, group?.source].flatMap((source) => (source && isSite(source) ? source : []));
+  const sources = siteSources(row?.source, group?.source);
   const [source] = sources;
   if (!row || !source || sources.some((one) => isOwnSite(host, one))) return;
   if (!host) throw new OstrelError('forbidden', unknownText);
@@ -37,10 +37,4 @@ export async function approveReceiver(context: ToolContext, secretId: string, ho
     signal,
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
-}
-
-/** Agents may note anything as a source, such as "chat" or ".env". */
-function isSite(source: string): boolean {
-  const host = webHost(source) && siteHost(source);
-  return host !== undefined && !host.startsWith('.');
 }

@@ -1,6 +1,9 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { secretRefusal } from './secret-refusal.ts';
+import { callerScopeNow } from '../caller.ts';
+import { looseningRefusal, secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';
 
@@ -16,6 +19,12 @@ export async function buildVault(
     clock,
     log,
     refuse: (ref, agentId) => secretRefusal(services.security.current(), ref, agentId, personName(services)),
+    guardLoosening(change) {
+      const scope = callerScopeNow();
+      if (scope && isOwnWindowOrDevice(scope)) return;
+      const refusal = looseningRefusal(services.security.current(), change, personName(services));
+      if (refusal) throw new OstrelError('forbidden', refusal);
+    },
     staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
   });
   await vault.init();

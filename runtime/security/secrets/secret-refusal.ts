@@ -2,6 +2,7 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import type { GroupKind, SecretKind } from '../../../common/records/secret.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { moneyClosedText } from '../gate/gate-texts.ts';
+import type { LooserSecret } from './vault/guard-change.ts';
 
 /** What decides whether an agent may use a secret. */
 export interface SecretRef {
@@ -16,6 +17,23 @@ export const audioPortSecretId = 'tamsel-audio-port';
 
 export function isPaymentSecret({ kind, groupKind, route }: Omit<SecretRef, 'id'>): boolean {
   return kind === 'card' || groupKind === 'card' || route === 'payment';
+}
+
+/** With money on "ask" or "no", payment data may not become an ordinary secret behind the person's back. */
+export function guardsPayment({ mode, money }: Pick<SecuritySettings, 'mode' | 'money'>): boolean {
+  return mode === 'secure' || money !== 'yes';
+}
+
+/** Why a change that is not the person's own may not take protection off a stored value; nothing when it may. */
+export function looseningRefusal(
+  security: Pick<SecuritySettings, 'mode' | 'money'>,
+  { leavesPayment, changesSite }: LooserSecret,
+  owner: string,
+): string | undefined {
+  const where = `${owner} does it in Settings › Secrets.`;
+  if (changesSite) return `I cannot change which site a stored secret is for: ${where}`;
+  if (leavesPayment && guardsPayment(security)) return `I cannot take payment data out of Payment: ${where}`;
+  return undefined;
 }
 
 /** Why the agent may not use the secret; nothing when it may. */

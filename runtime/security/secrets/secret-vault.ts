@@ -12,6 +12,7 @@ import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-value
 import type { SecretRef } from './secret-refusal.ts';
 import { holding, type LoginPrints, loginPrints } from './vault/compare-values.ts';
 import { type GenerateRequest, generateSecret } from './vault/generate-secret.ts';
+import type { LooserSecret } from './vault/guard-change.ts';
 import { inputLog } from './vault/input-log.ts';
 import { loadSecrets } from './vault/load-secrets.ts';
 import type { SaveGroupRequest } from './vault/plan-group.ts';
@@ -29,6 +30,8 @@ interface VaultOptions {
   log?: Log;
   /** Why an agent may not use a secret; nothing when it may. */
   refuse?: (ref: SecretRef, agentId: string) => string | undefined;
+  /** Fails when whoever calls may not take protection off a stored value. */
+  guardLoosening?: (change: LooserSecret) => void;
   /** Whether a cipher should be made again at start. */
   staleCipher?: (cipher: Uint8Array) => boolean;
   sleep?: (ms: number) => Promise<void>;
