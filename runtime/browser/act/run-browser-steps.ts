@@ -1,9 +1,9 @@
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import type { SecretKind } from '../../../common/records/secret.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { approveReceiver } from '../consent/approve-receiver.ts';
 import { commitCheck } from '../consent/approve-step.ts';
 import type { BatchResult } from '../reading/page-state.ts';
 import type { SecretCare } from '../steps/browser-step.ts';

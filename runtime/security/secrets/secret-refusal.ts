@@ -30,10 +30,14 @@ export function looseningRefusal(
   { leavesPayment, changesSite }: LooserSecret,
   owner: string,
 ): string | undefined {
-  const where = `${owner} does it in Settings › Secrets.`;
-  if (changesSite) return `I cannot change which site a stored secret is for: ${where}`;
-  if (leavesPayment && guardsPayment(security)) return `I cannot take payment data out of Payment: ${where}`;
-  return undefined;
+  if (changesSite) return 'A stored secret stays with the site that it was saved for; nothing was changed.';
+  if (!leavesPayment || !guardsPayment(security)) return undefined;
+  return `I cannot take payment data out of Payment; ${owner} does that in Settings › Secrets.`;
+}
+
+/** The person or the app itself uses it. */
+export function isOwnNeed(userId: string): boolean {
+  return userId === humanId || userId === systemId;
 }
 
 /** Why the agent may not use the secret; nothing when it may. */
@@ -43,7 +47,7 @@ export function secretRefusal(
   agentId: string,
   owner: string,
 ): string | undefined {
-  if (agentId === humanId || agentId === systemId) return undefined;
+  if (isOwnNeed(agentId)) return undefined;
   if (ref.id === audioPortSecretId) {
     return `The Audio Port's token speaks as ${owner}, so it is not mine to use. Where audio must go through the port, ${owner} runs that step.`;
   }

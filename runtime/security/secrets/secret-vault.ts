@@ -29,7 +29,7 @@ interface VaultOptions {
   clock: Clock;
   log?: Log;
   /** Why an agent may not use a secret; nothing when it may. */
-  refuse?: (ref: SecretRef, agentId: string) => string | undefined;
+  refuse?: (ref: SecretRef, agentId: string, domain?: string) => string | undefined;
   /** Fails when whoever calls may not take protection off a stored value. */
   guardLoosening?: (change: LooserSecret) => void;
   /** Whether a cipher should be made again at start. */
@@ -127,7 +127,7 @@ export class SecretVault {
 
   /**
    * The plain value, or the current code of a two-factor key. `agentId` is the person's or the system's id for their
-   * own needs; `domain`, where the value goes, is only logged; `asInput` is for the replay of an input recording.
+   * own needs; `domain` is where the value goes: an agent gets none for a site that it may not give it to; `asInput` is for the replay of an input recording.
    */
   use(id: string, agentId: string, domain?: string, asInput = false): Promise<string> {
     return useSecret(this, { id, agentId, domain, asInput });
