@@ -3,11 +3,9 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { callerScopeNow } from '../caller.ts';
-import { isLoginAllowed } from '../requests/allowed-logins.ts';
-import { foreignLogin } from './foreign-site.ts';
+import { siteRefusal } from './foreign-site.ts';
 import { isOwnNeed, looseningRefusal, secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
-import { siteHost } from './sites.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';
 
 /** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
@@ -23,7 +21,7 @@ export async function buildVault(
     log,
     refuse: (ref, agentId, domain) =>
       secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
-      (isOwnNeed(agentId) ? undefined : siteRefusal(ref.id, domain)),
+      (isOwnNeed(agentId) ? undefined : siteRefusal(services, vault.find(ref.id), domain)),
     guardLoosening(change) {
       const scope = callerScopeNow();
       if (scope && isOwnWindowOrDevice(scope)) return;
@@ -32,12 +30,6 @@ export async function buildVault(
     },
     staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
   });
-  const siteRefusal = (id: string, domain = '') => {
-    const found = siteHost(domain) ? vault.find(id) : undefined;
-    const foreign = found && foreignLogin(found, domain);
-    if (!foreign || isLoginAllowed(services, foreign.login)) return undefined;
-    return `"${foreign.login.label}" is not for ${foreign.login.site}, and nobody allowed it there.`;
-  };
   await vault.init();
   await vault.maskRuntimeValues({
     dataDir: paths.data,
