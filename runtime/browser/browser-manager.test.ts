@@ -108,6 +108,10 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
     redirect: '<a href="/hop">go</a>',
     'redirect in a tab': '<a target="_blank" href="/hop">go</a>',
     script: `<button onclick="window.open('CLOSED')">go</button>`,
+    'script in a frame': `<iframe name="inner" srcdoc="<script>onmessage = () => (top.location = 'CLOSED')</script>"></iframe>
+      <button onclick="inner.postMessage('')">go</button>`,
+    'script in a tab that is there': `<button onclick="const tab = window.open('about:blank');
+      setTimeout(() => (tab.location = 'CLOSED'), 50)">go</button>`,
     form: '<form method="post" action="CLOSED"><button>go</button></form>',
     'loaded ahead': `<script type="speculationrules">{"prefetch":[{"urls":["CLOSED"],"eagerness":"immediate"}]}</script>
       <a href="CLOSED">go</a>`,
