@@ -5,6 +5,7 @@ import { escapeRegExp } from '../../../common/text/escape.ts';
 const mask = '•••• (password field)';
 const shortValue = 8;
 const leastInWords = 3;
+const mostInWords = 40;
 const fieldLine = /^\s*[-+−] '?(textbox|combobox|spinbutton|searchbox)\b(?: "((?:[^"\\]|\\.)*)")?/;
 const propertyLine = /^\s*[-+−] '?\//;
 const textLine = /^(\s*)([-+−]) ('?text: )(.*)$/;
@@ -19,11 +20,11 @@ interface Field {
  * replaced.
  */
 export function maskSnapshot(snapshot: string, values: readonly string[]): string {
-  const longestFirst = [...values].sort((a, b) => b.length - a.length);
-  const longOnly = longestFirst.filter((value) => value.length >= shortValue);
-  const inFields = longestFirst.filter((value) => value.length >= leastInWords);
+  const longOnly = patternOf(values, shortValue);
+  const inFields = patternOf(values, leastInWords);
   // The last letter that is left of a secret would be found in any word.
-  const isValue = (text: string) => values.includes(unquoted(text.trim()));
+  const whole = new Set(values);
+  const isValue = (text: string) => whole.has(unquoted(text.trim()));
   let field: Field | undefined;
   const lines = snapshot.split('\n').map((line) => {
     const [, role, name = ''] = fieldLine.exec(line) ?? [];
@@ -52,8 +53,15 @@ function hideValue(line: string): string {
   return line.replace(/(\](?:'?): ).*$/s, `$1${mask}`);
 }
 
-function hideIn(line: string, values: readonly string[]): string {
-  return values.length > 0 ? line.replace(new RegExp(values.map(escapeRegExp).join('|'), 'g'), mask) : line;
+/** A page may have any number of secret fields. */
+function patternOf(values: readonly string[], least: number): RegExp | undefined {
+  const found = values.filter(({ length }) => length >= least).slice(0, mostInWords);
+  const longestFirst = found.sort((a, b) => b.length - a.length);
+  return found.length > 0 ? new RegExp(longestFirst.map(escapeRegExp).join('|'), 'g') : undefined;
+}
+
+function hideIn(line: string, values: RegExp | undefined): string {
+  return values ? line.replace(values, mask) : line;
 }
 
 function unquoted(text: string): string {
