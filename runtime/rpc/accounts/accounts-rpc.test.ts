@@ -63,9 +63,11 @@ test("a script cannot send an account's key to another server, by a test or by a
     models: ['fake-model'],
   });
 
-  await services.secrets.save({ id: 'mail', label: 'Mail', kind: 'password', value: 'correct horse battery' });
-  services.settings.update({ security: { mode: 'secure' } });
+  const mail = { id: 'mail', label: 'Mail', kind: 'password', source: 'mail.example' };
+  await services.secrets.save({ ...mail, value: 'correct horse battery' });
   const other = { ...use(thief.baseUrl), apiKey: 'secret://mail' };
+  await expect(callMethod(services, 'accounts.test', other, callers.script)).rejects.toThrow('is not for 127.0.0.1');
+  services.settings.update({ security: { mode: 'secure' } });
   await expect(callMethod(services, 'accounts.test', other, callers.script)).rejects.toMatchObject({
     code: 'forbidden',
   });
