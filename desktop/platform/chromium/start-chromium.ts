@@ -1,15 +1,12 @@
-import { existsSync, readlinkSync, rmSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { findBrowser } from '../../../machine/processes/find-browser.ts';
 import { BrowserPipe } from './browser-pipe.ts';
 
-const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge-stable'];
-
-/** The browser that this system brought. */
+/** The browser for the app's own window and its workshops. */
 export function findChromium(env: NodeJS.ProcessEnv): string | undefined {
-  const folders = (env.PATH ?? '').split(':').filter(Boolean);
-  const found = names.flatMap((name) => folders.map((folder) => join(folder, name)));
-  return found.find((path) => existsSync(path));
+  return findBrowser(env, 'Chromium')?.path;
 }
 
 interface ChromiumOptions {
