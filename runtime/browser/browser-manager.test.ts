@@ -224,6 +224,21 @@ test('a page that hangs, floods or crashes keeps neither its agent nor the runti
   await expect.poll(async () => (await manager.tabs(agent)).tabs).toMatchObject([{ tab: 't1' }]);
 }, 60_000);
 
+test('a pop-up that the browser blocks keeps nobody waiting, and a tab that opens is waited for', async () => {
+  const { at } = await webSites(async (path) => {
+    if (path === '/tab') await sleep(500);
+    return path === '/' ? '<script>open("/advert")</script><button onclick="window.open(`/tab`)">go' : 'here';
+  });
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: 'about:blank' });
+  const { session, page } = await manager.tabOf(agent);
+  await page.goto(at('1'));
+  expect(await Promise.race([session.arriving.settled(), sleep(3000, 'still waiting')])).toBeUndefined();
+  await page.click('button');
+  await session.arriving.settled();
+  expect(session.context.pages()).toHaveLength(2);
+}, 60_000);
+
 test('a step under which the tab closes may have had its effect', async () => {
   const { manager } = agentBrowsers();
   await manager.open(agent, { url: 'about:blank' });

@@ -5,12 +5,13 @@ import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Services } from '../../services.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
 import { closeBrowser, processOf } from './browser-process.ts';
-import { type BrowserProgram, requireBrowser } from './browser-program.ts';
+import { requireBrowser } from './browser-program.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
 import { leavePage } from './leave-page.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
@@ -108,7 +109,8 @@ export class BrowserSessions {
         () => this.options.personHas(session.agentId),
       ),
     );
-    void watchWindowOpen(session, page);
+    // Fails when the page is gone.
+    session.arriving.arrived(page).catch(() => {});
     // Nothing can be loaded in it any more.
     page.on('crash', () => void page.close().catch(() => {}));
     page.on('dialog', async (dialog) => {
@@ -258,11 +260,11 @@ export class BrowserSessions {
       this.#drop(session, 'closed');
     });
     context.on('page', (page) => {
-      session.arriving.arrived();
       this.idOf(session, page);
       void this.putAway(session);
       this.changed(agentId);
     });
+    await session.arriving.watch(context).catch(() => {});
     await observeSecretFields(context, session.hidden).catch(() => {});
     for (const page of context.pages()) this.idOf(session, page);
     if (ended) throw launchError('The browser closed while it started.', program);
@@ -338,16 +340,6 @@ function launchError(message: string, { name }: BrowserProgram): OstrelError {
     );
   }
   return new OstrelError('unavailable', `The browser (${name}) could not start.`);
-}
-
-async function watchWindowOpen({ context, arriving }: BrowserSession, page: Page): Promise<void> {
-  try {
-    const devtools = await context.newCDPSession(page);
-    devtools.on('Page.windowOpen', () => arriving.expect());
-    await devtools.send('Page.enable');
-  } catch {
-    // The page is gone.
-  }
 }
 
 export function openPages({ context }: BrowserSession): Page[] {

@@ -5,10 +5,10 @@ import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { registerSecretFields } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
-import type { BrowserProgram } from './browser-program.ts';
 
 const size = { width: 1280, height: 860 };
 const away = -32_000;
@@ -69,6 +69,10 @@ export async function openWindow(
       `--window-size=${size.width},${size.height}`,
     ],
   });
+  if (isLinux) {
+    context.on('page', (page) => void keepPainting(page));
+    for (const page of context.pages()) void keepPainting(page);
+  }
   const place = headless ? { show: () => Promise.resolve() } : realWindow(context, isLinux);
   try {
     await place.show(false);
@@ -89,7 +93,10 @@ function forbidPreloading(profile: string): void {
   writeFileAtomic(path, JSON.stringify({ ...preferences, net: { ...net, network_prediction_options: never } }));
 }
 
-/** A minimised page paints once a second, which makes each click take long, unless somebody takes pictures of it. */
+/**
+ * A page that nobody sees, in a minimised window or behind another tab, paints once a second, which makes each click take
+ * long, unless somebody takes pictures of it.
+ */
 async function keepPainting(page: Page): Promise<void> {
   try {
     const devtools = await page.context().newCDPSession(page);
@@ -130,10 +137,6 @@ function realWindow(context: BrowserContext, minimises: boolean): WindowPlace {
       await devtools.detach().catch(() => {});
     }
   };
-  if (minimises) {
-    context.on('page', (page) => void keepPainting(page));
-    for (const page of context.pages()) void keepPainting(page);
-  }
   return {
     async show(shown) {
       const placed = new Set<number>();
