@@ -89,6 +89,24 @@ test('mouse and keys go to the page until Escape, and a button is released where
   expect(await sent(page)).toEqual([]);
 });
 
+test('what was copied elsewhere in the page arrives whole', async () => {
+  const page = await openViews(view, { viewport: { width: 700, height: 400 } });
+  const copied = '0123456789'.repeat(500);
+  await page.evaluate((text) => {
+    const line = Object.assign(document.createElement('p'), { textContent: text });
+    line.style.cssText = 'position: fixed; top: 0; height: 20px; overflow: hidden';
+    document.body.append(line);
+    getSelection()?.selectAllChildren(line);
+  }, copied);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+c');
+  await page.mouse.click(150, 100);
+  await sent(page);
+  await page.keyboard.press('Control+v');
+  const pieces = (await sent(page)).filter((piece) => piece.startsWith('text '));
+  expect(pieces.map((piece) => piece.slice(5)).join('')).toBe(copied);
+});
+
 test('fingers tap, scroll and zoom, and a zoomed picture moves before the page does', async () => {
   const page = await openViews(view, phone);
   const fingers = await startFingers(page);

@@ -2,7 +2,7 @@ import type { Ref } from 'preact';
 import { useMemo } from 'preact/hooks';
 import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
-import { cleanText, keyInput } from './remote-input.ts';
+import { keyInput, textInputs } from './remote-input.ts';
 
 /** Stands in the field, so that a keyboard on the screen has something to delete. */
 const marker = '\u200b';
@@ -27,9 +27,9 @@ export function keysFieldModel(push: (input: LiveInput) => void) {
   };
   return {
     input(value: string): void {
-      const text = cleanText(value.replaceAll(marker, ''));
-      if (text) push({ kind: 'text', text });
-      else if (!value.includes(marker)) press('Backspace', 8);
+      const texts = textInputs(value.replaceAll(marker, ''));
+      for (const text of texts) push(text);
+      if (texts.length === 0 && !value.includes(marker)) press('Backspace', 8);
     },
     /** Whether the page got the key. */
     key(event: KeyboardEvent, type: 'down' | 'up'): boolean {

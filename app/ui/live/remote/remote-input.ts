@@ -1,4 +1,4 @@
-import type { KeyInput, MouseButton, PicturePoint } from '../../../../common/browser/live-input.ts';
+import type { KeyInput, MouseButton, PicturePoint, TextInput } from '../../../../common/browser/live-input.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import type { Point } from '../../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -61,8 +61,15 @@ export function wheelPixels(delta: number, mode = 0): number {
   return clamp(Math.round(delta * (wheelUnits[mode] ?? 1)), -furthestWheel, furthestWheel) || 0;
 }
 
-export function cleanText(text: string): string {
-  return firstChars(text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ''), longestText);
+/** A long text goes in pieces, one after another. */
+export function textInputs(text: string): TextInput[] {
+  const inputs: TextInput[] = [];
+  for (let rest = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ''); rest; ) {
+    const piece = firstChars(rest, longestText);
+    inputs.push({ kind: 'text', text: piece });
+    rest = rest.slice(piece.length);
+  }
+  return inputs;
 }
 
 export function keyInput(event: KeyboardEvent, type: 'down' | 'up'): KeyInput | undefined {

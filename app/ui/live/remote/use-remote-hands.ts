@@ -1,16 +1,19 @@
 import type { HTMLAttributes } from 'preact';
-import { useLayoutEffect, useMemo } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo } from 'preact/hooks';
+import { OstrelError } from '../../../../common/errors.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
-import { editableFields } from '../../controls/listen.ts';
+import { editableFields, listen } from '../../controls/listen.ts';
 import { MouseHand } from './mouse-hand.ts';
 import { PadHand } from './pad-hand.ts';
 import type { RemoteFrameViewProps } from './remote-frame-view.tsx';
-import { cleanText, keyInput } from './remote-input.ts';
+import { keyInput, textInputs } from './remote-input.ts';
 import type { ShownPicture } from './shown-picture.ts';
 import { TapHand } from './tap-hand.ts';
 
 /** Where somebody may be in the middle of a word, which must not end up in a web page. */
 const typedInto = `${editableFields}, iframe, [role="application"]`;
+
+const mostPieces = 100;
 
 /** What makes the picture's surface one that the person's mouse, keys and fingers can use. */
 export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProps): HTMLAttributes<HTMLDivElement> {
@@ -27,7 +30,18 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     if (!takeover || !autoFocus || document.activeElement?.matches(typedInto)) return;
     picture.surface.current?.focus({ preventScroll: true });
   }, [takeover]);
+  useEffect(() => (takeover ? listen(document, 'paste', onPaste, { capture: true }) : undefined), [takeover]);
   if (!takeover) return {};
+
+  /** A browser pastes where text is selected, whatever has the keyboard. */
+  function onPaste(event: ClipboardEvent): void {
+    if (!picture.surface.current?.contains(document.activeElement)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const texts = textInputs(event.clipboardData?.getData('text/plain') ?? '');
+    if (texts.length <= mostPieces) for (const text of texts) picture.send(text);
+    else latest.current.onError(new OstrelError('bad_request', 'This text is too long to paste here.'));
+  }
 
   function onKey(event: KeyboardEvent & { currentTarget: HTMLElement }, type: 'down' | 'up'): void {
     if (event.target !== event.currentTarget || event.defaultPrevented) return;
@@ -68,12 +82,6 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     onDragStart: (event) => event.preventDefault(),
     onKeyDown: (event) => onKey(event, 'down'),
     onKeyUp: (event) => onKey(event, 'up'),
-    onPaste(event) {
-      event.preventDefault();
-      event.stopPropagation();
-      const text = cleanText(event.clipboardData?.getData('text/plain') ?? '');
-      if (text) picture.send({ kind: 'text', text });
-    },
     onTouchStart: (event) => touch.start(fingers(event), event.timeStamp),
     onTouchMove(event) {
       event.preventDefault();
