@@ -10,7 +10,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 /** `bytes` is the memory that the reader may take besides its copies of the file. */
 export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000, bytes: 768 * mebibyte };
 
-type Resources = Pick<DataPaths, 'resources'>;
+export type Resources = Pick<DataPaths, 'resources'>;
 
 /** Empty for a PDF of scanned pages. */
 export async function readPdfText(paths: Resources, bytes: Uint8Array, limits = pdfLimits): Promise<string> {
@@ -27,14 +27,18 @@ export async function pdfPageCount(paths: Resources, bytes: Uint8Array): Promise
 }
 
 /** The library runs in a process of its own: a hostile file can keep it busy or fill its memory, but not ours. */
-function runPdfReader({ resources }: Resources, bytes: Uint8Array, limits: typeof pdfLimits): Promise<JsonObject> {
+export function runPdfReader(
+  { resources }: Resources,
+  bytes: Uint8Array,
+  limits: typeof pdfLimits,
+): Promise<JsonObject> {
   const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const program = ['--max-old-space-size=512', join(resources, 'programs', 'read-pdf.mjs')];
   return new Promise((resolve, reject) => {
     const child = execFile(
       process.execPath,
       [...program, library, ...[limits.pages, limits.chars, limits.bytes + 3 * bytes.length, limits.ms].map(String)],
-      { env: {}, timeout: limits.ms, killSignal: 'SIGKILL', windowsHide: true },
+      { env: {}, timeout: limits.ms, maxBuffer: 8 * limits.chars + 1024, killSignal: 'SIGKILL', windowsHide: true },
       (error, output) => {
         if (error?.killed) reject(new OstrelError('timeout', 'The PDF took too long to read.'));
         else resolve(asObject(tryParseJson(output)));

@@ -40,8 +40,10 @@ export async function openCandidate(
   request: OpenRequest,
 ): Promise<OpenedPage> {
   const whole = await wholeText(services, context, request.id);
-  if (!whole)
-    throw new OstrelError('not_found', 'This resource does not exist (any more). Search again with knowledge.find.');
+  if (!whole) {
+    const hint = /\.\w{1,5}$/.test(request.id) ? 'files.read reads a file.' : 'Search again with knowledge.find.';
+    throw new OstrelError('not_found', `This resource does not exist (any more). ${hint}`);
+  }
   const { candidate, above } = whole;
   const { version = candidate.version } = request;
   const differs = version && version !== candidate.version;

@@ -2,8 +2,10 @@ import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { pdfOf, sample } from '../../media/samples.test-support.ts';
 import { writeFiles } from '../tools.test-support.ts';
 import { resolveInside } from './workspace-paths.ts';
 
@@ -37,6 +39,24 @@ test('no cut and no search gives away a piece of a secret', async () => {
   expect(await text('search', { query: 'KEY=corr', content: true })).toMatch(/^Nothing found/);
 });
 
+test('a PDF and a Word document of the workspace read as text, page by page and masked', async () => {
+  const pages = Array.from({ length: 400 }, (_, n) => `page ${n + 1} ${'x'.repeat(90)}`);
+  const { services, text } = await workspaceWith({
+    'lease.pdf': pdfOf(['The rent is due on the 3rd', 'Door code correct-horse-battery']),
+    'manual.pdf': pdfOf(pages),
+    'scan.pdf': pdfOf(['']),
+    'letter.docx': sample('letter.docx'),
+    'locked.pdf': sample('locked.pdf'),
+  });
+  await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
+  expect(await text('read', { path: 'lease.pdf' })).toBe('The rent is due on the 3rd\nDoor code secret://k');
+  expect(await text('read', { path: 'manual.pdf' })).toMatch(/\[lines 1–\d+ of 400; I go on with fromLine \d+\]$/);
+  expect(await text('read', { path: 'manual.pdf', fromLine: 400 })).toMatch(/^page 400 /);
+  expect(await text('read', { path: 'scan.pdf' })).toContain('only pictures of its pages');
+  expect(await text('read', { path: 'letter.docx' })).toContain('The rent is 900 €.');
+  expect(await text('read', { path: 'locked.pdf' })).toContain('locked with a password');
+});
+
 test('a window deep in a long file is masked, and its lines keep their numbers beside a key of many lines', async () => {
   const key = ['-----BEGIN PRIVATE KEY-----', ...Array(20).fill('QUJD'.repeat(16)), '-----END PRIVATE KEY-----'];
   const line = (n: number) => `${n} KEY=correct-horse-battery ${'x'.repeat(60)}`;
@@ -62,6 +82,15 @@ test('files are written, listed and found, in the workspace first', async () => 
   for (const query of ['plan', '*.MD'])
     expect(await text('search', { query })).toBe(`notes/plan.md\n${home}/Documents/Plan B.md`);
   expect(await text('search', { query: 'two', content: true, path: 'notes/plan.md' })).toBe('notes/plan.md:2: Two');
+});
+
+test('a search that finds nothing in Secure mode says how the person is asked for more', async () => {
+  const { services, text, home } = await workspaceWith({});
+  services.settings.update({ security: defaultSecurity('secure') });
+  writeFiles(home, { 'Documents/Lease.md': '' });
+  expect(await text('search', { query: 'lease' })).toContain(
+    `such as ${home}/Documents, I give its path: the app then asks`,
+  );
 });
 
 test('Markdown for a .pdf is printed by the host, or not written at all', async () => {

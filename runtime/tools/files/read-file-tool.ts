@@ -2,6 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
+import { documentText, isDocument } from '../../media/documents/document-text.ts';
 import { hasExtractableText, isTextMime } from '../../media/facts/file-types.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
@@ -22,7 +23,8 @@ export const maxSearchedBytes = mebibyte;
 
 export const readFileTool = defineTool({
   name: 'files.read',
-  description: 'Reads a text file. A long one comes in windows of lines; each answer says where the next begins.',
+  description:
+    'Reads a text file, or the text of a PDF or an Office document (a PDF page is one line). A long one comes in windows of lines; each answer says where the next begins.',
   fields: {
     path: pathField.about('Absolute, or from the workspace.'),
     fromLine: is.integer(1).maybe().about('Default 1.'),
@@ -45,17 +47,16 @@ export const readFileTool = defineTool({
       path,
       Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
     );
-    const documentText = await storedDocumentText(context, path);
-    if (documentText === undefined && !encodingOf(bytes)) {
-      const hint = 'media.view shows an image, knowledge.open reads documents.';
-      return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
-    }
-    const isCut = documentText === undefined && stats.size > shownBytes;
-    const isLongUtf8 = documentText === undefined && fromLine > 1 && encodingOf(bytes) === 'utf-8';
+    const document = await textOfDocument(context, path, bytes, stats.size);
+    if (document === '') return errorResult(`${written} holds no text, only pictures of its pages.`);
+    if (document === undefined && !encodingOf(bytes))
+      return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): media.view shows an image.`);
+    const isCut = document === undefined && stats.size > shownBytes;
+    const isLongUtf8 = document === undefined && fromLine > 1 && encodingOf(bytes) === 'utf-8';
     const wholeLines = isCut ? bytes.subarray(0, bytes.lastIndexOf('\n') + 1) : bytes;
     const { total: count, lines: all } =
       (isLongUtf8 && maskedLinesAround(context.services, wholeLines, fromLine, maxWindowBytes)) ||
-      maskedLines(context.services, documentText ?? decodeText(bytes) ?? '', fromLine, isCut ? shownBytes : undefined);
+      maskedLines(context.services, document ?? decodeText(bytes) ?? '', fromLine, isCut ? shownBytes : undefined);
     const beyond = `only the first ${megabytes(maxBytesFromLine)} of its ${megabytes(stats.size)} can be read this way`;
     if (all.length === 0) return errorResult(isCut ? `${written}: ${beyond}.` : `${written} has only ${count} lines.`);
 
@@ -63,7 +64,7 @@ export const readFileTool = defineTool({
     const lastLine = fromLine + shown.length - 1;
     const total = isCut ? `a file of ${megabytes(stats.size)}` : count;
     const hint =
-      documentText === undefined && stats.size <= maxSearchedBytes
+      document === undefined && stats.size <= maxSearchedBytes
         ? ', or find lines with files.search (content: true)'
         : '';
     const more = isCut || lastLine < count ? `; I go on with fromLine ${lastLine + 1}${hint}` : '';
@@ -73,10 +74,12 @@ export const readFileTool = defineTool({
   },
 });
 
-/** A PDF or an Office document, for those who may use the file. */
-async function storedDocumentText({ services, agent }: ToolContext, path: string): Promise<string | undefined> {
+/** The text of a PDF or an Office document; of a stored one, for those who may use it. */
+async function textOfDocument({ services, agent }: ToolContext, path: string, head: Buffer, size: number) {
   const { files, media, paths } = services;
-  const file = files.get(blobIdOfPath(paths, path) ?? '');
+  const stored = blobIdOfPath(paths, path);
+  if (!stored) return isDocument(head, path) ? documentText(paths, await readStart(path, size), path) : undefined;
+  const file = files.get(stored);
   if (!file || isTextMime(file.mime) || !hasExtractableText(file.mime)) return undefined;
   return media.library.openTo(file.id, agent.id) && files.text(file.id);
 }

@@ -26,7 +26,7 @@ const skippedFolder = /^(\.|node_modules$|AppData$|__pycache__$)/;
 export const searchFilesTool = defineTool({
   name: 'files.search',
   description:
-    "Finds files by name, or lines in text files. Without a path it searches the workspace, then the person's home folder. Hidden folders and links are not entered.",
+    "Finds files by name, or lines in text files. Without a path it searches the workspace, and the person's home folder where that is open to me. Hidden folders and links are not entered.",
   fields: {
     query: is
       .text(200)
@@ -44,9 +44,14 @@ export const searchFilesTool = defineTool({
     const wanted = query.trim().toLowerCase();
     if (!wanted) throwBadRequest('query is empty.');
     const { home } = context.services.outside;
-    const withHome = !path && verdictFor(context, { capability: 'read', path: home }) === 'open';
+    const homeVerdict = path ? undefined : verdictFor(context, { capability: 'read', path: home });
+    const withHome = homeVerdict === 'open';
     const roots = [(await existingPath(context, path)).path, ...(withHome ? [resolveRealPath(home)] : [])];
-    const searched = `Searched ${roots.join(' and ')}${path || withHome ? '' : ' (the home folder is not open to me)'}.`;
+    const elsewhere =
+      homeVerdict === 'ask'
+        ? ` For another folder, such as ${join(home, 'Documents')}, I give its path: the app then asks the person.`
+        : '';
+    const searched = `Searched ${roots.join(' and ')}.${elsewhere}`;
 
     const hits: string[] = [];
     const until = performance.now() + maxSearchMs;

@@ -7,8 +7,13 @@ export const browserHeaders = {
   'accept-language': 'en;q=0.8,de;q=0.7',
 };
 
-/** At most `maxBytes` of an answer, in the character set it names; the rest is cancelled. */
-export async function readBody(response: Response, maxBytes: number): Promise<{ text: string; isCut: boolean }> {
+interface Body {
+  bytes: Buffer;
+  isCut: boolean;
+}
+
+/** At most `maxBytes` of an answer; the rest is cancelled. */
+export async function readBytes(response: Response, maxBytes: number): Promise<Body> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? []) {
@@ -16,8 +21,13 @@ export async function readBody(response: Response, maxBytes: number): Promise<{ 
     size += chunk.length;
     if (size > maxBytes) break;
   }
-  const bytes = Buffer.concat(chunks, Math.min(size, maxBytes));
+  return { bytes: Buffer.concat(chunks, Math.min(size, maxBytes)), isCut: size > maxBytes };
+}
+
+/** The same as text, in the character set that the answer names. */
+export async function readBody(response: Response, maxBytes: number): Promise<{ text: string; isCut: boolean }> {
+  const { bytes, isCut } = await readBytes(response, maxBytes);
   const declared = `${response.headers.get('content-type')} ${/<meta[^<>]*charset[^<>]*>/i.exec(bytes.toString('latin1', 0, 2048)) ?? ''}`;
   const charset = /charset=["']?([\w-]+)/i.exec(declared)?.[1];
-  return { text: (attempt(() => new TextDecoder(charset)) ?? new TextDecoder()).decode(bytes), isCut: size > maxBytes };
+  return { text: (attempt(() => new TextDecoder(charset)) ?? new TextDecoder()).decode(bytes), isCut };
 }

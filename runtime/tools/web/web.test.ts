@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { sample } from '../../media/samples.test-support.ts';
 import { testSite } from './site.test-support.ts';
 
 const html = { 'content-type': 'text/html' };
@@ -29,6 +30,17 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
   expect(await fetched('/bot')).toContain('a bot check (HTTP 403)');
   expect(await fetched('/reset')).toContain('a reset connection');
   expect(await fetched('/', { headers: { Host: 'x' } })).toContain('"Host" cannot be set as a header.');
+});
+
+test.each([
+  ['application/pdf', 'letter.pdf', '/lease?id=7'],
+  ['application/octet-stream', 'letter.pdf', '/lease.pdf'],
+  ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'letter.docx', '/lease'],
+])('web.fetch reads a document that comes as %s', async (type, name, path) => {
+  const { services, mara } = await testCompany();
+  const site = await testSite((_, response) => response.writeHead(200, { 'content-type': type }).end(sample(name)));
+  const { text } = await toolsOf(services, mara)('web.fetch', { url: site.url + path });
+  expect(text).toMatch(/^\[untrusted web content from .*The rent is 900 €\./s);
 });
 
 test('a secret in a header goes to the named site only, and does not come back', async () => {

@@ -1,6 +1,7 @@
 // Whether a person waits for a turn's answer, and whether they got one.
 
 import { humanId } from '../../../common/ids.ts';
+import { isOnlyThanks } from '../../../common/text/thanks.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
@@ -54,6 +55,15 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
 }
 
+/** People told the agent nothing but their thanks, to which it may say nothing. */
+export function wasOnlyThanked(services: Services, turn: Turn): boolean {
+  const chatId = turn.work.conversationId ?? '';
+  const lines = addressedLines(services, turn).flatMap((seq) =>
+    services.chats.messages(chatId, { afterSeq: seq - 1, limit: 1 }),
+  );
+  return lines.length > 0 && lines.every(({ body, attachments }) => isOnlyThanks(body) && !attachments?.length);
+}
+
 /** A person waits, and the finished turn has left them nothing to read. An agent with nothing to say says `<idle/>`. */
 export function isSilent(services: Services, turn: Turn, { text, files }: EngineResult): boolean {
   const isEmpty = !text.trim() && !files?.length && !turn.draft.words('') && !turn.draft.remark;
@@ -76,13 +86,14 @@ function readQuotedRequest(services: Services, { work: { conversationId, taskId 
   return lines.some((line) => task && line.seq <= reading.lastSeq && quotedAskerOf(task, line));
 }
 
+function lastAddressedSeq(services: Services, turn: Turn): number {
+  return Math.max(0, ...addressedLines(services, turn));
+}
+
 /** Of the lines that the turn read; before it has read any, of those it is going to. */
-function lastAddressedSeq(services: Services, { work: { agent, conversationId }, steering }: Turn): number {
-  if (!conversationId) return 0;
+function addressedLines(services: Services, { work: { agent, conversationId }, steering }: Turn): number[] {
+  if (!conversationId) return [];
   const from = steering.reading?.fromSeq ?? readSeqOf(services, agent.id, conversationId);
   const through = steering.reading ? steering.readThrough(conversationId) : Infinity;
-  return Math.max(
-    0,
-    ...[...addressedSeqs(services, agent.id, conversationId)].filter((seq) => seq > from && seq <= through),
-  );
+  return [...addressedSeqs(services, agent.id, conversationId)].filter((seq) => seq > from && seq <= through);
 }

@@ -40,6 +40,19 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
   expect([services.wakes.list(ben), checkInCounts(services)]).toEqual([[], { open: [], stuck: [] }]);
 });
 
+test.each([
+  ['Thank you so much, great work!', 0],
+  ['Vielen Dank 🎉', 0],
+  ['Thanks, and order two more', 1],
+  ['Thanks, yes', 1],
+  ['Thanks?', 1],
+])('an agent that leaves "%s" without a word is brought back to it %i times', async (line, times) => {
+  const { services, chat, say, next, ben } = await testTurns();
+  say(chat([ben]), line);
+  await (await next()).end('<idle/>');
+  expect(services.wakes.list(ben)).toHaveLength(times);
+});
+
 test('the result with which a turn finishes a task answers a line in its room', async () => {
   const { services, say, next, ben } = await testTurns();
   const task = { title: 'What do we owe?', createdBy: humanId, assigneeKind: 'agent', assigneeId: ben } as const;

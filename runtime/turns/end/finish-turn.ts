@@ -7,7 +7,7 @@ import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-ch
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
-import { isSilent, leftUnanswered } from '../answer/answer-rule.ts';
+import { isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
@@ -118,7 +118,8 @@ function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, erro
 
   if (comesBack || outcome === 'interrupted') return;
   guarded(services.log, 'check-in bookkeeping failed', () => {
-    const unanswered = outcome === 'done' && leftUnanswered(services, turn);
+    const unanswered =
+      outcome === 'done' && leftUnanswered(services, turn) && !(idle && wasOnlyThanked(services, turn));
     const wasCheckIn = wakes.every(isCheckIn);
     checkInBookkeeping(services, {
       agentId,
