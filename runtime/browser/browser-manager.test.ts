@@ -239,6 +239,17 @@ test('a pop-up that the browser blocks keeps nobody waiting, and a tab that open
   expect(session.context.pages()).toHaveLength(2);
 }, 60_000);
 
+test('an order that waits for the person outlives a long absence, and the next errand of its agent', async () => {
+  const { at } = await webSites(() => '<p>here');
+  const { manager } = agentBrowsers({ idleMs: 300 });
+  await manager.open(agent, { url: at('1', '/order') });
+  manager.leaveForPerson(agent);
+  await sleep(1500);
+  await manager.open(agent, { url: at('2') });
+  const { tabs } = await manager.tabs(agent);
+  expect(tabs).toMatchObject([{ url: at('1', '/order') }, { url: at('2'), active: true }]);
+}, 60_000);
+
 test('a step under which the tab closes may have had its effect', async () => {
   const { manager } = agentBrowsers();
   await manager.open(agent, { url: 'about:blank' });

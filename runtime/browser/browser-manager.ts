@@ -5,7 +5,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../common/errors.ts'
 import type { BrowserTab } from '../../common/records/live-view.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
-import { tryParseUrl } from '../../common/web-hosts.ts';
+import { tryParseUrl, urlHost } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
@@ -22,12 +22,12 @@ import {
   activePage,
   BrowserSessions,
   openPages,
+  type SessionOptions,
   takeHeldSite,
   takeNews,
   withPersonStep,
   withSitePass,
 } from './sessions/browser-sessions.ts';
-import type { SiteRules } from './sessions/site-guard.ts';
 import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
 import { checkPageUrl } from './steps/page-url.ts';
@@ -56,10 +56,7 @@ interface PageText {
   title: string;
 }
 
-interface ManagerOptions {
-  rules: SiteRules;
-  idleMs?: number;
-  actionTimeoutMs?: number;
+interface ManagerOptions extends Pick<SessionOptions, 'rules' | 'idleMs' | 'actionTimeoutMs'> {
   settleMs?: number;
 }
 
@@ -95,6 +92,12 @@ export class BrowserManager {
   open(agentId: string, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
     this.takeovers.guard(agentId, use);
     return this.#navigate(agentId, page);
+  }
+
+  /** The page of the agent's browser waits for a person: it stays open for hours, and other sites get tabs of their own. */
+  leaveForPerson(agentId: string, page?: Page): void {
+    const session = this.#sessions.get(agentId);
+    if (session) session.leftForPerson = page ?? activePage(session);
   }
 
   /** The same for the person, whom no takeover keeps out. */
@@ -280,7 +283,7 @@ export class BrowserManager {
   async #navigate(agentId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
     const address = checkPageUrl(url);
     const session = await this.#sessions.session(agentId);
-    let page = await this.#pageFor(session, newTab, tab);
+    let page = await this.#pageFor(session, address, newTab, tab);
     this.#sessions.idOf(session, page);
     session.active = page;
     takeHeldSite(session);
@@ -304,10 +307,12 @@ export class BrowserManager {
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
-  #pageFor(session: BrowserSession, newTab?: boolean, tab?: string): Page | Promise<Page> {
+  #pageFor(session: BrowserSession, url: string, newTab?: boolean, tab?: string): Page | Promise<Page> {
     if (newTab) return session.context.newPage();
     if (tab !== undefined) return this.#sessions.page(session, tab);
-    return activePage(session) ?? session.context.newPage();
+    const page = activePage(session);
+    const isLeft = page && page === session.leftForPerson && urlHost(page.url()) !== urlHost(url);
+    return page && !isLeft ? page : session.context.newPage();
   }
 }
 

@@ -8,12 +8,12 @@ import { systemClock } from '../../common/time/clock.ts';
 import { outsideOf } from '../outside/outside.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { BrowserManager } from './browser-manager.ts';
-import type { SiteRules } from './sessions/site-guard.ts';
+import type { SessionOptions } from './sessions/browser-sessions.ts';
 
 const quiet = () => {};
 
 /** A browser manager with a folder of its own, and no screen. */
-export function agentBrowsers({ rules, idleMs }: { rules?: SiteRules; idleMs?: number } = {}) {
+export function agentBrowsers({ rules, ...options }: Partial<Pick<SessionOptions, 'rules' | 'idleMs'>> = {}) {
   const data = mkdtempSync(join(tmpdir(), 'browsers-'));
   const workspace = join(data, 'workspace');
   mkdirSync(workspace);
@@ -24,7 +24,7 @@ export function agentBrowsers({ rules, idleMs }: { rules?: SiteRules; idleMs?: n
       clock: systemClock,
       outside: outsideOf({}, data),
     },
-    { rules: rules ?? { active: () => false, open: () => true }, idleMs, settleMs: 50 },
+    { rules: rules ?? { active: () => false, open: () => true }, ...options, settleMs: 50 },
   );
   onTestFinished(async () => {
     await manager.close();

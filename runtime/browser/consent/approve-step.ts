@@ -125,7 +125,12 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
     const shown = (text: string) => session.hidden.redact(text, page.url());
     const asks = session.questions.allowed;
     const isOutdated = (since: number) => usedElsewhere(page, since);
-    return approveStep(context, { ...step, submit: submits[index] }, { target, shown, asks, isOutdated });
+    const reading = { target, shown, asks, isOutdated };
+    return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
+      // The person may answer in hours, about what is written there now.
+      services.browsers.leaveForPerson(agent.id, page);
+      throw error;
+    });
   };
 }
 

@@ -13,6 +13,8 @@ export interface BrowserSession {
   nextTab: number;
   /** The page the agent works in; it may be closed. */
   active?: Page;
+  /** What the agent last put before a person, such as an order that only they may send. They may come hours later. */
+  leftForPerson?: Page;
   /** Workspace paths of the newest downloads, oldest first. */
   downloads: string[];
   /** What became of downloads, each until the agent is told. */

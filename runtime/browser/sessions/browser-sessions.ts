@@ -5,6 +5,7 @@ import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isStamp } from '../../../common/stamps.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Services } from '../../services.ts';
 import { answerWithin } from '../steps/answer-within.ts';
@@ -24,6 +25,7 @@ import { openWindow, type WindowPlace } from './window-place.ts';
 const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
+const longestLeft = 12 * hourMs;
 
 export interface SessionOptions {
   rules: SiteRules;
@@ -89,9 +91,10 @@ export class BrowserSessions {
   }
 
   /** The browser closes after a while without this. */
-  touch(session: BrowserSession): void {
+  touch(session: BrowserSession, unusedMs = 0): void {
+    const { idleMs = 10 * minuteMs } = this.options;
     clearTimeout(this.#idle.get(session.agentId));
-    const timer = setTimeout(() => this.#closeIdle(session), this.options.idleMs ?? 600_000);
+    const timer = setTimeout(() => this.#closeIdle(session, unusedMs + idleMs), idleMs);
     this.#idle.set(session.agentId, timer.unref());
   }
 
@@ -219,9 +222,13 @@ export class BrowserSessions {
   }
 
   /** A half-filled form of the person's and a running download are worth waiting for. */
-  #closeIdle(session: BrowserSession): void {
+  #closeIdle(session: BrowserSession, unusedMs: number): void {
     const { agentId, shown } = session;
     if (this.#open.get(agentId) !== session || shown) return;
+    if (unusedMs < longestLeft && session.leftForPerson?.isClosed() === false) {
+      this.touch(session, unusedMs);
+      return;
+    }
     if (this.options.personHas(agentId) || this.#downloading.get(agentId)) {
       this.touch(session);
       return;

@@ -56,6 +56,7 @@ function showInChat(context: ToolContext, entry: StoredTab, given?: string): str
   }
   const chatId = requireToolChat(context, given);
   context.services.sideTabs.putTab(chatSpace(chatId), entry);
+  context.services.browsers.leaveForPerson(context.agent.id);
   const area = given ? `the area of chat ${chatId}` : "this chat's area";
   return `My browser is now in ${area}: everyone there watches it live and can take it over; ${handedBack}`;
 }
@@ -75,6 +76,7 @@ async function showToPerson(
 
   const put = await paneShares.put(to, entry, { pc, mode: 'share', by, signal });
   paneShares.notePlace(entry.id, put, to);
+  services.browsers.leaveForPerson(agent.id);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const also = others.length > 0 ? ` Also shared with ${others.map(nameOf).join(', ')}.` : '';
   const text = `My browser is now in ${nameOf(to)}'s pane on ${put.pc.name} (and their other PCs and phones): they watch it live and can take it over; ${handedBack}${also}`;
