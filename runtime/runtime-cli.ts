@@ -20,6 +20,8 @@ export async function runHeadless(installDir: string): Promise<void> {
   const lock = lockCompany(given.dataDir);
   process.once('exit', () => lock.close());
 
+  // Whoever started it may be gone: a notice that nobody reads must not end the runtime.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   const host = new HeadlessHost({
     ...given,
     version: appVersion,

@@ -1,12 +1,15 @@
 import { spawnSync } from 'node:child_process';
 import { chmodSync, copyFileSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { defaultSecurity } from '../common/security/security-settings.ts';
 import { appVersion } from '../common/version.ts';
 import { readRuntimeJson } from '../machine/companies/runtime-json.ts';
 import { projectDir, runtimeCli } from '../scripts/folders.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { tempFolder } from './support/temp-folder.ts';
+import { talk } from './turns/talk.ts';
 
 const runCli = (...args: string[]) =>
   spawnSync(process.execPath, [runtimeCli, ...args], { encoding: 'utf8', timeout: 20_000 });
@@ -75,6 +78,16 @@ test('a company that runs is not started a second time, but a copy of its launch
   const data = tempFolder();
   copyFileSync(join(first.data, 'runtime.json'), join(data, 'runtime.json'));
   await launchRuntime({ data });
+});
+
+test('a notice ends no runtime whose output nobody reads any more', async () => {
+  const { runtime, say } = await talk();
+  await runtime.call('settings.update', { security: defaultSecurity('secure') });
+  for (const output of [runtime.child.stdout, runtime.child.stderr]) output?.destroy();
+  await say('[[tool:shell.exec {"command":"ls"}]]');
+  await expect.poll(() => runtime.call('security.requests')).toHaveLength(1);
+  await sleep(500);
+  expect(await runtime.call('security.requests')).toHaveLength(1);
 });
 
 test('a start that fails half-way stops what it had started, and says why', () => {
