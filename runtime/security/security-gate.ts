@@ -17,9 +17,11 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
-import { waitForPerson, whereFrom } from './requests/ask-person.ts';
+import { askPerson } from './requests/ask-person.ts';
+import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
 import { postBlockedLine } from './requests/tell-outcome.ts';
+import { TurnAnswers } from './requests/turn-answers.ts';
 import { securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
 const appOpenMs = 120_000;
@@ -27,6 +29,7 @@ const appOpenMs = 120_000;
 /** Every step of an agent that the security settings govern passes here: it runs, waits for the person or is refused. */
 export class SecurityGate {
   readonly #pending: PendingRequests;
+  readonly #turns = new TurnAnswers();
   readonly #places: GatePlaces;
   readonly #onceApps = new Map<string, number>();
 
@@ -39,6 +42,7 @@ export class SecurityGate {
       ...services.paths,
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
+      mayTell: (connector) => services.apps.consent.mayTell(connector),
     };
   }
 
@@ -55,38 +59,38 @@ export class SecurityGate {
     return this.gateAll([request]);
   }
 
-  /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
+  /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
-    const notes = new Set<string>();
-    const allowedOnce: GateRequest[] = [];
-    for (const request of requests) {
+    const [first, ...others] = requests.flatMap((request) => {
       const { verdict, capability } = this.#verdict(request);
-      const { fingerprint } = request;
-      const covered = allowedOnce.some((one) => one.fingerprint === fingerprint && one.capability === capability);
-      if (verdict !== 'ask' || covered) continue;
-      const asked = { ...request, capability };
-      const waiting = { bySecure: this.bySecure(request, 'ask'), waitMs: this.waitMs };
-      const { outcome, text } = await waitForPerson(this.services, this.#pending, asked, waiting);
-      if (outcome === 'waiting') this.#giveBack(allowedOnce.filter((one) => one.fingerprint !== fingerprint));
-      if (outcome === 'waiting' || outcome === 'decline' || outcome === 'spent') return { ok: false, text };
-      if (outcome === 'once') allowedOnce.push(asked);
-      notes.add(text);
-    }
+      return verdict === 'ask' && !request.saidThere?.includes(capability) ? { ...request, capability } : [];
+    });
+    if (!first) return { ok: true };
+    const asked = [first, ...others] as const;
+    const bySecure = asked.some((request) => this.bySecure(request, 'ask'));
+    const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
+    const answer = await askPerson(this.services, asked, waiting);
+    if (!answer.ok) return answer;
     const changed = await this.#changedMeanwhile(requests);
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? { ok: true, note: [...notes].join(' ') };
+    return this.#refuseClosed(requests) ?? changed ?? answer;
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
   answer(requestId: string, given: RequestChoice): void {
     const choice = answerOption(callerScopeNow(), given);
-    const { place } = answerRequest(this.services, this.#pending, requestId, choice);
-    if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
+    const { place, more = [] } = answerRequest(this.services, this.#pending, requestId, choice);
+    // A login or a connected app is opened without a change of the settings.
+    if (choice === 'place') releaseOpened(this.services, this.#pending);
+    if (choice === 'decline') return;
+    for (const one of [place, ...more.map((need) => need.place)]) {
+      if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
+    }
   }
 
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
@@ -98,8 +102,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, text, place, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, chatId }),
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
+        dropUndefined({ ...view, more: more?.map(({ capability, place }) => ({ capability, place })) }),
       );
   }
 
@@ -147,11 +151,6 @@ export class SecurityGate {
     const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
     const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);
     return isForColleague ? { ...decided, verdict: 'ask' } : decided;
-  }
-
-  /** The step did not run, so the person need not allow these parts of it again when it comes back. */
-  #giveBack(allowedOnce: GateRequest[]): void {
-    for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {

@@ -66,6 +66,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
       return openIf(!app || security.computerApps.map(appKey).includes(app));
     }
     case 'web':
+      if (step.connector && places.mayTell?.(step.connector)) return openIf(true);
       if (security.web !== 'chosen') return openIf(security.web === 'yes');
       return openIf(step.web !== undefined || domainAllowed(allowedWebDomains(security), step.site ?? ''));
     case 'otherPcs':

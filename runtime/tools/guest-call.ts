@@ -7,6 +7,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
+import type { ToolCaller } from './tool-context.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import { toolNameOf } from './wire-names.ts';
 
@@ -19,6 +20,8 @@ export interface GuestRequest {
   callId?: string;
   mode?: string;
 }
+
+export type GuestRights = Pick<ToolCaller, 'alsoNeeds' | 'said'>;
 
 /** Where it comes from. */
 export interface GuestCaller {
@@ -35,6 +38,7 @@ export async function callAsGuest(
   request: GuestRequest,
   caller: GuestCaller,
   signal: AbortSignal,
+  rights: GuestRights = {},
 ): Promise<ToolCallResult> {
   const { tools, runs, modes, log } = services;
   const { args, callId = newId('call') } = request;
@@ -43,7 +47,7 @@ export async function callAsGuest(
   const agent = guestAgent(request, caller, (isModeHere && request.mode) || guestMode);
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
-  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, signal, status() {} };
+  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, ...rights, signal, status() {} };
   const result = await tools.call(name, args, context, callId);
   runs.end(run.id, { status: result.isError ? 'failed' : 'done' });
   return result;

@@ -2,6 +2,7 @@ import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
@@ -58,20 +59,24 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   };
 }
 
-function needsOf({ isReadOnly, price, connector }: AppTool): ToolNeeds {
-  const needs: ToolNeeds = {
+function needsOf(tool: AppTool): ToolNeeds {
+  const { isReadOnly, price } = tool;
+  return {
+    gate: price === undefined ? undefined : 'money',
     files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
     access: isReadOnly ? 'read' : 'write',
     ofApp: true,
     secrets: true,
+    series: isReadOnly || undefined,
+    more: (_, { services }) => (isReadOnly ? readingNeeds(tool, services) : [{ capability: 'message' }]),
   };
-  const gives = isReadOnly ? readingNeeds(connector) : [{ capability: 'message' } as const];
-  return { ...needs, gate: price === undefined ? undefined : 'money', more: () => gives };
 }
 
-/** A question to a server tells it something too. A program on this PC was allowed to run, and a mailbox is the person's. */
-function readingNeeds(connector: Connector): Need[] {
-  return connector.transport === 'http' ? [{ capability: 'web', site: urlHost(connector.url) }] : [];
+/** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */
+function readingNeeds({ connector, app }: AppTool, { apps }: Services): Need[] {
+  if (connector.transport === 'mail') return [];
+  if (connector.transport === 'http') return [{ capability: 'web', site: urlHost(connector.url) }];
+  return [{ capability: 'web', connector: apps.consent.passTo(connector, app) }];
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

@@ -11,11 +11,13 @@ import type { GateCapability, SecuritySettings } from '../../../common/security/
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { callerScopeNow } from '../caller.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
 import { allowLogin } from './allowed-logins.ts';
-import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
+import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
@@ -29,15 +31,20 @@ export function answerRequest(
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
-  const login = request.step?.login;
-  if (!login && (choice === 'setting' || choice === 'place')) openForGood(services, request, choice);
+  const scope = callerScopeNow();
+  if (scope?.kind === 'person' && colleaguesBehind(services, request.step?.runId ?? '').includes(scope.personId)) {
+    throw new OstrelError('forbidden', 'The agent does this for you, so somebody else has to allow it.');
+  }
+  const needs = [request, ...(request.more ?? [])];
+  if (choice === 'setting' || choice === 'place') openForGood(services, needs, choice);
 
   // Together, or a crash would leave a request answered whose agent never hears of it.
   services.db.tx(() => {
     const waited = pending.settle(id, choice)?.waited;
     const names = gateNames(services);
-    if (login && choice !== 'decline') allowLogin(services, login, choice === 'place');
-    else if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
+    const logins = needs.flatMap(({ step }) => step?.login ?? []);
+    if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place');
+    if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
     else postAllowedLine(services, request, choice);
@@ -51,7 +58,11 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
   const { security, db } = services;
   const opened = pending
     .list()
-    .filter(({ agentId, capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open');
+    .filter(({ agentId, more = [], ...first }) =>
+      [first, ...more].every(
+        ({ capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open',
+      ),
+    );
   if (opened.length === 0) return;
   const byTrust = security.current().mode === 'trust';
   db.tx(() => {
@@ -81,10 +92,18 @@ export function refuseAnswer(): never {
   throw new OstrelError('forbidden', 'A security request is answered by the person themselves.');
 }
 
-function openForGood(services: Services, { capability, place }: SecurityRequest, choice: 'setting' | 'place'): void {
-  const { settings } = services;
+function openForGood(services: Services, needs: readonly JudgedNeed[], choice: 'setting' | 'place'): void {
+  const { settings, apps } = services;
   const section = securitySettings(settings.get());
-  const patch = { security: widenSecurity(section, capability, choice === 'place' ? place : undefined) };
+  const byPlace = choice === 'place';
+  if (byPlace) for (const { step } of needs) if (step?.connector) apps.consent.allowTelling(step.connector);
+  const opened = needs
+    .filter(({ step }) => !step?.login && !(byPlace && step?.connector))
+    .reduce<Partial<SecuritySettings>>((patch, { capability, place }) => {
+      return { ...patch, ...widenSecurity({ ...section, ...patch }, capability, byPlace ? place : undefined) };
+    }, {});
+  if (Object.keys(opened).length === 0) return;
+  const patch = { security: opened };
   withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
 }
 

@@ -32,7 +32,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
-    handles.length > 0 ? [{ capability: 'accounts', given: secretsUsed(context.services, handles) }] : [];
+    handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
   return [
     ...money,
     ...declaredNeeds(needs, args, context),
@@ -44,10 +44,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
   const names = [...new Set(handles)].map((id) => secrets.find(id)?.row?.label ?? id);
-  return brief(
-    `This question is about what it uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`,
-    500,
-  );
+  return brief(`It uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
 }
 
 function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {

@@ -1,5 +1,6 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
@@ -15,14 +16,16 @@ export function otherPcOf(device: unknown, { services, fromPc }: ToolContext): N
   return pc;
 }
 
-/** The other PC's own gate decides. When the link fails in the middle, nobody here knows whether the step ran. */
+/** The other PC's own gate decides too; `said` spares the person the same question there. When the link fails in the middle, nobody here knows whether the step ran. */
 export async function callOnOtherPc(
   pc: NumberedPc,
   name: string,
   args: JsonObject,
+  said: readonly GateCapability[] | undefined,
   { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
 ): Promise<ToolCallResult> {
-  const request = { name, args, agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
+  const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
+  const request = { name, args, ...from, ...(said && { said }) };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {
