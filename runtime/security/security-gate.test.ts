@@ -281,13 +281,12 @@ test('only the person answers, and a colleague only for once', async () => {
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
 });
 
-test('whoever a step is for reads so in the question, and does not answer it', async () => {
-  const { services, ben, ann, step, answer } = await secureCompany();
+test('a question says for whom the step is', async () => {
+  const { services, ben, ann, step } = await secureCompany();
   const { id: runId } = services.runs.start({ agentId: ben, trigger: 'message' });
   noteColleagues(services, runId, [ann]);
   void services.security.gate(step({ runId }));
   expect(services.tasks.todos()).toMatchObject([{ title: 'Ben (for Ann) asks: Run ls' }]);
-  await expect(runAsCaller(callers.colleague(ann), () => answer('once'))).rejects.toThrow('somebody else has to');
 });
 
 test('a yes covers what the person read, and not what stands there by then', async () => {

@@ -22,7 +22,7 @@ import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
 import { postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
-import { securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
+import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
 const appOpenMs = 120_000;
 
@@ -32,6 +32,7 @@ export class SecurityGate {
   readonly #turns = new TurnAnswers();
   readonly #places: GatePlaces;
   readonly #onceApps = new Map<string, number>();
+  readonly #heldThere = new Map<string, HeldThere>();
 
   constructor(
     private readonly services: Services,
@@ -52,7 +53,13 @@ export class SecurityGate {
 
   /** The verdict, without asking anybody. */
   check(step: GateStep & Pick<GateRequest, 'runId'>): VerdictLevel {
-    return this.#verdict(step).verdict;
+    return this.#judge(step).verdict;
+  }
+
+  /** For a guest's run: what the PC where its step began holds back, this one holds back too. */
+  holdAsThere(runId: string, levels: HeldThere): () => void {
+    this.#heldThere.set(runId, levels);
+    return () => this.#heldThere.delete(runId);
   }
 
   gate(request: GateRequest): Promise<GateResult> {
@@ -67,7 +74,7 @@ export class SecurityGate {
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
     const [first, ...others] = requests.flatMap((request) => {
-      const { verdict, capability } = this.#verdict(request);
+      const { verdict, capability } = this.#judge(request);
       return verdict === 'ask' && !request.saidThere?.includes(capability) ? { ...request, capability } : [];
     });
     if (!first) return { ok: true };
@@ -142,6 +149,12 @@ export class SecurityGate {
     return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
   }
 
+  #judge(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
+    const own = this.#verdict(step);
+    const there = this.#heldThere.get(step.runId ?? '')?.[own.capability] ?? 'open';
+    return verdictRanks[there] > verdictRanks[own.verdict] ? { ...own, verdict: there, why: 'there' } : own;
+  }
+
   /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
   #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
     if (step.login) {
@@ -163,7 +176,7 @@ export class SecurityGate {
 
   #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {
     for (const request of requests) {
-      const verdict = this.#verdict(request);
+      const verdict = this.#judge(request);
       if (verdict.verdict !== 'closed') continue;
       const names = gateNames(this.services);
       const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');

@@ -16,8 +16,14 @@ export interface Verdict {
   verdict: VerdictLevel;
   /** What it was decided under: a write into the app's own files counts as "setup". */
   capability: GateCapability;
-  why?: 'money' | 'security' | 'own-window' | 'feedback';
+  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'there';
 }
+
+/** What a step may turn out to be only while it runs: the gate where it began cannot ask about it beforehand. */
+export const foundOnPages = ['message', 'publish', 'money'] as const;
+
+/** The verdicts of another PC. */
+export type HeldThere = Partial<Record<GateCapability, VerdictLevel>>;
 
 const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;
 

@@ -6,6 +6,7 @@ import { initialsAvatar } from '../../common/org/avatars.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { cutText } from '../../common/text/cut-text.ts';
+import type { HeldThere } from '../security/security-verdict.ts';
 import type { Services } from '../services.ts';
 import type { ToolCaller } from './tool-context.ts';
 import type { ToolCallResult } from './tool-result.ts';
@@ -21,7 +22,10 @@ export interface GuestRequest {
   mode?: string;
 }
 
-export type GuestRights = Pick<ToolCaller, 'alsoNeeds' | 'said'>;
+export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said'> {
+  /** What the gate where the call began holds back. */
+  held?: HeldThere;
+}
 
 /** Where it comes from. */
 export interface GuestCaller {
@@ -38,7 +42,7 @@ export async function callAsGuest(
   request: GuestRequest,
   caller: GuestCaller,
   signal: AbortSignal,
-  rights: GuestRights = {},
+  { held = {}, ...rights }: GuestRights = {},
 ): Promise<ToolCallResult> {
   const { tools, runs, modes, log } = services;
   const { args, callId = newId('call') } = request;
@@ -48,7 +52,8 @@ export async function callAsGuest(
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
   const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, ...rights, signal, status() {} };
-  const result = await tools.call(name, args, context, callId);
+  const letGo = services.security.holdAsThere(run.id, held);
+  const result = await tools.call(name, args, context, callId).finally(letGo);
   runs.end(run.id, { status: result.isError ? 'failed' : 'done' });
   return result;
 }

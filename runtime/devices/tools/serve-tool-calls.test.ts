@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
 import { serveToolCalls } from './serve-tool-calls.ts';
 
@@ -31,4 +33,38 @@ test.each<[string, GateCapability[] | undefined, string[] | undefined]>([
   }
   expect(resultText((await ran)!)).toContain('hi');
   expect(services.security.requests()).toEqual([]);
+});
+
+test('a page that would send or pay here is held back as on the PC where the agent works', async () => {
+  let serve: Serve | undefined;
+  const { services } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.settings.update({ security: { mode: 'trust', message: 'yes', money: 'yes' } });
+  serveToolCalls(services);
+  const found: unknown[] = [];
+  services.tools.register(
+    defineTool({
+      name: 'probe.click',
+      description: 'Clicks.',
+      fields: {},
+      category: 'write_system',
+      remote: true,
+      needs: {},
+      describe: () => reversibleEffect('Click'),
+      run: (_, { agent, runId }) => {
+        const levelOf = (capability: GateCapability) =>
+          services.security.check({ agentId: agent.id, runId, capability });
+        found.push([levelOf('message'), levelOf('money'), levelOf('publish')]);
+      },
+    }),
+  );
+  for (const held of [{ message: 'ask', money: 'closed', publish: 'open' }, undefined]) {
+    await serve?.({ name: 'probe.click', agentId: 'ben', runId: 'run', held }, 'laptop', new AbortController().signal);
+  }
+  expect(found).toEqual([
+    ['ask', 'closed', 'open'],
+    ['open', 'open', 'open'],
+  ]);
 });

@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
+import { foundOnPages, type HeldThere } from '../../security/security-verdict.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
@@ -24,8 +25,19 @@ export function serveToolCalls(services: Services): void {
     // On a PC of theirs the person has read the same question, with this PC's name in it.
     const said = pcs.isOwn(deviceId) ? readSaid(params) : [];
     const alsoNeeds = said.length > 0 ? [] : [{ capability: 'otherPcs' } as const];
-    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, { alsoNeeds, said });
+    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
+      alsoNeeds,
+      said,
+      held: readHeld(params),
+    });
   });
+}
+
+/** It can only hold back more, so any PC may say it. */
+function readHeld(params: unknown): HeldThere {
+  const given = asObject(asObject(params).held);
+  const levels = foundOnPages.map((capability) => [capability, given[capability]]);
+  return Object.fromEntries(levels.filter(([, level]) => level === 'ask' || level === 'closed'));
 }
 
 function readSaid(params: unknown): GateCapability[] {

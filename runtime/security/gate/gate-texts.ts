@@ -92,6 +92,8 @@ function whatIsClosed(names: Names, { why, capability }: Verdict): string {
       return `Sending feedback to Tamsel's maker is switched off on ${pc}; nothing goes to the maker from here, by no other way either. What does not work I tell ${person}.`;
     case 'own-window':
       return `Tamsel's own window on ${pc} is not mine to operate in Secure mode; what I need there I do with my own tools or tell ${person}.`;
+    case 'there':
+      return `${permissionLabels[capability]} is closed on the PC where I work.`;
     default:
       return `${permissionLabels[capability]} is closed on ${pc}.`;
   }

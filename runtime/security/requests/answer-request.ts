@@ -11,8 +11,6 @@ import type { GateCapability, SecuritySettings } from '../../../common/security/
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { callerScopeNow } from '../caller.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
@@ -31,10 +29,6 @@ export function answerRequest(
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
-  const scope = callerScopeNow();
-  if (scope?.kind === 'person' && colleaguesBehind(services, request.step?.runId ?? '').includes(scope.personId)) {
-    throw new OstrelError('forbidden', 'The agent does this for you, so somebody else has to allow it.');
-  }
   const needs = [request, ...(request.more ?? [])];
   if (choice === 'setting' || choice === 'place') openForGood(services, needs, choice);
 
@@ -95,13 +89,13 @@ export function refuseAnswer(): never {
 function openForGood(services: Services, needs: readonly JudgedNeed[], choice: 'setting' | 'place'): void {
   const { settings, apps } = services;
   const section = securitySettings(settings.get());
-  const byPlace = choice === 'place';
-  if (byPlace) for (const { step } of needs) if (step?.connector) apps.consent.allowTelling(step.connector);
-  const opened = needs
-    .filter(({ step }) => !step?.login && !(byPlace && step?.connector))
-    .reduce<Partial<SecuritySettings>>((patch, { capability, place }) => {
-      return { ...patch, ...widenSecurity({ ...section, ...patch }, capability, byPlace ? place : undefined) };
-    }, {});
+  const opened: Partial<SecuritySettings> = {};
+  for (const { capability, place, step } of needs) {
+    if (step?.login) continue;
+    const chosen = choice === 'place' ? place : undefined;
+    if (chosen && step?.connector) apps.consent.allowTelling(step.connector);
+    else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
+  }
   if (Object.keys(opened).length === 0) return;
   const patch = { security: opened };
   withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));

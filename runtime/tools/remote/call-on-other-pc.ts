@@ -1,6 +1,7 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { foundOnPages } from '../../security/security-verdict.ts';
 import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
@@ -25,7 +26,11 @@ export async function callOnOtherPc(
   { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
 ): Promise<ToolCallResult> {
   const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
-  const request = { name, args, ...from, ...(said && { said }) };
+  const held = foundOnPages.map((capability) => [
+    capability,
+    services.security.check({ agentId: agent.id, runId, capability }),
+  ]);
+  const request = { name, args, ...from, held: Object.fromEntries(held), ...(said && { said }) };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {
