@@ -9,10 +9,10 @@ export type RequestChoice = (typeof requestChoices)[number];
 
 /**
  * What the person may open for good: a real folder path, a normalised host, an app key, a login on a site, or a
- * connected app that is told things.
+ * connected app that is told things. Not a folder elsewhere, on another PC or in another company.
  */
 export interface RequestPlace {
-  kind: 'folder' | 'site' | 'app' | 'login' | 'connector';
+  kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'elsewhere';
   value: string;
 }
 
@@ -76,7 +76,7 @@ export function requestLabel(request: Asked): string {
 /** No setting lets a login go to a site that is not its own. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   const places = needsOf(request).map(({ place }) => place);
-  if (choice === 'place') return places.some(Boolean);
+  if (choice === 'place') return places.some(Boolean) && places.every((place) => place?.kind !== 'elsewhere');
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
@@ -110,7 +110,9 @@ function joined(names: string[]): string {
 function needText({ capability, place }: RequestNeed): string {
   const label = permissionLabels[capability];
   if (!place) return label;
-  return place.kind === 'folder' ? `${label} in ${place.value}` : `${label}: ${place.value}`;
+  return place.kind === 'folder' || place.kind === 'elsewhere'
+    ? `${label} in ${place.value}`
+    : `${label}: ${place.value}`;
 }
 
 function moreOfNeed({ capability, place }: RequestNeed): string {

@@ -32,6 +32,8 @@ export interface ToolNeeds<Args = JsonObject> {
   gate?: GateCapability;
   /** The arguments that name files or folders. */
   files?: readonly string[];
+  /** `files` are folders. */
+  folders?: true;
   /** How `files` are used; by default "write" under the gate "write", else "read". */
   access?: 'read' | 'write';
   /** An app reads `files`, which knows nothing of the worktree that a part of an agent works in. */

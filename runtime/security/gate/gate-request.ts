@@ -18,6 +18,8 @@ export interface ConnectorPass {
 export interface StepFacts {
   /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
   path?: string;
+  /** The path is a folder's. Where it lies on this PC, the gate sees that itself. */
+  isFolder?: boolean;
   /** The app a computer step operates. */
   app?: string;
   /** The host a web step opens. */
@@ -26,7 +28,7 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */
   connector?: ConnectorPass;
-  /** The other PC or company where it happens. No folder there can be opened for good from here. */
+  /** The other PC or company where it happens. */
   elsewhere?: string;
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;

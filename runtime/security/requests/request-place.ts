@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import system, { type PlatformPath, posix, win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
@@ -15,8 +15,9 @@ export function requestPlace(step: GateStep, workspace: string): RequestPlace | 
   if (connector) return placeOf('connector', connector.name);
   if (capability === 'web') return placeOf('site', normalizeHost(site));
   if (capability === 'computer') return placeOf('app', appKey(app));
-  const file = fileAt(step, workspace);
-  return file && file.folder !== dirname(file.folder) ? placeOf('folder', file.folder) : undefined;
+  const { folder, top } = fileAt(step, workspace) ?? {};
+  if (!folder || folder === top) return undefined;
+  return step.elsewhere ? placeOf('elsewhere', `${folder} (${step.elsewhere})`) : placeOf('folder', folder);
 }
 
 /**
@@ -29,17 +30,29 @@ export function seriesKeys(step: GateStep, workspace: string): string[] {
   const place = requestPlace(step, workspace);
   if (!place || !['read', 'write', 'web'].includes(capability)) return [];
   const key = `${capability} ${connector?.key ?? place.value}`;
-  if (place.kind !== 'folder') return [key];
-  const { real, folder } = fileAt(step, workspace) ?? {};
-  if (real === folder) return capability === 'read' ? [`${key} as a whole`, key] : [];
-  return basename(real ?? '.').startsWith('.') ? [] : [key];
+  const file = fileAt(step, workspace);
+  if (!file) return [key];
+  if (file.real === file.folder) return capability === 'read' ? [`${key} as a whole`, key] : [];
+  return file.isHidden ? [] : [key];
 }
 
 /** Nothing for a path with two meanings: the person could not be told which place they open. */
-function fileAt({ capability, path, elsewhere }: GateStep, workspace: string) {
-  if (!path || elsewhere || (capability !== 'read' && capability !== 'write')) return undefined;
+function fileAt({ capability, path, isFolder, elsewhere }: GateStep, workspace: string) {
+  if (!path || (capability !== 'read' && capability !== 'write')) return undefined;
+  if (elsewhere) return fileElsewhere(path, isFolder);
   const [real, other] = realPathReadings(path, workspace);
   if (!real || other) return undefined;
-  const isFolder = attempt(() => statSync(real).isDirectory()) ?? false;
-  return { real, folder: isFolder ? real : dirname(real) };
+  return placed(real, attempt(() => statSync(real).isDirectory()) ?? false);
+}
+
+/** The other side may run another system, and its links cannot be followed from here. */
+function fileElsewhere(given: string, isFolder = false) {
+  const path = given.replace(/^\/(?=[a-z]:)/i, '');
+  const system = /^([a-z]:|\\)/i.test(path) ? win32 : posix;
+  return path.split(/[\\/]/).includes('..') ? undefined : placed(system.normalize(path), isFolder, system);
+}
+
+function placed(real: string, isFolder: boolean, { basename, dirname, parse }: PlatformPath = system) {
+  const folder = isFolder ? real : dirname(real);
+  return { real, folder, top: parse(folder).root, isHidden: basename(real).startsWith('.') };
 }

@@ -1,3 +1,4 @@
+import { isAbsolute, win32 } from 'node:path';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -34,9 +35,11 @@ export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolCo
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}` },
   };
-  return passGate(
-    step,
-    needs.map((need) => ({ ...need, elsewhere: at })),
-    context,
-  );
+  const needsThere = needs.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
+  return passGate(step, needsThere, context);
+}
+
+/** A Windows path is no relative one on a PC with another system, where it would pass for a place in the workspace. */
+function pathThere(path: string): string {
+  return win32.isAbsolute(path) && !isAbsolute(path) ? `/${path.replaceAll('\\', '/')}` : path;
 }

@@ -8,7 +8,7 @@ import { toolSchema } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { requestText } from '../../../common/records/security-request.ts';
+import { requestOptions, requestText } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -235,6 +235,26 @@ test('a command for a milder PC is asked about where it begins, and that yes goe
     await ran;
   }
   expect(sent).toMatchObject([{ name: 'shell.exec', said: ['commands'] }]);
+});
+
+test('thirty notes on another PC bring one question, which opens no folder here', async () => {
+  const { services, mara } = await testCompany({ devices: { call: async () => 'text' } });
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  services.settings.update({ security: { mode: 'secure' } });
+  const call = toolsOf(services, mara);
+  const listed = call('files.list', { path: 'C:\\Notes', device: 9 });
+  const request = await vi.waitUntil(() => services.security.requests()[0]);
+  expect([request.place, requestOptions(request).map(({ value }) => value)]).toEqual([
+    { kind: 'elsewhere', value: 'C:\\Notes (attic)' },
+    ['once', 'setting', 'decline'],
+  ]);
+  services.security.answer(request.id, 'once');
+  await listed;
+  for (let n = 0; n < 30; n++)
+    expect(await call('files.read', { path: `C:\\Notes\\${n}.md`, device: 9 })).toMatchObject({ isError: false });
+  void call('files.read', { path: 'C:\\Other\\a.md', device: 9 });
+  await vi.waitUntil(() => services.security.requests().length === 1);
 });
 
 test('a call that does not reach another PC wakes its agent when the PC is back, later each time', async () => {
