@@ -39,6 +39,8 @@ export interface SecurityRequestView extends RequestNeed {
   series?: true;
   /** The people whose words the step follows, where that is not the owner. */
   forPeople?: string;
+  /** No answer opens it for good. */
+  onceOnly?: true;
   chatId?: string;
 }
 
@@ -54,7 +56,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'more'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'more' | 'forPeople' | 'onceOnly'>;
 
 function needsOf({ capability, place, more = [] }: Asked): RequestNeed[] {
   return [{ capability, place }, ...more];
@@ -63,9 +65,10 @@ function needsOf({ capability, place, more = [] }: Asked): RequestNeed[] {
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
-  if (choice === 'setting') return `Always: ${requestLabel(request)}`;
-  const { place, more = [] } = request;
-  return `Always: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
+  const { place, more = [], forPeople } = request;
+  const always = `Always${forPeople ? ` for ${forPeople}` : ''}`;
+  if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
+  return `${always}: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
 }
 
 /** What the step needs, as the settings call it. */
@@ -75,6 +78,7 @@ export function requestLabel(request: Asked): string {
 
 /** No setting lets a login go to a site that is not its own. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
+  if (request.onceOnly && choice !== 'decline') return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => place?.kind !== 'elsewhere');
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');

@@ -5,6 +5,11 @@ import type { DataPaths } from '../storage/data-paths.ts';
 import type { ConnectorPass } from './gate/gate-request.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
+export interface OpenPlaces {
+  read: string[];
+  write: string[];
+}
+
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
   ownApp?: string;
@@ -12,6 +17,8 @@ export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'reso
   programs?(): string[];
   /** Whether the person has allowed for good that agents tell this connected app things. */
   mayTell?(connector: ConnectorPass): boolean;
+  /** Of a turn that has fewer rights than its agent: the folders that are open to it, in place of the agent's. */
+  open?: OpenPlaces;
 }
 
 /**
@@ -27,7 +34,8 @@ const readableEntries = [
 ];
 
 /** The folders that are open to an agent whatever the settings say. */
-export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[]; write: string[] } {
+export function agentPlaces(paths: GatePlaces, agentId: string): OpenPlaces {
+  if (paths.open) return paths.open;
   const write = [paths.workspace, ...ownFolders(paths, agentId)];
   return { write, read: [...write, ...readableEntries.map((entry) => join(paths.data, entry)), paths.resources] };
 }

@@ -18,7 +18,7 @@ async function secureCompany(security: Partial<SecuritySettings> = {}) {
   services.settings.update({ security: { mode: 'secure', ...security } });
   const chatId = company.chat([ben]);
   const step = (more: Partial<GateRequest> = {}): GateRequest => ({
-    ...{ agentId: ben, capability: 'commands', summary: 'Run  ls', fingerprint: 'ls', chatId },
+    ...{ agentId: ben, runId: undefined, capability: 'commands', summary: 'Run  ls', fingerprint: 'ls', chatId },
     ...more,
   });
   return {
@@ -187,7 +187,9 @@ test('a step with several needs is one question, which says all that a yes opens
   expect([await ask(), await ask()]).toEqual([true, false]);
   answer('place');
   expect(services.settings.get().security).toMatchObject({ commands: 'yes', readFolders: [folder] });
-  expect(services.security.check({ agentId: ben, capability: 'read', path: '/etc/hosts' })).toBe('ask');
+  expect(services.security.check({ agentId: ben, runId: undefined, capability: 'read', path: '/etc/hosts' })).toBe(
+    'ask',
+  );
 });
 
 describe('thirty notes in a folder', () => {

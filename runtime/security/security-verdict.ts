@@ -16,7 +16,7 @@ export interface Verdict {
   verdict: VerdictLevel;
   /** What it was decided under: a write into the app's own files counts as "setup". */
   capability: GateCapability;
-  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'there';
+  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'colleague' | 'there';
 }
 
 /** What a step may turn out to be only while it runs: the gate where it began cannot ask about it beforehand. */

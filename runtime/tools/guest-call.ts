@@ -8,6 +8,7 @@ import { cleanName } from '../../common/text/clean-name.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import type { HeldThere } from '../security/security-verdict.ts';
 import type { Services } from '../services.ts';
+import { noteColleagues } from '../visibility/colleague-turn.ts';
 import type { ToolCaller } from './tool-context.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import { toolNameOf } from './wire-names.ts';
@@ -20,6 +21,8 @@ export interface GuestRequest {
   agentName?: string;
   callId?: string;
   mode?: string;
+  /** Whom the turn works for in which it was made, when that is not the owner. */
+  forPeople?: string[];
 }
 
 export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said'> {
@@ -50,6 +53,7 @@ export async function callAsGuest(
   const isModeHere = modes.list().some(({ key }) => key === request.mode);
   const agent = guestAgent(request, caller, (isModeHere && request.mode) || guestMode);
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
+  noteColleagues(services, run.id, request.forPeople ?? []);
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
   const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, ...rights, signal, status() {} };
   const letGo = services.security.holdAsThere(run.id, held);

@@ -3,7 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Company } from '../../../common/records/company.ts';
 import { listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
 import type { Services } from '../../services.ts';
-import { remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
+import { forPeopleOf, remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, toToolResult } from '../../tools/tool-result.ts';
 import { callCompany } from '../call-company.ts';
@@ -17,7 +17,8 @@ export async function callInCompany(
 ): Promise<ToolCallResult> {
   const company = findCompany(services, wanted);
   const from = listCompanies(services.host.app).find(({ current }) => current)?.label;
-  const request = { name, args, agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
+  const caller = { agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
+  const request = { name, args, ...caller, ...forPeopleOf(services, runId) };
   try {
     return toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
   } catch (error) {

@@ -1,3 +1,4 @@
+import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
@@ -68,15 +69,22 @@ function needsOf(tool: AppTool): ToolNeeds {
     ofApp: true,
     secrets: true,
     series: isReadOnly || undefined,
-    more: (_, { services }) => (isReadOnly ? readingNeeds(tool, services) : [{ capability: 'message' }]),
+    more: (_, { services }) =>
+      isReadOnly ? readingNeeds(tool, services) : [{ capability: 'message', mailbox: sortedMailbox(tool) }],
   };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */
 function readingNeeds({ connector, app }: AppTool, { apps }: Services): Need[] {
-  if (connector.transport === 'mail') return [];
+  if (connector.transport === 'mail') return [{ capability: 'read', mailbox: appSource(connector.id) }];
   if (connector.transport === 'http') return [{ capability: 'web', site: urlHost(connector.url) }];
   return [{ capability: 'web', connector: apps.consent.passTo(connector, app) }];
+}
+
+/** Set for a step that changes a mailbox and reaches nobody. */
+function sortedMailbox({ connector, tool }: AppTool): string | undefined {
+  const isSorting = connector.transport === 'mail' && tool.annotations?.openWorldHint === false;
+  return isSorting ? appSource(connector.id) : undefined;
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

@@ -24,6 +24,7 @@ export async function gateOtherPc(
   refuseOtherPcs(services);
   const answer = await services.security.gate({
     capability: 'otherPcs',
+    runId: undefined,
     ...{ agentId, agentName, given, signal },
     summary: `From ${pcName}: ${summary}`,
     fingerprint: stepFingerprint(step.name, step.args),

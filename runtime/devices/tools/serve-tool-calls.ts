@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
 import { foundOnPages, type HeldThere } from '../../security/security-verdict.ts';
 import type { Services } from '../../services.ts';
@@ -9,6 +9,7 @@ import { refuseOtherPcs } from './gate-other-pc.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;
+const maxPeople = 100;
 
 /** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
 export function serveToolCalls(services: Services): void {
@@ -64,5 +65,6 @@ function readRequest(value: unknown): GuestRequest {
     agentName: text('agentName')?.slice(0, maxNameChars),
     callId: text('callId'),
     mode: text('mode'),
+    forPeople: [params.forPeople].flat().map(asText).filter(Boolean).slice(0, maxPeople),
   };
 }

@@ -11,11 +11,13 @@ import type { GateCapability, SecuritySettings } from '../../../common/security/
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
+import { allowedFor, allowFor, type Crowd, nothingAllowed } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
-import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-requests.ts';
+import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
@@ -30,14 +32,15 @@ export function answerRequest(
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
   const needs = [request, ...(request.more ?? [])];
-  if (choice === 'setting' || choice === 'place') openForGood(services, needs, choice);
+  if (choice === 'setting' || choice === 'place') openForGood(services, request, choice);
 
   // Together, or a crash would leave a request answered whose agent never hears of it.
   services.db.tx(() => {
     const waited = pending.settle(id, choice)?.waited;
     const names = gateNames(services);
+    const crowd = crowdOf(services, request);
     const logins = needs.flatMap(({ step }) => step?.login ?? []);
-    if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place');
+    if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
     if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
@@ -54,7 +57,8 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
     .list()
     .filter(({ agentId, more = [], ...first }) =>
       [first, ...more].every(
-        ({ capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open',
+        ({ capability, step }) =>
+          step && security.check({ ...step, runId: step.runId, agentId, capability }) === 'open',
       ),
     );
   if (opened.length === 0) return;
@@ -86,11 +90,23 @@ export function refuseAnswer(): never {
   throw new OstrelError('forbidden', 'A security request is answered by the person themselves.');
 }
 
-function openForGood(services: Services, needs: readonly JudgedNeed[], choice: 'setting' | 'place'): void {
+/** Nobody allows what they ordered themselves. */
+export function refuseOwnQuestion(services: Services, request: SecurityRequest | undefined, by?: string): void {
+  if (by && request && crowdOf(services, request)?.people.includes(by)) refuseAnswer();
+}
+
+/** For whom the step's turn works, when that is not the owner. */
+function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd | undefined {
+  const people = colleaguesBehind(services, ...(step?.runId ? [step.runId] : []));
+  return people.length > 0 ? { agentId, people } : undefined;
+}
+
+function openForGood(services: Services, request: SecurityRequest, choice: 'setting' | 'place'): void {
   const { settings, apps } = services;
-  const section = securitySettings(settings.get());
+  const crowd = crowdOf(services, request);
+  const section = crowd ? { ...nothingAllowed, ...allowedFor(services, crowd) } : securitySettings(settings.get());
   const opened: Partial<SecuritySettings> = {};
-  for (const { capability, place, step } of needs) {
+  for (const { capability, place, step } of [request, ...(request.more ?? [])]) {
     if (step?.login) continue;
     const chosen = choice === 'place' ? place : undefined;
     if (chosen && step?.connector) apps.consent.allowTelling(step.connector);
@@ -98,7 +114,8 @@ function openForGood(services: Services, needs: readonly JudgedNeed[], choice: '
   }
   if (Object.keys(opened).length === 0) return;
   const patch = { security: opened };
-  withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
+  if (crowd) allowFor(services, crowd, opened);
+  else withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
 }
 
 /**

@@ -4,10 +4,11 @@ import { newId } from '../../../common/ids.ts';
 import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
-import { listText, presentTexts } from '../../../common/text/present-texts.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
+import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
@@ -53,6 +54,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]], bySecure: boolean): SecurityRequest {
   const [{ need, series }] = asked;
   const { agentId, runId, given } = need;
+  const view = colleagueView(services, runId);
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
@@ -66,7 +68,8 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     ...first,
     more: more.length > 0 ? more : undefined,
     series: series.length > 0 || undefined,
-    forPeople: peopleBehind(services, runId),
+    forPeople: view?.names,
+    onceOnly: (view && asked.some((one) => isOnceOnly(one.need, view.people))) || undefined,
     summary: summary || permissionLabels[need.capability],
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
@@ -79,16 +82,16 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place }) => {
-    const { path, app, site, web, connector, login, runId } = need;
-    const step = dropUndefined({ path, app, site, web, connector, login, runId });
+    const { path, app, site, web, connector, mailbox, login, runId } = need;
+    const step = dropUndefined({ path, app, site, web, connector, mailbox, login, runId });
     return dropUndefined({ capability: need.capability, place, step });
   });
   return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
 }
 
-function peopleBehind(services: Services, runId = ''): string | undefined {
-  const names = colleaguesBehind(services, runId).map((id) => services.people.nameOf(id) ?? 'a former colleague');
-  return listText(names) || undefined;
+/** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
+function isOnceOnly({ capability, mailbox, connector }: GateRequest, people: readonly string[]): boolean {
+  return mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */

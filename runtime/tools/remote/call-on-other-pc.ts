@@ -2,6 +2,9 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import type { JsonObject } from '../../../common/json.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { foundOnPages } from '../../security/security-verdict.ts';
+import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import type { GuestRequest } from '../guest-call.ts';
 import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
@@ -30,7 +33,8 @@ export async function callOnOtherPc(
     capability,
     services.security.check({ agentId: agent.id, runId, capability }),
   ]);
-  const request = { name, args, ...from, held: Object.fromEntries(held), ...(said && { said }) };
+  const rights = { held: Object.fromEntries(held), ...(said && { said }), ...forPeopleOf(services, runId) };
+  const request = { name, args, ...from, ...rights };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {
@@ -40,6 +44,12 @@ export async function callOnOtherPc(
       services.tools.backWaker.wakeWhenBack(pc.id, { agentId: agent.id, conversationId, taskId });
     return remoteFailure(error, willHear ? ' I hear it here when it is back.' : '');
   }
+}
+
+/** For the gate there: whom the turn works for, when that is not the owner. */
+export function forPeopleOf(services: Services, runId: string): Pick<GuestRequest, 'forPeople'> {
+  const people = colleaguesBehind(services, runId);
+  return people.length > 0 ? { forPeople: people } : {};
 }
 
 /** Unless the call surely did not run, nobody here knows whether it had its effect. */
