@@ -26,10 +26,10 @@ async function nextRequest(runtime: RuntimeProcess): Promise<SecurityRequestView
 test('a step waits for the person through a crash, and their late answer lets it run once', async () => {
   const { runtime, say, chatId } = await inSecureMode();
   const path = join(tempFolder(), 'note.txt');
-  const step = tool('files.write', { path, content: 'x', append: true });
+  const step = tool('shell.exec', { command: `printf x >> ${path}` });
   await say(step);
   const request = await nextRequest(runtime);
-  expect(request).toMatchObject({ capability: 'write', chatId });
+  expect(request).toMatchObject({ capability: 'commands', chatId });
 
   const again = await crashAndRestart(runtime);
   expect([await nextRequest(again), existsSync(path)]).toEqual([request, false]);

@@ -6,7 +6,6 @@ import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
-import { presentTexts } from '../../common/text/present-texts.ts';
 import type { Connector } from '../connectors/files/connector.ts';
 import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import { personName } from '../org/member-names.ts';
@@ -62,7 +61,6 @@ export async function agentCallCheck(
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
     ...need,
-    given: presentTexts([need.given, given]).join('\n\n'),
     fingerprint: `${request.fingerprint}:${need.capability}`,
   }));
   const isCovered = more.some((one) => one.capability === capability);
@@ -77,21 +75,16 @@ function checkForNoColleague(services: Services, runId: string | undefined, meth
 }
 
 /** What the call needs besides its method's own need. */
-function moreNeeds(
-  services: Services,
-  method: string,
-  params: JsonObject,
-  apps: Connector[],
-): (Need & { summary?: string })[] {
+function moreNeeds(services: Services, method: string, params: JsonObject, apps: Connector[]): Need[] {
   switch (method) {
     case 'settings.update':
-      return 'providers' in params ? [{ capability: 'accounts', summary: accountsSummary(params) }] : [];
+      return 'providers' in params ? [{ capability: 'accounts', about: accountsSummary(params) }] : [];
     case 'files.writePath':
       return writingNeeds(services, String(params.path), String(params.text));
     case 'agents.create':
     case 'agents.setHome': {
       const home = services.agentCore.resolveHome(asText(params.home));
-      return home ? [{ capability: 'read', path: home, given: homeProjectText(home) }] : [];
+      return home ? [{ capability: 'read', path: home, about: homeProjectText(home) }] : [];
     }
     default:
       return services.apps.consent.needs(apps);

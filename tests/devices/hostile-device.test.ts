@@ -199,7 +199,7 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
   const write = { ...manager, name: 'files.write', args: { path: 'a.md', content: 'A' } };
   const written = bobs.call('tools.call', write);
   const waiting = async () => (await home.call('security.requests'))[0];
-  await expect.poll(waiting).toMatchObject({ summary: 'From Scripted: Run files.write' });
+  await expect.poll(waiting).toMatchObject({ agentName: expect.stringContaining('(Scripted)'), summary: 'Write a.md' });
   expect(await eves.call('security.answer', { id: (await waiting())?.id, answer: 'once' })).toEqual({ ok: true });
   expect(await written).not.toHaveProperty('isError');
   expect(home.problems()).toEqual([]);

@@ -85,7 +85,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
             disabled={busy}
             onClick={() => send(answer, label)}
           >
-            <span class="ellipsis">{label}</span>
+            {label}
           </Button>
         ))}
         {kind === 'open' && (
