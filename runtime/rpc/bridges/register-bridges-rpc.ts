@@ -19,7 +19,7 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
   },
   // Whoever has the code can speak as the person.
   'bridges.linkOwner': {
-    agent: 'person-secure',
+    agent: 'person',
     secure: true,
     run: ({ id }, { extras }) => extras.bridges.linkOwner(id),
   },

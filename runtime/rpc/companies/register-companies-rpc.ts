@@ -5,11 +5,11 @@ import { exportCompany } from './export-company.ts';
 import { importCompany } from './import-company.ts';
 
 export const registerCompaniesRpc = registrar(companyMethods, {
-  'companies.list': { agent: 'open', secure: true, run: listCompaniesWithFacts },
+  'companies.list': { agent: 'open', script: true, secure: true, run: listCompaniesWithFacts },
   // Another company's desktop process asks this one so to go.
-  'companies.remove': { agent: (_, agentId) => (agentId ? 'setup' : 'open'), secure: true, run: removeCompany },
+  'companies.remove': { agent: 'setup', script: true, secure: true, run: removeCompany },
   'companies.export': { agent: 'person-secure', secure: true, run: exportCompany },
   'companies.import': { agent: 'setup', secure: true, run: importCompany },
   'companies.open': { agent: 'setup', secure: true, run: openCompany },
-  'companies.tool': { agent: 'setup', secure: true, run: callTool },
+  'companies.tool': { agent: 'setup', script: true, secure: true, run: callTool },
 });

@@ -21,7 +21,7 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.export': { agent: 'person-secure', secure: true, run: exportSecretsFile },
   'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
   'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
-  'secrets.inputApprove': { agent: 'person-secure', secure: true, run: approveInput },
+  'secrets.inputApprove': { agent: 'person', secure: true, run: approveInput },
   'secrets.delete': { agent: 'accounts', secure: true, run: deleteSecret },
   'secrets.groups': { agent: 'open', secure: true, run: listSecretGroups },
   'secrets.saveGroup': { agent: 'accounts', secure: true, run: storeSecretGroup },
