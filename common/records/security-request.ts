@@ -25,6 +25,8 @@ export interface SecurityRequestView {
   /** The whole command, or all that the step hands over. */
   text?: string;
   place?: RequestPlace;
+  /** Nothing opens it for good. */
+  eachTime?: true;
   chatId?: string;
 }
 
@@ -36,7 +38,7 @@ export function requestText({ origin, widget }: Pick<Task, 'origin' | 'widget'>)
   return origin?.source === securityOrigin.source ? asText(widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'eachTime'>;
 
 export function choiceLabel({ capability, place }: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
@@ -45,9 +47,15 @@ export function choiceLabel({ capability, place }: Asked, choice: RequestChoice)
 }
 
 /** No setting lets a login go to a site that is not its own. */
-export function isOpenTo({ place }: Pick<Asked, 'place'>, choice: RequestChoice): boolean {
+export function isOpenTo({ place, eachTime }: Omit<Asked, 'capability'>, choice: RequestChoice): boolean {
+  if (eachTime) return !isForGood(choice);
   if (choice === 'place') return place !== undefined;
   return choice !== 'setting' || place?.kind !== 'login';
+}
+
+/** "Always" */
+export function isForGood(choice: RequestChoice): boolean {
+  return choice === 'setting' || choice === 'place';
 }
 
 export function requestOptions(request: Asked): { value: RequestChoice; label: string }[] {

@@ -11,10 +11,10 @@ type Capability =
  */
 type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 
-export type NeedOfCall = PlainNeed | { capability: Capability; path?: string };
+export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true };
 
 /** What a call by an agent must pass before its handler runs. */
-export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string) => NeedOfCall);
+export type AgentNeed = NeedOfCall | ((params: JsonObject, agentId: string) => NeedOfCall);
 
 /** What agents and scripts may do with a method. The person's own calls skip both. */
 export interface CallRule {
@@ -28,6 +28,9 @@ export interface CallRule {
 export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
   return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
 }
+
+/** It writes passwords into a plain file. */
+export const exportsSecrets: AgentNeed = { capability: 'accounts', eachTime: true };
 
 /** The right to read or write the parameter `path`, normalised as the handlers do: "link/.." leads elsewhere on disk. */
 export function switchPermission(capability: 'read' | 'write'): AgentNeed {

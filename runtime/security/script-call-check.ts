@@ -25,7 +25,13 @@ export function checkScriptCall(
 ): void {
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   const person = personName(services);
-  if (!script) forbid(closedText(method, typeof agent === 'function' ? agent(params, '') : agent, person));
+  const need = typeof agent === 'function' ? agent(params, '') : agent;
+  // A folder that the call names must be open to every agent.
+  const isHeld =
+    typeof agent === 'function' &&
+    typeof need === 'object' &&
+    services.security.check({ ...need, agentId: '' }) !== 'open';
+  if (!script || isHeld) forbid(closedText(method, need, person));
   if (!posting.includes(method)) checkOthersChats(services, undefined, method, params);
   else if (answersAsk(services, params)) forbid(personOnlyRefusal(method, person));
   else if (isAmongColleagues(services, params)) forbid(`${person} is not in this chat, so no script posts there.`);

@@ -98,8 +98,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, text, place, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, chatId }),
+      .map(({ id, agentId, agentName, at, capability, summary, text, place, eachTime, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, eachTime, chatId }),
       );
   }
 
@@ -134,7 +134,7 @@ export class SecurityGate {
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
   bySecure(step: GateStep, level: VerdictLevel): boolean {
     const security = this.current();
-    if (security.mode === 'trust' || step.login) return false;
+    if (security.mode === 'trust' || step.login || step.eachTime) return false;
     return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
   }
 
@@ -144,6 +144,7 @@ export class SecurityGate {
       return { verdict: isLoginAllowed(this.services, step.login) ? 'open' : 'ask', capability: step.capability };
     }
     const decided = securityVerdict(this.current(), this.#places, step);
+    if (step.eachTime && decided.verdict === 'open') return { ...decided, verdict: 'ask' };
     const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
     const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);
     return isForColleague ? { ...decided, verdict: 'ask' } : decided;

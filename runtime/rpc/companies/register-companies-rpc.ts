@@ -1,4 +1,5 @@
 import { companyMethods } from '../../../common/methods/companies.ts';
+import { exportsSecrets } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { callTool, listCompaniesWithFacts, openCompany, removeCompany } from './companies.ts';
 import { exportCompany } from './export-company.ts';
@@ -8,7 +9,7 @@ export const registerCompaniesRpc = registrar(companyMethods, {
   'companies.list': { agent: 'open', script: true, secure: true, run: listCompaniesWithFacts },
   // Another company's desktop process asks this one so to go.
   'companies.remove': { agent: 'setup', script: true, secure: true, run: removeCompany },
-  'companies.export': { agent: 'person-secure', secure: true, run: exportCompany },
+  'companies.export': { agent: exportsSecrets, script: true, secure: true, run: exportCompany },
   'companies.import': { agent: 'setup', secure: true, run: importCompany },
   'companies.open': { agent: 'setup', secure: true, run: openCompany },
   'companies.tool': { agent: 'setup', script: true, secure: true, run: callTool },

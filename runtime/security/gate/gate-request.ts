@@ -19,6 +19,8 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;
+  /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
+  eachTime?: true;
 }
 
 /** All that a verdict depends on. */

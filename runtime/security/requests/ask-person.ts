@@ -79,7 +79,7 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, given = '', path, app, site, web, login, runId } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, login, eachTime, runId } = asked;
   const at = services.clock.now();
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -89,11 +89,12 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     capability,
     summary: visibleLine(services.security.redact(asked.summary), maxRequestSummary) || permissionLabels[capability],
     text: shownText(services.security.redact(given)) || undefined,
-    place: requestPlace(asked, services.paths.workspace),
+    place: eachTime ? undefined : requestPlace(asked, services.paths.workspace),
+    eachTime,
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web, login, runId }),
+    step: dropUndefined({ path, app, site, web, login, eachTime, runId }),
   });
 }
 

@@ -22,8 +22,8 @@ export const exportSecretsTool = defineTool({
   },
   category: 'secret',
   needs: {
-    gate: 'accounts',
     more: ({ path }, context) => [
+      { capability: 'accounts', eachTime: true },
       {
         capability: 'write',
         path: exportTarget(context.services, path && workspacePath(context, path), 'tamsel-secrets.csv'),
