@@ -20,8 +20,11 @@ export type AgentNeed = NeedOfCall | ((params: JsonObject, agentId: string) => N
 export interface CallRule {
   /** What an agent's call must pass. */
   agent: AgentNeed;
-  /** A script may call it, which names no agent. */
-  script?: true;
+  /**
+   * A script may call it, which names no agent; "settings": while the settings open the agent's need to all agents.
+   * A function picks some of the calls.
+   */
+  script?: true | 'settings' | ((params: JsonObject) => boolean);
 }
 
 /** Open when the parameter `key` names the calling agent itself. */

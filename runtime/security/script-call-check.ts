@@ -11,7 +11,7 @@ import { noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import { checkOthersChats } from './others-chats.ts';
 
 /** A script's line may go into private chats too, and is marked as a script's. */
-const posting = ['messages.send', 'messages.schedule'];
+const posting = ['messages.send', 'messages.schedule', 'chats.connectExternal'];
 
 /**
  * A caller that names no agent has the fewest rights: it may be an agent that left its name out, and there is nobody
@@ -26,15 +26,18 @@ export function checkScriptCall(
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   const person = personName(services);
   const need = typeof agent === 'function' ? agent(params, '') : agent;
-  // A folder that the call names must be open to every agent.
-  const isHeld =
-    typeof agent === 'function' &&
-    typeof need === 'object' &&
-    services.security.check({ ...need, agentId: '' }) !== 'open';
-  if (!script || isHeld) forbid(closedText(method, need, person));
+  const isOpen = typeof script === 'function' ? script(params) : script;
+  if (!isOpen || (script === 'settings' && isHeld(services, need))) forbid(closedText(method, need, person));
   if (!posting.includes(method)) checkOthersChats(services, undefined, method, params);
   else if (answersAsk(services, params)) forbid(personOnlyRefusal(method, person));
   else if (isAmongColleagues(services, params)) forbid(`${person} is not in this chat, so no script posts there.`);
+}
+
+function isHeld({ security }: Services, need: NeedOfCall): boolean {
+  if (need === 'open') return false;
+  if (need === 'person' || need === 'person-secure') return true;
+  const step = typeof need === 'string' ? { capability: need } : need;
+  return security.check({ ...step, agentId: '' }) !== 'open';
 }
 
 function closedText(method: string, need: NeedOfCall, person: string): string {

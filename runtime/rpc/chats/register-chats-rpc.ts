@@ -20,6 +20,6 @@ export const registerChatsRpc = registrar(chatMethods, {
   'chats.delete': { agent: 'open', secure: true, run: deleteChat },
   'chats.markRead': { agent: 'open', person: 'member', run: markChatRead },
   'chats.search': { agent: 'open', script: true, person: 'member', run: searchChats },
-  'chats.export': { agent: writesToDir, script: true, secure: true, run: exportChosenChats },
+  'chats.export': { agent: writesToDir, script: 'settings', secure: true, run: exportChosenChats },
   'sync.receipts': { agent: 'open', run: getReceipts },
 });
