@@ -65,7 +65,8 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
   await page.call('settings.update', { security: { mode: 'secure' } });
   expect((await ot(runtime, ['send', '--sender', file, chatId, '-'], 'All saved.\n')).code).toBe(0);
   expect(await lines()).toContainEqual(expect.objectContaining({ body: 'All saved.', authorKind: 'external' }));
-  const { id: shared } = await page.call('chats.create', { title: 'Backups', agentIds: [agentId] });
+  const { id: spaceId } = await page.call('spaces.save', { name: 'Office' });
+  const { id: shared } = await page.call('chats.create', { title: 'Backups', agentIds: [agentId], spaceId });
   expect(JSON.parse((await ot(runtime, ['chats'])).said)).toMatchObject([{ id: shared }]);
   expect(JSON.parse((await ot(runtime, ['export'])).said)).toMatchObject({ chats: 1 });
 
