@@ -82,7 +82,7 @@ test('a company is exported with its secrets and opened again as a new one', asy
     const exported = page('companies.export', { id: 'company-2', dir: out });
     // Whoever holds the launch token could ask for it, so the person is asked where the passwords are.
     const requests = () => bakery.call('security.requests');
-    await expect.poll(requests).toMatchObject([{ agentName: 'Another company on this PC', eachTime: true }]);
+    await expect.poll(requests).toMatchObject([{ agentName: 'Another company on this PC', onceOnly: true }]);
     await bakery.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
     return exported;
   };

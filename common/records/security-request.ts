@@ -25,8 +25,8 @@ export interface SecurityRequestView {
   /** The whole command, or all that the step hands over. */
   text?: string;
   place?: RequestPlace;
-  /** Nothing opens it for good. */
-  eachTime?: true;
+  /** No answer opens it for good. */
+  onceOnly?: true;
   chatId?: string;
 }
 
@@ -38,7 +38,7 @@ export function requestText({ origin, widget }: Pick<Task, 'origin' | 'widget'>)
   return origin?.source === securityOrigin.source ? asText(widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'eachTime'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'onceOnly'>;
 
 export function choiceLabel({ capability, place }: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
@@ -47,8 +47,8 @@ export function choiceLabel({ capability, place }: Asked, choice: RequestChoice)
 }
 
 /** No setting lets a login go to a site that is not its own. */
-export function isOpenTo({ place, eachTime }: Omit<Asked, 'capability'>, choice: RequestChoice): boolean {
-  if (eachTime) return !isForGood(choice);
+export function isOpenTo({ place, onceOnly }: Asked, choice: RequestChoice): boolean {
+  if (onceOnly && choice !== 'decline') return choice === 'once';
   if (choice === 'place') return place !== undefined;
   return choice !== 'setting' || place?.kind !== 'login';
 }

@@ -6,8 +6,8 @@ import { testServices } from '../../tests/support/test-services.ts';
 import { PeerMethodRoles } from '../devices/link/peer-method-roles.ts';
 import { externalAgentAuth } from '../org/external/external-agent-auth.ts';
 import type { AgentNeed } from '../security/agent-need.ts';
-import type { Services } from '../services.ts';
 import { ruleRefusal } from '../server/rpc/rpc-rule.ts';
+import type { Services } from '../services.ts';
 import { buildNetwork } from '../start/build-network.ts';
 import { buildRpcRegistry } from './registrars.ts';
 

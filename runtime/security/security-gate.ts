@@ -98,8 +98,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, text, place, eachTime, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, eachTime, chatId }),
+      .map(({ id, agentId, agentName, at, capability, summary, text, place, onceOnly, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, onceOnly, chatId }),
       );
   }
 

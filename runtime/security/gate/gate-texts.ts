@@ -30,14 +30,14 @@ export function declinedText(names: Names, { summary }: SecurityRequest): string
 
 export function notAnsweredText(
   names: Names,
-  { capability, summary, place, eachTime }: SecurityRequest,
+  { capability, summary, place, step }: SecurityRequest,
   bySecure: boolean,
 ): string {
   const { person, pc } = names;
   const reason = secureReason(names, capability, 'in Trust AI mode the team does this kind of step alone');
   const closed =
     place?.kind === 'login' ? 'It belongs to another site' : `${permissionLabels[capability]} is closed on ${pc}`;
-  const why = eachTime ? 'This is asked about each time' : closed;
+  const why = step?.eachTime ? 'This is asked about each time' : closed;
   const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }

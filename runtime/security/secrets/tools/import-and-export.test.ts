@@ -40,7 +40,7 @@ test('an export comes back whole in a second company, and no value is left anywh
 
   const exporting = first.call('secrets.export');
   const { security } = first.services;
-  await expect.poll(() => security.requests()).toMatchObject([{ eachTime: true }]);
+  await expect.poll(() => security.requests()).toMatchObject([{ onceOnly: true }]);
   security.answer(security.requests()[0]!.id, 'once');
   const { file, count } = JSON.parse((await exporting).text.split('\n')[0]!);
   const written = readFileSync(file, 'utf8');
