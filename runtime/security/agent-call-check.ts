@@ -51,8 +51,8 @@ export async function agentCallCheck(
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
   if (need === 'person-secure' && services.security.current().mode === 'trust') return;
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
-  const { capability, path, eachTime } = typeof need === 'string' ? { capability: need } : need;
-  const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
+  const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
+  const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const given = shownParams(method, params);
   const request = { ...step, given, agentId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);

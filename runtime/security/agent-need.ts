@@ -11,7 +11,8 @@ type Capability =
  */
 type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 
-export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true };
+/** `summary` tells the person what the call does, where its name would not. */
+export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true; summary?: string };
 
 /** What a call by an agent must pass before its handler runs. */
 export type AgentNeed = NeedOfCall | ((params: JsonObject, agentId: string) => NeedOfCall);
@@ -32,8 +33,10 @@ export function switchUnlessSelf(capability: Capability, key?: 'agentId'): Agent
   return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
 }
 
-/** It writes passwords into a plain file. */
-export const exportsSecrets: AgentNeed = { capability: 'accounts', eachTime: true };
+/** Asked about each time. */
+export function exportsPasswords(summary: string): AgentNeed {
+  return { capability: 'accounts', eachTime: true, summary };
+}
 
 /** The right to read or write the parameter `path`, normalised as the handlers do: "link/.." leads elsewhere on disk. */
 export function switchPermission(capability: 'read' | 'write'): AgentNeed {

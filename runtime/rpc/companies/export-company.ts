@@ -16,6 +16,7 @@ import type { Handler } from '../registrar.ts';
 
 type Exported = Result<'companies.export'>;
 
+export const exportSummary = 'Export a whole company, with all its passwords and cards as plain text';
 const maxNameChars = 60;
 
 /** A running company exports itself: only its runtime can read its secrets. */
@@ -51,7 +52,7 @@ async function askHere({ security }: Services, dir: string, signal: AbortSignal)
     agentName: 'Another company on this PC',
     capability: 'accounts',
     eachTime: true,
-    summary: 'Export this whole company, with all its passwords and cards as plain text',
+    summary: exportSummary,
     given: `Into the folder ${dir}`,
     fingerprint: stepFingerprint('companies.export', { dir }),
     signal,

@@ -1,5 +1,5 @@
 import { secretMethods } from '../../../common/methods/secrets.ts';
-import { exportsSecrets } from '../../security/agent-need.ts';
+import { exportsPasswords } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
 import { exportSecretsFile, importSecretsText } from './import-and-export.ts';
@@ -19,7 +19,11 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.list': { agent: 'open', secure: true, run: listSecrets },
   'secrets.save': { agent: 'accounts', secure: true, run: storeSecret },
   'secrets.import': { agent: 'accounts', secure: true, run: importSecretsText },
-  'secrets.export': { agent: exportsSecrets, secure: true, run: exportSecretsFile },
+  'secrets.export': {
+    agent: exportsPasswords('Write stored passwords as plain text into a file'),
+    secure: true,
+    run: exportSecretsFile,
+  },
   'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
   'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
   'secrets.inputApprove': { agent: 'person', secure: true, run: approveInput },

@@ -32,7 +32,9 @@ export const exportSecretsTool = defineTool({
   },
   describe({ ids, route }) {
     const unnamed = route ? `the route ${firstChars(route, 40)}` : 'the secrets catalog';
-    return reversibleEffect(`Export ${ids ? countOf(ids.length, 'entry', 'entries') : unnamed} to a file`);
+    return reversibleEffect(
+      `Export ${ids ? countOf(ids.length, 'entry', 'entries') : unnamed} to a file, with every password as plain text`,
+    );
   },
   async run({ path, ids, route }, context) {
     const { services } = context;
