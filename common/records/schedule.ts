@@ -14,6 +14,8 @@ export interface SchedulePayload {
   ultra?: true;
   /** A script wrote it: the message goes out marked as a script's. */
   byScript?: true;
+  /** The colleagues for whom an agent set it. */
+  behind?: string[];
 }
 
 export interface Schedule {

@@ -173,7 +173,7 @@ function ofAgent({ security }: Services, need: AgentNeed | undefined): string {
   if (need === 'person') return 'press';
   if (need === 'person-secure') return security.current().mode === 'trust' ? 'yes' : 'press';
   const step = typeof need === 'string' ? { capability: need } : need;
-  return { open: 'yes', ask: 'asks', closed: '-' }[security.check({ agentId: 'a1', ...step })];
+  return { open: 'yes', ask: 'asks', closed: '-' }[security.check({ agentId: 'a1', runId: undefined, ...step })];
 }
 
 /** Below each line of decisions stand the methods that it is for. */

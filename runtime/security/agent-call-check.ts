@@ -4,7 +4,7 @@ import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
-import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
+import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import type { Connector } from '../connectors/files/connector.ts';
 import { writtenConnectors } from '../connectors/files/written-connectors.ts';
@@ -39,7 +39,7 @@ export async function agentCallCheck(
 ): Promise<void> {
   const agentId = callingAgentId(scope) ?? '';
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
-  checkForNoColleague(services, agentId, method);
+  checkForNoColleague(services, callingRunId(scope), method);
   checkOthersChats(services, agentId, method, params);
   if (method === 'companies.tool') forbid(companiesToolRefusal);
   const work = workCallOf(services, method, params);
@@ -54,7 +54,8 @@ export async function agentCallCheck(
   const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
   const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const given = shownParams(method, params);
-  const request = { ...step, given, agentId, capability, path, eachTime, signal };
+  const runId = callingRunId(scope);
+  const request = { ...step, given, agentId, runId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
@@ -69,9 +70,8 @@ export async function agentCallCheck(
 }
 
 /** `ot` shows and changes what the person can. */
-function checkForNoColleague(services: Services, agentId: string, method: string): void {
-  const runs = services.turns.activity().filter((turn) => turn.agentId === agentId);
-  const view = runs.flatMap(({ runId }) => colleagueView(services, runId) ?? [])[0];
+function checkForNoColleague(services: Services, runId: string | undefined, method: string): void {
+  const view = colleagueView(services, runId);
   if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
 }
 

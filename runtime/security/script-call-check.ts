@@ -37,7 +37,7 @@ function isHeld({ security }: Services, need: NeedOfCall): boolean {
   if (need === 'open') return false;
   if (need === 'person' || need === 'person-secure') return true;
   const step = typeof need === 'string' ? { capability: need } : need;
-  return security.check({ ...step, agentId: '' }) !== 'open';
+  return security.check({ ...step, agentId: '', runId: undefined }) !== 'open';
 }
 
 function closedText(method: string, need: NeedOfCall, person: string): string {

@@ -9,6 +9,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
+import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { approveSpeaker } from './connect/approve-speaker.ts';
 import type { GivenToken } from './connect/bot-tokens.ts';
 import { onlyPrivateWriter, waitingUpdates, writerName } from './connect/find-private-chat.ts';
@@ -27,6 +28,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
       'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the newest private chat that wrote to the bot, and that sender speaks there as the person.',
     fields,
     category: 'communicate',
+    refusedNow: refusedToColleagues,
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),

@@ -99,7 +99,7 @@ test('passwords are exported after a yes for each time, and never by a script', 
 test('over plain HTTP, where anybody may be speaking, a question is allowed once and never for good', async () => {
   const { services, ben } = await company();
   services.settings.update({ security: { mode: 'secure' } });
-  const step = { agentId: ben, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
   const asked = services.security.gate(step);
   const id = services.security.requests()[0]?.id;
   const answer = (choice: string) => callMethod(services, 'security.answer', { id, answer: choice }, callers.lanPhone);

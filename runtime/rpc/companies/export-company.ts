@@ -49,6 +49,7 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
 async function askHere({ security }: Services, dir: string, signal: AbortSignal): Promise<void> {
   const answer = await security.gate({
     agentId: 'company',
+    runId: undefined,
     agentName: 'Another company on this PC',
     capability: 'accounts',
     eachTime: true,

@@ -7,12 +7,12 @@ import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 export const decide: Handler<'remote.decide'> = async (params, { extras, services }) => {
-  const { id, accept, name, user: given, personId, newPerson, replace } = params;
+  const { id, accept, name, user: given, personId, newPerson, replace, via } = params;
   requireOneOwner(given, personId, newPerson);
   const user = personId === undefined ? given : services.numbers.userOf(personId)?.n;
   if (personId !== undefined && user === undefined)
     throw new OstrelError('not_found', 'That person has no number here yet.');
-  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replace }));
+  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replace, via }));
   return { ok: true };
 };
 

@@ -104,7 +104,7 @@ test('every kind of caller meets every rule, over HTTP and WebSocket alike', asy
     const caller = Object.entries(callers).find(([known]) => known === name)?.[1];
     const socket = await (caller
       ? connect(caller.token, {}, caller.port)
-      : connect(launchToken, { agent: mara, proof: agentProof(mara) }));
+      : connect(launchToken, { agent: mara, proof: agentProof(mara, 'run_1') }));
     for (const [rule, ...expected] of rows) {
       const method = `probe.${rule}`;
       expect(await socket.call(method).catch((error) => word(error.message)), `${name}, ${rule}`).toBe(
@@ -169,7 +169,7 @@ test('what the owner says to one agent alone, others do not overhear', async () 
   const ben = services.org.create({ name: 'Ben', createdBy: humanId }).id;
   const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: mara });
   const listeners = await Promise.all(
-    [mara, ben, undefined].map((agent) => connect(launchToken, agent && { agent, proof: agentProof(agent) })),
+    [mara, ben, undefined].map((agent) => connect(launchToken, agent && { agent, proof: agentProof(agent, 'run_1') })),
   );
   const topics = ['chats', 'tasks', 'system', `chat:${conversationId}`, `runs:${mara}`];
   for (const listener of listeners) await listener.subscribe(...topics);
