@@ -65,9 +65,11 @@ test("an agent cannot send an account's key to another server, by a test or by a
     models: ['fake-model'],
   });
 
-  await services.secrets.save({ id: 'mail', label: 'Mail', kind: 'password', value: 'correct horse battery' });
-  services.settings.update({ security: { mode: 'secure' } });
+  const mail = { id: 'mail', label: 'Mail', kind: 'password', source: 'mail.example' };
+  await services.secrets.save({ ...mail, value: 'correct horse battery' });
   const other = { ...use(thief.baseUrl), apiKey: 'secret://mail' };
+  await expect(callMethod(services, 'accounts.test', other, agent)).rejects.toThrow('is not for 127.0.0.1');
+  services.settings.update({ security: { mode: 'secure' } });
   const nobodyAnswers = { signal: AbortSignal.abort() };
   await expect(callMethod(services, 'accounts.test', other, agent, nobodyAnswers)).rejects.toMatchObject({
     code: 'forbidden',

@@ -9,6 +9,7 @@ import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { personName } from '../../org/member-names.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
 import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
+import { isKey, siteRefusal } from '../../security/secrets/foreign-site.ts';
 import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 
@@ -32,10 +33,13 @@ export function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): vo
   if (!agentId || !found) return;
   const { row, group } = found;
   const ref = { id: row.id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route };
-  const refusal = secretRefusal(services.security.current(), ref, agentId, personName(services));
+  const server = originOf(use);
+  // A key may come from another site than the one that takes it; nobody has such a use for a password.
+  const refusal =
+    secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
+    (isKey(row) ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
   if (refusal) throw new OstrelError('forbidden', refusal);
 
-  const server = originOf(use);
   const getsItAlready = (account: Account) =>
     keySecretId(account.secretId ?? '') === id && originOf(account) === server;
   if (!appCredentialIds(services).has(row.id) || (server && services.accounts.list().some(getsItAlready))) return;
