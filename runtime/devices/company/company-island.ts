@@ -3,30 +3,47 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { OwnNumbers } from '../../../common/records/numbers.ts';
+import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { companySetUp } from '../company-set-up.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
-import { admitDevice } from './admit-device.ts';
+import { admitDevice, type Newcomer } from './admit-device.ts';
 import { CompanyKey } from './company-key.ts';
-import { ceoDevice, isCeo, liveDevice, mayChangeCompany, mayRemoveDevices } from './company-rights.ts';
+import {
+  broughtInBy,
+  ceoDevice,
+  isCeo,
+  isGone,
+  isIn,
+  liveDevice,
+  mayChangeCompany,
+  mayRemoveDevices,
+  restsOn,
+  standsFor,
+} from './company-rights.ts';
 import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
 import {
   certText,
   type DeviceCert,
+  type DeviceRemoval,
   deviceRowOf,
+  keptText,
   removalText,
   rowText,
   type SignedDeviceRow,
   userRowOf,
 } from './signed-formats.ts';
 import { SignedRows } from './signed-rows.ts';
+import { forgetEarlierVouchers } from './vouchers.ts';
 
 const maxListed = 256;
+/** As long as a device that was accepted has to fetch its answer and link. */
+const awaitMs = 10 * minuteMs;
 
 /** What discovery and the relay say of this device. */
 export interface RelaySummary {
@@ -43,6 +60,8 @@ export class CompanyIsland {
   readonly signed: SignedRows;
   readonly selfKey: string;
   readonly #listeners = new Set<() => void>();
+  /** Until when, by fingerprint. */
+  readonly #awaited = new Map<string, number>();
   #stops: (() => void)[] = [];
 
   constructor(
@@ -58,11 +77,9 @@ export class CompanyIsland {
       ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
-      admit: (rows, key, deviceId) => {
-        const newcomer = { publicKey: toBase64Url(key), deviceId, kind: 'pc' as const };
-        return admitDevice(this.services, rows, newcomer, (other) => this.isRemoved(other));
-      },
+      admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
+    forgetEarlierVouchers(services);
   }
 
   get #mesh(): DeviceMesh {
@@ -135,9 +152,32 @@ export class CompanyIsland {
     return { ...row, sig: toBase64Url(identity.sign(Buffer.from(rowText(row)))) };
   }
 
+  /** Has no place in the company now. */
   isRemoved(key: string): boolean {
-    const device = this.services.numbers.deviceByKey(key);
-    return this.signed.isRemoved(key) || (device !== undefined && !liveDevice(this.services.numbers, key));
+    const { numbers } = this.services;
+    const device = numbers.deviceByKey(key);
+    return this.signed.isRemoved(key) || (device !== undefined && !isIn(numbers, device));
+  }
+
+  /** And does not come back, whoever vouches for it. */
+  isGone(key: string): boolean {
+    const { numbers } = this.services;
+    const device = numbers.deviceByKey(key);
+    return this.signed.isRemoved(key) || (device !== undefined && isGone(numbers, device));
+  }
+
+  /** Takes in a device that signed rows vouch for. */
+  admit(rows: readonly JsonObject[], newcomer: Newcomer): Promise<boolean> {
+    return admitDevice(this.services, this, rows, newcomer);
+  }
+
+  /** The owner has accepted a device here that asks at a member's PC, and comes with that PC's word. */
+  awaitDevice(fingerprint: string): void {
+    this.#awaited.set(fingerprint, this.services.clock.now() + awaitMs);
+  }
+
+  isAwaited(key: string): boolean {
+    return (this.#awaited.get(sha256Hex(fromBase64Url(key))) ?? 0) > this.services.clock.now();
   }
 
   relay(): RelaySummary {
@@ -166,16 +206,36 @@ export class CompanyIsland {
     if (!(await this.keys.makeInitial())) await this.keys.ready();
   }
 
-  /** Removes a device everywhere. */
-  remove(key: string): void {
-    const { identity, clock } = this.services;
-    this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey));
-    if (key === this.selfKey) throwBadRequest('This device cannot remove itself.');
-    const removal = { key, at: clock.now(), by: this.selfKey };
-    this.signed.keepRemoval({ ...removal, sig: toBase64Url(identity.sign(Buffer.from(removalText(removal)))) });
-    this.#removeHere(key);
+  /** Removes devices everywhere. What they had brought in stays on this PC's word, unless it is among them. */
+  async remove(ids: readonly string[]): Promise<void> {
+    const { numbers, pcs, clock } = this.services;
+    const devices = ids.flatMap((id) => pcs.store.get(id) ?? []);
+    const keyed = devices.flatMap(({ publicKey, n }) => (publicKey ? { key: publicKey, n } : []));
+    if (keyed.length > 0) this.#refuse(mayRemoveDevices(numbers, this.selfKey));
+    if (devices.some(({ self }) => self)) throwBadRequest('This device cannot remove itself.');
+    const gone = devices.flatMap(({ n }) => n ?? []);
+    const kept = broughtInBy(numbers, gone).filter(({ addedBy = 0 }) => gone.includes(addedBy));
+    for (const { key, n } of keyed) {
+      const left = kept.flatMap((device) => (device.addedBy === n && device.key ? device.key : []));
+      this.signed.keepRemoval(this.#signRemoval({ key, at: clock.now(), by: this.selfKey, kept: left }));
+    }
+    this.standFor(kept);
+    await Promise.all(devices.map(({ id }) => this.#removeHere(id)));
     this.changed();
     this.broadcast();
+  }
+
+  /** From now on they are in the company on this PC's word. */
+  standFor(devices: readonly DeviceEntry[]): void {
+    this.services.numbers.setAddedBy(
+      devices.map(({ n }) => n),
+      this.self()?.device,
+    );
+  }
+
+  #signRemoval(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'> & { kept: string[] }): DeviceRemoval {
+    const sign = (text: string) => toBase64Url(this.services.identity.sign(Buffer.from(text)));
+    return { ...removal, sig: sign(removalText(removal)), keptSig: sign(keptText(removal)) };
   }
 
   async newCompanyId(): Promise<string> {
@@ -206,10 +266,12 @@ export class CompanyIsland {
 
   /** Brings a PC that came online up to date. */
   async linkUp(deviceId: string): Promise<void> {
-    const { pcs, log } = this.services;
+    const { pcs, numbers, log } = this.services;
     const key = pcs.store.get(deviceId)?.publicKey;
     if (!key || !this.#mesh.isOnline(deviceId)) return;
-    const row = this.rowFor(key);
+    const device = liveDevice(numbers, key);
+    // This PC's word for a device that another brought in would outlast that one.
+    const row = device && standsFor(numbers, device) ? this.rowFor(key) : undefined;
     const state = { key: this.keys.grant(), rows: row && [row], removed: this.signed.removals };
     await this.#mesh
       .call(deviceId, 'company.state', dropUndefined(state))
@@ -232,13 +294,17 @@ export class CompanyIsland {
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
     const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
+    const before = numbers.devices().filter((device) => isIn(numbers, device));
     const removed = this.signed.removalsIn(payload).filter((removal) => {
       // The one before may have removed its signer.
       if (removal.key === this.selfKey || !ceoDevice(numbers, removal.by)) return false;
       if (!this.signed.keepRemoval(removal)) return false;
-      this.#removeHere(removal.key);
+      this.#passOn(removal);
+      const { id } = pcs.store.list().find(({ publicKey, self }) => publicKey === removal.key && !self) ?? {};
+      if (id) void this.#removeHere(id);
       return true;
     });
+    if (removed.length > 0) this.#tellOfStranded(before);
     if (tookKey || rows.length > 0 || removed.length > 0) this.changed();
     if (tookKey) this.broadcast();
     return { ok: true };
@@ -255,14 +321,43 @@ export class CompanyIsland {
     return (await guardedAsync(log, 'company key from a linked device not kept', take)) ?? false;
   }
 
-  #removeHere(key: string): void {
+  /** What the removed device had brought in, and its remover kept, is in on the remover's word. */
+  #passOn({ key, by, kept = [] }: DeviceRemoval): void {
+    const { numbers } = this.services;
+    const [gone, heir] = [numbers.deviceByKey(key), numbers.deviceByKey(by)];
+    if (!gone || !heir) return;
+    const left = numbers.devices().filter((device) => device.addedBy === gone.n && kept.includes(device.key));
+    numbers.setAddedBy(
+      left.map(({ n }) => n),
+      heir.n,
+    );
+    if (restsOn(numbers, heir, gone.n)) numbers.setAddedBy([heir.n], gone.addedBy);
+  }
+
+  /** Whoever removed a device elsewhere may not have known all that it had brought in. */
+  #tellOfStranded(before: readonly DeviceEntry[]): void {
+    const { numbers, notifications } = this.services;
+    if (!ceoDevice(numbers, this.selfKey)) return;
+    const stranded = before.filter(({ n }) => {
+      const device = numbers.device(n);
+      return device && !isGone(numbers, device) && !isIn(numbers, device);
+    });
+    if (stranded.length === 0) return;
+    const names = stranded.map(({ name }) => name).join(', ');
+    notifications.notify({
+      kind: 'important',
+      title: `${names} lost access`,
+      body: 'The device that had brought it in was removed. Remove it too in Settings › Devices, or add it again there.',
+      route: '#/settings/devices',
+    });
+  }
+
+  async #removeHere(deviceId: string): Promise<void> {
     const { pcs, log } = this.services;
-    const device = pcs.store.list().find(({ publicKey, self }) => publicKey === key && !self);
-    const remove = async () => {
-      if (device?.kind === 'pc') this.#mesh.revoke(device.id);
-      else if (device) await this.removePhone(device.id);
-    };
-    void guardedAsync(log, 'a removal was not applied here', remove);
+    await guardedAsync(log, 'a removal was not applied here', async () => {
+      if (pcs.store.get(deviceId)?.kind === 'pc') this.#mesh.revoke(deviceId);
+      else await this.removePhone(deviceId);
+    });
   }
 
   #refuse(reason: string | undefined): void {

@@ -6,6 +6,7 @@ import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';
+import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { type BrowserAnswer, buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
 import type { AcceptedRequest } from './pairing-target.ts';
@@ -20,15 +21,15 @@ interface LinkParts {
 export async function linkAcceptedDevice(
   services: Services,
   { island, createPerson, companyName }: LinkParts,
-  { info, user: chosen, newPerson, replace, isShort }: AcceptedRequest,
+  { info, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
-  const { numbers, notifications } = services;
+  const { numbers } = services;
   const self = island.self();
   if (!(await island.keys.ready()) || !self) {
     const text = 'This device has no company key or numbers yet – accept on another device of the company.';
     throw new OstrelError('unavailable', text);
   }
-  if (island.isRemoved(info.pub)) {
+  if (island.isGone(info.pub)) {
     const text = 'This device was removed from the company; a removed device does not come back with the same key.';
     throw new OstrelError('forbidden', text);
   }
@@ -44,15 +45,11 @@ export async function linkAcceptedDevice(
   const deviceId = isPc
     ? addPc(services, info, { ...relation, user })
     : services.pwa.pairPhone({ ...relation, info, user, replace });
+  numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
   const { personId } = relation;
   if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
   const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
-  notifications.notify({
-    kind: 'important',
-    title: `${info.name} is now in the company`,
-    body: `${info.name} joined as ${owner.name}'s ${isPc ? 'device' : 'phone'} (device ${answer.me.device}). Remove it in Settings › Devices.`,
-    route: '#/settings/devices',
-  });
+  tellOfNewDevice(services, deviceId);
   if (info.kind !== 'browser') return isPc ? answer : { ...answer, phone: { deviceId } };
   const person = user === self.user ? undefined : owner.ref;
   const token = services.pwa.tokenFor({ id: deviceId, name: info.name }, person);

@@ -8,7 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
-import { ceoDevice, liveDevice, mayAddDevice, roleWithinRights } from '../company/company-rights.ts';
+import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
@@ -61,8 +61,7 @@ export class PairingService implements PairingEndpoint {
       cert: () => island.cert(),
       companyName: () => parts.companyName(),
       personName: (user) => numbers.user(user)?.name,
-      // The others take this PC's word for a newcomer only as far as its own rights go, whoever decides.
-      refusal: (key, target) => mayAddDevice(numbers, key, target) ?? mayAddDevice(numbers, island.selfKey, target),
+      refusal: (decider, target, kind) => mayAddDeviceAt(numbers, { decider, holder: island.selfKey }, target, kind),
       link: (request) => linkAcceptedDevice(services, parts, request),
       shown: (request) => guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request))),
     });
@@ -79,7 +78,7 @@ export class PairingService implements PairingEndpoint {
       services,
       changed: () => this.#tellPages(),
       incoming: () => this.#incomingHere(),
-      mayShow: (key, request) => this.#mayShow(key, request),
+      mayShow: (key, request) => mayShowRequest(numbers, key, request),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
         this.#decideHere(id, accept, decision, key);
@@ -126,8 +125,12 @@ export class PairingService implements PairingEndpoint {
 
   /** The person's answer, here or on the PC that the request waits on. */
   async decide(id: string, accept: boolean, decision: Decision): Promise<void> {
-    if (this.target.holds(id)) this.#decideHere(id, accept, decision, this.parts.island.selfKey);
-    else await this.#relay.decide(dropUndefined({ id, accept, ...decision }));
+    const { island } = this.parts;
+    if (this.target.holds(id)) return this.#decideHere(id, accept, decision, island.selfKey);
+    const { by: _, ...told } = decision;
+    const relayed = accept && this.#relay.requests().find((request) => request.id === id);
+    if (relayed) island.awaitDevice(relayed.fingerprint);
+    await this.#relay.decide(dropUndefined({ id, accept, ...told }));
   }
 
   wellKnown(): JsonObject {
@@ -157,7 +160,8 @@ export class PairingService implements PairingEndpoint {
     const { newPerson: given } = decision;
     const allowed = (by: string, role: NewPerson['role']) => roleWithinRights(services.numbers, by, role);
     const newPerson = given && { ...given, role: allowed(island.selfKey, allowed(key, given.role)) };
-    this.target.decide(id, accept, { ...decision, newPerson }, key);
+    const by = decision.by ?? services.numbers.deviceByKey(key)?.n;
+    this.target.decide(id, accept, { ...decision, newPerson, by }, key);
   }
 
   #self(): object {
@@ -182,14 +186,6 @@ export class PairingService implements PairingEndpoint {
       const replaces = pwa.twinsOf(request.name).filter(({ personId = humanId }) => !asked || personId === asked);
       return replaces.length > 0 ? { ...request, replaces } : request;
     });
-  }
-
-  #mayShow(key: string, { kind, user }: IncomingRequest): boolean {
-    const { numbers } = this.parts.services;
-    const device = liveDevice(numbers, key);
-    return (
-      device !== undefined && (kind === 'company' || user?.n === device.user || ceoDevice(numbers, key) !== undefined)
-    );
   }
 
   #joinRefusal(): string | undefined {
