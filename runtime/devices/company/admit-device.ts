@@ -1,7 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { liveDevice, rowWithinRights } from './company-rights.ts';
+import { isCeo, liveDevice, rowWithinRights } from './company-rights.ts';
 import { settleDeviceRows } from './relations.ts';
 import { type DeviceRow, readSignedRow } from './signed-formats.ts';
 import { tellOfNewDevice } from './tell-of-new-device.ts';
@@ -22,12 +23,12 @@ interface Door {
  * signed for it. Says whether it now belongs to the company.
  */
 export async function admitDevice(
-  services: Pick<Services, 'numbers' | 'pcs' | 'clock' | 'log' | 'notifications'>,
+  services: Pick<Services, 'numbers' | 'people' | 'pcs' | 'clock' | 'log' | 'notifications'>,
   door: Door,
   rows: readonly JsonObject[],
   { publicKey, deviceId, kind }: Newcomer,
 ): Promise<boolean> {
-  const { numbers, pcs, clock, log } = services;
+  const { numbers, people, pcs, clock, log } = services;
   const known = numbers.deviceByKey(publicKey);
   if (door.isGone(publicKey) || (known ? known.ref !== deviceId : pcs.store.get(deviceId))) return false;
   const words = rows.flatMap((row) => readSignedRow(row) ?? []);
@@ -61,6 +62,8 @@ export async function admitDevice(
   if (isNew) {
     const voucher = numbers.deviceByKey(admission.voucher);
     log.info('device taken from its signed row', { deviceId, by: voucher?.n });
+    if (user && isCeo(numbers.user(numbers.self()?.user ?? 0)))
+      guarded(log, 'a newcomer was not listed', () => people.adopt(user));
     tellOfNewDevice(services, deviceId, voucher?.name);
   }
   return isNew;

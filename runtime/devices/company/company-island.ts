@@ -89,11 +89,7 @@ export class CompanyIsland {
   async start(): Promise<void> {
     const { bus } = this.services;
     const mesh = this.#mesh;
-    mesh.register('company.state', (payload, caller) => this.#receive(payload, caller), [
-      'ceo',
-      'employee',
-      'employer',
-    ]);
+    mesh.register('company.state', (payload, caller) => this.#receive(payload, caller));
     this.#stops = [
       this.keys.onChange(() => this.changed()),
       bus.on('device.upserted', ({ id, kind, self, status }) => {

@@ -3,9 +3,47 @@
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
+import type { LinkRole } from '../link-role.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
 
 type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices'>;
+
+const anyPc: readonly LinkRole[] = ['ceo', 'employee', 'employer'];
+const leaders: readonly LinkRole[] = ['ceo', 'employer'];
+const ownPcs: readonly LinkRole[] = ['ceo'];
+
+/** Which linked PCs may call what on this one. Whoever registers a method first decides here. */
+export const peerRights = {
+  ping: anyPc,
+  'device.caps': anyPc,
+  'device.addresses': anyPc,
+  'device.bye': anyPc,
+  'company.state': anyPc,
+  'remote.requests': anyPc,
+  'remote.decide': anyPc,
+  'tools.call': leaders,
+  'files.put': leaders,
+  'computer.preview': leaders,
+  'security.answer': ownPcs,
+  'system.update': ownPcs,
+  'side.open': leaders,
+  'side.pull': anyPc,
+  'side.pullPart': anyPc,
+  'side.input': anyPc,
+  'side.nav': anyPc,
+  'browser.pull': anyPc,
+  'browser.pullPart': anyPc,
+  'browser.input': anyPc,
+  'browser.navigate': anyPc,
+  'browser.takeover': anyPc,
+  'pane.put': anyPc,
+  'pane.remove': anyPc,
+  'pane.share': ownPcs,
+  'pane.relay': ['employee'],
+  'calendar.ask': anyPc,
+} satisfies Record<string, readonly LinkRole[]>;
+
+export type PeerMethod = keyof typeof peerRights;
 
 /** What a device asks for: its person's My ID makes it that person's, the Company ID names nobody yet. */
 export interface Joining {

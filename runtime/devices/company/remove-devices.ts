@@ -1,4 +1,3 @@
-import { isPersonId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from './company-island.ts';
 
@@ -19,6 +18,7 @@ export async function removeDevices(
   const left = new Set(numbers.devices().map(({ user }) => user));
   for (const user of others) {
     const { ref = '', status } = numbers.user(user) ?? {};
-    if (!owners.has(user) && !left.has(user) && status !== 'removed' && isPersonId(ref)) people.revoke(ref);
+    if (!owners.has(user) && !left.has(user) && status !== 'removed' && people.get(ref)?.owner === false)
+      people.revoke(ref);
   }
 }

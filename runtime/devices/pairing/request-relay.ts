@@ -33,16 +33,11 @@ export class RequestRelay {
 
   constructor(private readonly parts: RelayParts) {
     const { devices: mesh, bus, pcs } = parts.services;
-    const roles = ['ceo', 'employee', 'employer'] as const;
-    mesh.register('remote.requests', (payload, caller) => this.#receive(payload, caller), roles);
-    mesh.register(
-      'remote.decide',
-      (params, caller) => {
-        parts.decideFor(params, pcs.store.get(caller)?.publicKey ?? '');
-        return { ok: true };
-      },
-      roles,
-    );
+    mesh.register('remote.requests', (payload, caller) => this.#receive(payload, caller));
+    mesh.register('remote.decide', (params, caller) => {
+      parts.decideFor(params, pcs.store.get(caller)?.publicKey ?? '');
+      return { ok: true };
+    });
     this.#stop = bus.on('device.upserted', ({ id, self, kind, status }) => {
       if (self || kind !== 'pc') return;
       if (status === 'online') return void this.#sendTo(id);

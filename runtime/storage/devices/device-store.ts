@@ -47,6 +47,14 @@ export class DeviceStore {
       .filter((device) => !kinds || kinds.includes(device.kind));
   }
 
+  /** Whether a linked PC is that of the company which this PC's person works for. */
+  hasEmployer(): boolean {
+    const sql = `SELECT 1 FROM devices WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL
+      AND status NOT IN ('revoked', 'pairing') AND json_valid(allow)
+      AND allow ->> 'joinedAs' = 'employee' AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
+    return this.db.get(sql) !== undefined;
+  }
+
   /** The colleague whose device this is. Only the record of a PC says so itself. */
   personOf(id: string): string | undefined {
     return relationFromAllow(this.db.get('SELECT allow FROM devices WHERE id = ?', [id])?.allow).personId;
