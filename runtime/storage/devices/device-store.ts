@@ -21,6 +21,10 @@ const upsertDevice = `
     public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
     paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
 
+const otherPcs = `
+  SELECT 1 FROM devices
+  WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND status NOT IN ('revoked', 'pairing')`;
+
 /** Every device the company knows, this PC among them. A removed device keeps its row, with `revokedAt`. */
 export class DeviceStore {
   constructor(
@@ -47,11 +51,15 @@ export class DeviceStore {
       .filter((device) => !kinds || kinds.includes(device.kind));
   }
 
-  /** Whether a linked PC is that of the company which this PC's person works for. */
+  /** Whether there is another PC in the company. */
+  hasOtherPc(): boolean {
+    return this.db.get(`${otherPcs} LIMIT 1`) !== undefined;
+  }
+
+  /** Whether one is that of the company which this PC's person works for. */
   hasEmployer(): boolean {
-    const sql = `SELECT 1 FROM devices WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL
-      AND status NOT IN ('revoked', 'pairing') AND json_valid(allow)
-      AND allow ->> 'joinedAs' = 'employee' AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
+    const sql = `${otherPcs} AND json_valid(allow) AND allow ->> 'joinedAs' = 'employee'
+      AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
     return this.db.get(sql) !== undefined;
   }
 
