@@ -14,7 +14,6 @@ import type { DeviceMesh } from '../mesh/device-mesh.ts';
 import { admitDevice, type Newcomer } from './admit-device.ts';
 import { CompanyKey } from './company-key.ts';
 import {
-  broughtInBy,
   ceoDevice,
   isCeo,
   isGone,
@@ -210,7 +209,10 @@ export class CompanyIsland {
     if (keyed.length > 0) this.#refuse(mayRemoveDevices(numbers, this.selfKey));
     if (devices.some(({ self }) => self)) throwBadRequest('This device cannot remove itself.');
     const gone = devices.flatMap(({ n }) => n ?? []);
-    const kept = broughtInBy(numbers, gone).filter(({ addedBy = 0 }) => gone.includes(addedBy));
+    const kept = numbers.devices().filter((device) => {
+      const isChild = device.addedBy !== undefined && gone.includes(device.addedBy);
+      return isChild && !gone.includes(device.n) && device.n !== this.self()?.device && isIn(numbers, device);
+    });
     for (const { key, n } of keyed) {
       const left = kept.flatMap((device) => (device.addedBy === n && device.key ? device.key : []));
       this.signed.keepRemoval(this.#signRemoval({ key, at: clock.now(), by: this.selfKey, kept: left }));

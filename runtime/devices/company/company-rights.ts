@@ -105,19 +105,6 @@ export function standsFor(numbers: Lists, device: DeviceEntry): boolean {
   return device.addedBy === undefined || voucher?.n === self;
 }
 
-/** What the devices brought in and is in still, with all that it brought in itself. */
-export function broughtInBy(numbers: Lists, devices: readonly number[]): DeviceEntry[] {
-  const all = numbers.devices().filter((device) => isIn(numbers, device));
-  const found = new Map<number, DeviceEntry>();
-  for (let makers = [...devices]; makers.length > 0; ) {
-    const next = all.filter(({ n, addedBy = 0 }) => makers.includes(addedBy) && !found.has(n) && !devices.includes(n));
-    for (const device of next) found.set(device.n, device);
-    makers = next.map(({ n }) => n);
-  }
-  found.delete(numbers.self()?.device ?? 0);
-  return [...found.values()];
-}
-
 export function ceoDevice(numbers: Lists, key: string): DeviceEntry | undefined {
   const device = liveDevice(numbers, key);
   return device && isCeo(numbers.user(device.user)) ? device : undefined;

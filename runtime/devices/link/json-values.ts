@@ -2,7 +2,7 @@
 // seconds, so they are counted first: that takes milliseconds for the largest frame.
 
 /** Plenty for a message that a person or a tool causes. */
-export const fewValues = 100_000;
+export const fewValues = 125_000;
 /** For the PCs of those who lead the company, whose lists may be long. */
 export const manyValues = 1_000_000;
 /** No value takes fewer bytes with what parts it from the next. */
