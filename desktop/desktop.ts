@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { hasScreen } from './platform/linux/has-screen.ts';
 import { openLinuxShell } from './platform/linux/open-linux-shell.ts';
+import { strangeWord, usage } from './start/launch/launch-words.ts';
 import { startApp } from './start/start-app.ts';
 import { brokerScript } from './updates/broker/broker-script.ts';
 import { elevatedWord, runElevatedStep } from './updates/broker/elevated-step.ts';
@@ -14,6 +15,16 @@ const appDir = dirname(dirname(script));
 
 if (args.includes(elevatedWord)) {
   process.exit(await runElevatedStep({ args, script: brokerScript(platform, appDir), exe: execPath }));
+}
+
+if (args.includes('--help')) {
+  console.log(usage);
+  process.exit(0);
+}
+const strange = strangeWord(args);
+if (strange !== undefined) {
+  console.error(`Tamsel knows no "${strange}".\n\n${usage}`);
+  process.exit(2);
 }
 
 await startApp({

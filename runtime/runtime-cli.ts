@@ -12,8 +12,9 @@ import { HeadlessHost } from './storage/host/headless-host.ts';
 export async function runHeadless(installDir: string): Promise<void> {
   const given = readCommandLine(process.argv.slice(2), process.env, installDir);
   if (!given) {
-    console.error(usage);
-    process.exit(2);
+    const isAsked = process.argv.includes('--help');
+    console[isAsked ? 'log' : 'error'](usage);
+    process.exit(isAsked ? 0 : 2);
   }
 
   const lock = lockCompany(given.dataDir);

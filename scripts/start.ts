@@ -11,12 +11,25 @@ import { findChromium } from '../desktop/platform/chromium/start-chromium.ts';
 import { dataWord } from '../desktop/start/launch/launch-words.ts';
 import { marks } from '../desktop/start/launch/single-instance.ts';
 import { runningCompany } from '../machine/companies/runtime-json.ts';
+import { readCommandLine } from '../runtime/start/command-line.ts';
 import { desktopApp, projectDir, runtimeCli } from './folders.ts';
+
+const usage = `npm start                      opens the app on the company in .company/
+npm start -- --data <folder>   on the company in another folder
+npm start -- --headless        without a window: prints the address to open in a browser
+npm start -- --fake            a demo that needs no model
+
+Without a window it also takes --port <n>, --workspace <folder>, --peer lan|tailscale|off and --log.`;
 
 const { env } = process;
 const given = process.argv.slice(2).filter((arg) => arg !== '--headless');
 const isDemo = given.includes('--fake');
 const args = [...given, '--data', join(projectDir, isDemo ? '.company-demo' : '.company')];
+if (!readCommandLine(args, env, '')) {
+  const isAsked = process.argv.includes('--help');
+  console[isAsked ? 'log' : 'error'](usage);
+  process.exit(isAsked ? 0 : 2);
+}
 const dataDir = resolve(args[args.indexOf('--data') + 1] ?? '');
 
 const demoText = 'This is the demo: a fake engine answers for the agents, by echoing what you write.';

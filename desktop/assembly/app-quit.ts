@@ -42,6 +42,7 @@ export function appQuit(parts: Parts): Quit {
     isFailedUpdateQuit: () => updates.blockFailedUpdateQuit(),
     begin() {
       window.letGo();
+      tray.letGo();
       endedBy = recordQuit(updates.draining ? 'update' : 'person');
     },
     cleanup,

@@ -8,7 +8,10 @@ test.for([
   '--data /company --port',
   '--data /company --port soon',
   '--data /company --peer everybody',
-])('an argument without a sound value calls for the usage text: %s', (line) => {
+  '--data /company --prot 4000',
+  '--data /company --help',
+  '--data /company 4000',
+])('an argument without a sound value, or that is none, calls for the usage text: %s', (line) => {
   expect(readCommandLine(line.split(' '), {}, '/install')).toBeUndefined();
 });
 

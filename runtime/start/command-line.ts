@@ -15,8 +15,20 @@ export interface CommandLine {
   consoleLog: boolean;
 }
 
+const valued = ['data', 'workspace', 'resources', 'ui', 'port', 'peer'];
+const plain = ['fake', 'log'];
+
+/** The first argument that means nothing here, such as a mistyped one. */
+function strangeArgument(args: string[]): string | undefined {
+  return args.find((arg, at) => {
+    const isValue = valued.includes(args[at - 1]?.slice(2) ?? '') && args[at - 1]?.startsWith('--');
+    return !isValue && !(arg.startsWith('--') && [...valued, ...plain].includes(arg.slice(2)));
+  });
+}
+
 /** Nothing when the arguments call for the usage text. */
 export function readCommandLine(args: string[], env: NodeJS.ProcessEnv, installDir: string): CommandLine | undefined {
+  if (strangeArgument(args) !== undefined) return undefined;
   const has = (name: string) => args.includes(`--${name}`);
   const argValue = (name: string) => {
     const value = has(name) ? args[args.indexOf(`--${name}`) + 1] : undefined;

@@ -36,11 +36,10 @@ export class AppPage implements ShellPage {
   readonly #gone = new Set<(reason: string) => void>();
   readonly #ports = new Map<number, Port>();
   readonly #pressed = new Set<(button: WindowButton) => void>();
+  readonly #handles = new Set<(isOnHandle: boolean) => void>();
   #buttons?: ButtonsLook;
   #lastPort = 0;
   #hasCrashed = false;
-  /** A press where the pointer is would move the window. */
-  isOnHandle = false;
   /** Of the relay, while the page has one. */
   #context?: unknown;
   #waiting: ToPage[] = [];
@@ -116,6 +115,11 @@ export class AppPage implements ShellPage {
     return added(this.#pressed, listener);
   }
 
+  /** Whether a press where the pointer is would move the window. */
+  onHandle(listener: (isOnHandle: boolean) => void): () => void {
+    return added(this.#handles, listener);
+  }
+
   async capture(): Promise<Uint8Array> {
     const { data } = await this.tab.call('Page.captureScreenshot', { format: 'png' });
     return Buffer.from(String(data), 'base64');
@@ -166,7 +170,7 @@ export class AppPage implements ShellPage {
   #begin(): void {
     this.#context = undefined;
     this.#waiting = [];
-    this.isOnHandle = false;
+    this.#tellHandle(false);
     const ports = [...this.#ports.values()];
     this.#ports.clear();
     for (const port of ports) port.close();
@@ -175,6 +179,10 @@ export class AppPage implements ShellPage {
 
   #tellLoad(what: 'begun' | 'done'): void {
     for (const listener of [...this.#loads]) listener(what);
+  }
+
+  #tellHandle(isOnHandle: boolean): void {
+    for (const listener of [...this.#handles]) listener(isOnHandle);
   }
 
   #post(message: ToPage): void {
@@ -194,7 +202,7 @@ export class AppPage implements ShellPage {
     const { channel, args, port, handle, button } = message;
     if (typeof channel === 'string' && Array.isArray(args))
       for (const listener of [...this.#heard]) listener(channel, args);
-    else if (typeof handle === 'boolean') this.isOnHandle = handle;
+    else if (typeof handle === 'boolean') this.#tellHandle(handle);
     else if (button) for (const listener of [...this.#pressed]) listener(button as WindowButton);
     else if (typeof port === 'number') this.#ports.get(port)?.post(message.message);
   }

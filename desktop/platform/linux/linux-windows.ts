@@ -21,13 +21,10 @@ export async function openLinuxWindow(
 ): Promise<LinuxWindow> {
   const { ended } = browser.pipe;
   const died = ended.then(() => Promise.reject(new Error('The browser ended before its window was there.')));
-  let page: AppPage | undefined;
-  const parts = Promise.all([
-    preparePage(browser.pipe, wanted, scripts),
-    openFrame(browser, wanted, () => page?.isOnHandle ?? false),
-  ]);
+  const parts = Promise.all([preparePage(browser.pipe, wanted, scripts), openFrame(browser, wanted)]);
   const [shown, { frame, view }] = await Promise.race([parts, died]);
-  page = shown.page;
+  const { page } = shown;
+  page.onHandle((isOnHandle) => frame.setOnHandle(isOnHandle));
   page.onLoad((what) => {
     if (what === 'done') cutBars(shown.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
   });
@@ -45,9 +42,9 @@ async function preparePage(pipe: BrowserPipe, wanted: WindowOptions, scripts: Pa
   return { tab, page: await AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin }) };
 }
 
-async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions, isHandle: () => boolean) {
+async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions) {
   const { bounds: place = defaultPlace, icon } = wanted;
-  const frame = await Frame.open(desk, { ...wanted, place, background: colorNumber(wanted.background), isHandle });
+  const frame = await Frame.open(desk, { ...wanted, place, background: colorNumber(wanted.background) });
   windows.onDialog = (dialog) => frame.putBelow(dialog);
   // A window without a picture is a window all the same.
   await trayPictures(icon).then(

@@ -10,6 +10,8 @@ const anyButton = 0;
 const anyModifier = 0x8000;
 const moveByPointer = 8;
 const toRoot = 0x180000;
+/** Modes and details of the events that tell of the focus. */
+const [heldKeyboard, releasedKeyboard, toInside, byPointer] = [1, 2, 2, 5];
 const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x11.eventMask.Button1Motion;
 const noDecorations = [2, 0, 0, 0, 0];
 const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
@@ -19,8 +21,6 @@ export interface FrameOptions {
   place: Place;
   minimum: { width: number; height: number };
   background: number;
-  /** Whether the window moves when it is pulled here. */
-  isHandle(): boolean;
 }
 
 export type FrameEvent = 'close' | 'double press' | 'focus' | 'blur' | 'move' | 'resize';
@@ -37,6 +37,8 @@ export class Frame {
   /** While it is open, it gets what is typed. */
   #dialog = 0;
   #pressedAt = 0;
+  /** A press where the pointer is pulls the whole window. */
+  #isOnHandle = false;
   /** Where the person holds a handle. */
   #held?: { x: number; y: number };
   place: Place;
@@ -48,7 +50,7 @@ export class Frame {
     return frame;
   }
 
-  private constructor(desk: Desk, { place, background, isHandle }: FrameOptions) {
+  private constructor(desk: Desk, { place, background }: FrameOptions) {
     this.#desk = desk;
     this.id = desk.client.AllocID();
     this.place = place;
@@ -56,7 +58,7 @@ export class Frame {
     const eventMask = x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange;
     const attributes = { backgroundPixel: background, eventMask };
     desk.do('CreateWindow', this.id, desk.root, x, y, width, height, 0, 0, 0, 0, attributes);
-    this.#stops = [desk.onEvent((event) => void this.#hear(event, isHandle).catch(() => {}))];
+    this.#stops = [desk.onEvent((event) => void this.#hear(event).catch(() => {}))];
   }
 
   onEvent(listener: (event: FrameEvent) => void): () => void {
@@ -128,10 +130,11 @@ export class Frame {
     const clip = desk.client.AllocID();
     desk.do('CreateWindow', clip, this.id, place.x, place.y, place.width, place.height, 0, 0, 0, 0, {});
     desk.do('ReparentWindow', window, clip, 0, 0);
-    desk.do('GrabButton', window, 0, whilePressed, 0, 1, 0, 0, anyButton, anyModifier);
+    desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange });
     for (const id of [window, clip]) desk.do('MapWindow', id);
     const view = new View(desk, { window, clip });
     this.#views.set(window, view);
+    view.takePresses(true);
     this.#active ||= window;
     await view.setPlace(place);
     return view;
@@ -142,6 +145,11 @@ export class Frame {
     this.#dialog = dialog;
     this.#desk.do('ChangeWindowAttributes', dialog, { eventMask: x11.eventMask.StructureNotify });
     await this.#desk.setProperty(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [this.id]);
+  }
+
+  setOnHandle(isOnHandle: boolean): void {
+    this.#isOnHandle = isOnHandle;
+    for (const view of this.#views.values()) view.takePresses(isOnHandle || !view.hasFocus);
   }
 
   destroy(): void {
@@ -167,9 +175,14 @@ export class Frame {
     await this.setTitle(title);
   }
 
-  async #hear(event: XEvent, isHandle: () => boolean): Promise<void> {
+  async #hear(event: XEvent): Promise<void> {
     const { name, wid } = event;
-    if (name === 'ButtonPress' && this.#views.has(wid)) return this.#press(event, isHandle());
+    const view = this.#views.get(wid);
+    if (name === 'ButtonPress' && view) return this.#press(event);
+    if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
+      view.hasFocus = name === 'FocusIn';
+      view.takePresses(this.#isOnHandle || !view.hasFocus);
+    }
     if (name === 'ButtonRelease') this.#held = undefined;
     if (name === 'MotionNotify') return this.#pull(event);
     if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;
@@ -184,11 +197,11 @@ export class Frame {
   }
 
   /** A press gives its view what is typed from now on, and goes on to the page, unless it pulls the whole window. */
-  #press({ wid, rootx, rooty, keycode, time }: XEvent, pulls: boolean): void {
+  #press({ wid, rootx, rooty, keycode, time }: XEvent): void {
     const desk = this.#desk;
     this.#active = wid;
     this.#focusActive();
-    if (!pulls || keycode !== mainButton) {
+    if (!this.#isOnHandle || keycode !== mainButton) {
       desk.do('AllowEvents', 2, 0);
       return;
     }
@@ -238,15 +251,34 @@ export class Frame {
   }
 }
 
+/** Not so while a program holds the keyboard for a moment, nor for a window that the pointer lies in or that is inside. */
+function movesFocus({ mode = 0, detail = 0 }: XEvent): boolean {
+  return mode !== heldKeyboard && mode !== releasedKeyboard && detail !== toInside && detail < byPointer;
+}
+
 /** A window of the browser inside ours. What the browser draws above its page is cut off. */
 export class View {
   #place: Place = { x: 0, y: 0, width: 1, height: 1 };
   #bars = 0;
+  #takesPresses = false;
+  hasFocus = false;
 
   constructor(
     private readonly desk: Desk,
     private readonly ids: { window: number; clip: number },
   ) {}
+
+  /**
+   * Each press waits for this process before it reaches the page, and until then the mouse stands still in every program:
+   * so presses are taken only where they do more than the page knows.
+   */
+  takePresses(takes: boolean): void {
+    if (takes === this.#takesPresses) return;
+    this.#takesPresses = takes;
+    const { window } = this.ids;
+    if (takes) this.desk.do('GrabButton', window, 0, whilePressed, 0, 1, 0, 0, anyButton, anyModifier);
+    else this.desk.do('UngrabButton', window, anyButton, anyModifier);
+  }
 
   covers(x: number, y: number): boolean {
     const { x: left, y: top, width, height } = this.#place;

@@ -24,6 +24,9 @@ declare module 'x11' {
     selection: number;
     target: number;
     property: number;
+    /** Of an event that tells of the focus. */
+    mode?: number;
+    detail?: number;
     message_type?: number;
     data: number[];
   }

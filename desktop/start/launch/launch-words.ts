@@ -44,6 +44,20 @@ export function readLaunchWords(args: readonly string[]): LaunchWords {
   };
 }
 
+export const usage = `Tamsel runs a small company of AI agents on this computer.
+
+usage: tamsel [options]
+  --data=<folder>     opens the company in this folder, or begins one there
+  --company=<id>      opens another company of this computer
+  --background        starts without showing the window
+  --help              prints this`;
+
+/** The first word that no start of the app knows. */
+export function strangeWord(args: readonly string[]): string | undefined {
+  const known = [...Object.values(words)] as string[];
+  return args.find((arg) => !known.includes(arg) && !Object.values(values).some((name) => arg.startsWith(name)));
+}
+
 export const companyWord = (id: string | null): string[] => (id === null ? [] : [values.company + id]);
 export const ticketWord = (id: string): string => values.ticket + id;
 export const startWord = (start: CompanyStart): string => values.start + start;

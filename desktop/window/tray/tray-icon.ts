@@ -25,6 +25,7 @@ const answerMs = 2 * secondMs;
 /** Shows that the app runs while its window is closed. */
 export class TrayIcon {
   #created = false;
+  #isLeaving = false;
   #badge = 0;
   #work: WorkEntry | undefined;
   #companies: MenuEntry[] = [];
@@ -55,7 +56,13 @@ export class TrayIcon {
     this.refresh();
   }
 
+  /** Stays as it is until it goes: a panel that is about to ask for a changed menu may crash when the icon leaves first. */
+  letGo(): void {
+    this.#isLeaving = true;
+  }
+
   refresh(): void {
+    if (this.#isLeaving) return;
     this.#showText();
     if (this.#created) attempt(() => this.options.tray?.setMenu(this.#menu()));
   }

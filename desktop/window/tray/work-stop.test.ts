@@ -130,3 +130,14 @@ test('the tray counts what waits', () => {
   tray.setBadge(0);
   expect(text()).toBe('Tamsel');
 });
+
+test('the menu stays as it is from the quit on until the icon has left', async () => {
+  const { tray, workStop, answers, labels } = playedTray();
+  answers['work.state'] = { stopped: false, working: true, at: 1 };
+  await workStop.start();
+  const before = labels();
+  expect(before).toContain('Stop all agent work');
+  tray.letGo();
+  workStop.reset();
+  expect(labels()).toEqual(before);
+});

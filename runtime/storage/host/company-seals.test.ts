@@ -28,8 +28,8 @@ test('the keyring takes in the key of a headless company, whose secrets go on op
   const keyring = playedKeyring();
   const first = await keyringSeals(dataDir, keyring);
   const own = await first.encrypt('new');
-  expect(readdirSync(dataDir)).toEqual(['runtime.key.sealed']);
-  expect(start).toThrow(/different secure storage/);
+  expect(readdirSync(dataDir)).toEqual(['Local State', 'runtime.key.sealed']);
+  expect(start).toThrow(/opens in the Tamsel app/);
   const second = await keyringSeals(dataDir, keyring);
   expect([await second.decrypt(sealed), await second.decrypt(own), await keyring.decrypt(own)]).toEqual([
     'gehëim',

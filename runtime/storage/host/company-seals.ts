@@ -3,7 +3,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { databaseFile } from '../data-paths.ts';
-import { loadRuntimeKey, readRuntimeKey, runtimeKeyFile, sealedKeyFile } from './runtime-key.ts';
+import { loadRuntimeKey, markAsAppsOwn, readRuntimeKey, runtimeKeyFile, sealedKeyFile } from './runtime-key.ts';
 import { seal, unseal } from './seal.ts';
 
 export type Seals = Pick<HostAdapter, 'kind' | 'encrypt' | 'decrypt' | 'opensHeadless' | 'keyInFile'>;
@@ -55,6 +55,7 @@ async function takeKeysIn(dataDir: string, keyring: Seals): Promise<Buffer[]> {
     if (!(await open(sealed)).includes(found)) throw new Error('The keyring does not open what it sealed.');
     writeFileAtomic(file, sealed);
   }
+  markAsAppsOwn(dataDir);
   if (found) rmSync(runtimeKeyFile(dataDir));
   return keys.map((key) => Buffer.from(key, 'base64'));
 }

@@ -43,7 +43,7 @@ test('a malformed key is set aside', () => {
 test("the desktop app's folder gets no key", () => {
   const { dataDir, start } = dataFolder();
   writeFileSync(join(dataDir, 'Local State'), '{}');
-  expect(start).toThrow(/different secure storage/);
+  expect(start).toThrow(/opens in the Tamsel app/);
   expect(readdirSync(dataDir)).toEqual(['Local State']);
 });
 

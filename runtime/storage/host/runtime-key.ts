@@ -5,6 +5,8 @@ import { systemErrorCode } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
 
 const keyBytes = 32;
+/** Keeps every version from making a new key here, with which no secret would open. The oldest know no other sign. */
+const appMark = 'Local State';
 
 /**
  * The headless host's storage key, made at the first start. Every stored secret hangs on it, so a file that
@@ -14,9 +16,9 @@ export function loadRuntimeKey(dataDir: string): Buffer {
   const file = runtimeKeyFile(dataDir);
   const stored = readKey(file);
   if (stored?.length === keyBytes) return stored;
-  if (existsSync(join(dataDir, 'Local State')) || existsSync(sealedKeyFile(dataDir))) {
+  if (existsSync(join(dataDir, appMark)) || existsSync(sealedKeyFile(dataDir))) {
     throw new Error(
-      'The desktop app and the headless runtime use different secure storage. Use a separate --data folder for the headless runtime.',
+      'This company opens in the Tamsel app alone: the app keeps its key in the keyring of this system. Start the app to open it.',
     );
   }
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
@@ -43,6 +45,10 @@ function readKey(file: string): Buffer | undefined {
 
 export function runtimeKeyFile(dataDir: string): string {
   return join(dataDir, 'runtime.key');
+}
+
+export function markAsAppsOwn(dataDir: string): void {
+  writeFileSync(join(dataDir, appMark), '', { flag: 'a', mode: 0o600 });
 }
 
 /** The key once the desktop app has taken it in: only the system's keyring opens it. */

@@ -40,6 +40,35 @@ test('a page’s dialog for files is a window that the person sees and uses', as
     .toContain('cancelled');
 });
 
+test('a press into the window goes through, and the mouse on, while the app’s process is busy', async () => {
+  const { display, hands, press } = await playScreen();
+  const { gives } = await openServedWindow(display, {
+    [page]: '<script>onclick = () => (document.title += "!")</script>',
+  });
+  await expect
+    .poll(() => {
+      press(300, 200);
+      return gives('document.title');
+    })
+    .toContain('!');
+  // No line of this process runs until the hands are done.
+  const after = hands(...'mousemove 300 200 click 1 sleep 0.2 mousemove 500 400 sleep 0.2 getmouselocation'.split(' '));
+  expect(after).toContain('x:500 y:400');
+});
+
+test('the window moves when its header line is pulled', async () => {
+  const { display, drag, place } = await playScreen();
+  const { window } = await openServedWindow(display, { [page]: '<p>Here' });
+  window.setButtons?.({ ground: '#202020', symbols: '#ffffff', height: 47 });
+  await expect
+    .poll(async () => {
+      const [left = 0, top = 0] = place();
+      await drag([left + 300, top + 10], [left + 360, top + 50]);
+      return place()[0] === left + 60;
+    })
+    .toBe(true);
+});
+
 test('neither a link nor a frame takes the window, closes it or opens another', async () => {
   const { display, hands, press } = await playScreen();
   const { window, refused, gives } = await openServedWindow(display, {

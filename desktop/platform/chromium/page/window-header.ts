@@ -37,8 +37,11 @@ export function watchHandle(tell: (isHandle: boolean) => void): void {
   const look = ({ clientX, clientY, target }: PointerEvent) => {
     const isOnLine = clientY < height && clientX < innerWidth - symbols.length * width;
     const isHandle = isOnLine && target instanceof Element && !target.closest(ownPresses);
-    if (isHandle !== told) tell((told = isHandle));
+    say(isHandle);
   };
+  const say = (isHandle: boolean) => isHandle !== told && tell((told = isHandle));
+  // Out of the window, it is on nothing of ours.
+  addEventListener('pointerout', ({ relatedTarget }) => relatedTarget || say(false), { capture: true, passive: true });
   for (const event of ['pointermove', 'pointerover'] as const)
     addEventListener(event, look, { capture: true, passive: true });
 }
