@@ -136,7 +136,9 @@ test('whoever removes a device or a person sees what they had let in, and takes 
   runtime.withData((db) => {
     for (const [name, by] of Object.entries(letIn))
       db.run('UPDATE devices SET added_by = ? WHERE name = ?', [numbers.get(by) ?? null, name]);
+    db.run("UPDATE people SET status = 'active', joined_at = 1 WHERE id = ?", [personId]);
   });
+  await runtime.call('people.save', { id: personId, title: 'Cook' });
   const page = await openPage(runtime, { route: '/settings/devices' });
   const shown = async () =>
     (await runtime.call('devices.list')).map(({ name }) => name).filter((name) => names.includes(name));
@@ -150,8 +152,8 @@ test('whoever removes a device or a person sees what they had let in, and takes 
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect.poll(shown).toEqual(['Anns PC', 'Anns other PC', 'Kitchen PC']);
 
-  await page.evaluate((id) => void (location.hash = `/team/${id}`), personId);
-  await page.getByRole('button', { name: 'Ann', exact: true }).click();
+  await page.evaluate((id) => void (location.hash = `/person/${id}`), personId);
+  await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Remove access' }).click();
   await page.getByRole('checkbox', { name: 'Anns other PC' }).check();
   await page.getByRole('button', { name: 'Remove access' }).click();

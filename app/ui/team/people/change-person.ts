@@ -21,6 +21,7 @@ export async function revokePerson({ id, name, devices: own = [] }: Person): Pro
     title: `Remove ${name}'s access?`,
     body: 'Their devices are signed out at once, they leave their chats and their open work goes back to the team. Their messages stay.',
     confirmLabel: 'Remove access',
+    through: `${name}'s devices`,
   };
   const others = devices.filter((device) => !isTheirs(device));
   const also = await askRemoval(removal, devices.filter(isTheirs), others);

@@ -5,6 +5,8 @@ import { confirmWithChecks } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 
 interface Removal {
+  /** Who let the others in. */
+  through: string;
   title: string;
   body: string;
   confirmLabel: string;
@@ -17,7 +19,7 @@ const kinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
  * those; nothing when cancelled.
  */
 export function askRemoval(
-  removal: Removal,
+  { through, ...removal }: Removal,
   theirs: readonly DeviceView[],
   devices: readonly DeviceView[],
 ): Promise<string[] | undefined> {
@@ -31,5 +33,5 @@ export function askRemoval(
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
   });
-  return confirmWithChecks({ ...removal, note: 'Let in from there. Tick what goes too:', checks, danger: true });
+  return confirmWithChecks({ ...removal, note: `${through} let these in. Tick what goes too:`, checks, danger: true });
 }

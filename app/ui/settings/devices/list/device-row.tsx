@@ -45,7 +45,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
 
   async function remove(): Promise<void> {
     const body = 'It leaves the company on every device at once; joining again needs a code and Accept.';
-    const also = await askRemoval({ title: `Remove ${name}?`, body, confirmLabel: 'Remove' }, [device], devices);
+    const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name };
+    const also = await askRemoval(removal, [device], devices);
     if (also) await change(() => rpc.call('devices.revoke', { id, also }), 'Could not remove');
   }
 
