@@ -138,7 +138,6 @@ test('whoever removes a device or a person sees what they had let in, and takes 
       db.run('UPDATE devices SET added_by = ? WHERE name = ?', [numbers.get(by) ?? null, name]);
     db.run("UPDATE people SET status = 'active', joined_at = 1 WHERE id = ?", [personId]);
   });
-  await runtime.call('people.save', { id: personId, title: 'Cook' });
   const page = await openPage(runtime, { route: '/settings/devices' });
   const shown = async () =>
     (await runtime.call('devices.list')).map(({ name }) => name).filter((name) => names.includes(name));
@@ -148,11 +147,10 @@ test('whoever removes a device or a person sees what they had let in, and takes 
   expect(await page.getByRole('checkbox').count()).toBe(2);
   await page.getByRole('checkbox', { name: 'Unknown PC' }).check();
   expect(await seriousProblems(page)).toEqual([]);
-  await page.screenshot({ path: process.env.SHOT_AT ?? '/dev/null', type: 'png' });
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect.poll(shown).toEqual(['Anns PC', 'Anns other PC', 'Kitchen PC']);
 
-  await page.evaluate((id) => void (location.hash = `/person/${id}`), personId);
+  await page.evaluate((id) => void (location.hash = `#/team/person/${id}`), personId);
   await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Remove access' }).click();
   await page.getByRole('checkbox', { name: 'Anns other PC' }).check();
