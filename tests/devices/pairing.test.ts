@@ -86,6 +86,7 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   const newcomer = new ScriptedDevice(self?.addresses[0] ?? '');
   const asked = await newcomer.ask(companyId);
   await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
+  expect((await laptop.call('remote.state')).incoming).toEqual([]);
   const request = { id: (await waiting())?.id, accept: true };
   await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('Only a device of that person');
   await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });

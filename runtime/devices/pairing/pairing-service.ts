@@ -53,7 +53,7 @@ export class PairingService implements PairingEndpoint {
 
   constructor(private readonly parts: PairingParts) {
     const { services, island } = parts;
-    const { clock, log, identity, numbers, notifications } = services;
+    const { clock, log, identity, numbers } = services;
     const changed = () => this.#changed();
     const shared = { clock, log, identity, changed, self: () => this.#self() };
     this.#newcomers = new Newcomers(services);
@@ -67,7 +67,7 @@ export class PairingService implements PairingEndpoint {
       refusal: (decider, target, kind) => mayAddDeviceAt(numbers, { decider, holder: island.selfKey }, target, kind),
       link: (request) => linkAcceptedDevice(services, { ...parts, newcomers: this.#newcomers }, request),
       unlink: (deviceId) => this.#newcomers.takeOut(deviceId),
-      shown: (request) => guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request))),
+      shown: (request) => this.#announce(request),
     });
     this.#joining = new CompanyJoining(parts);
     this.joiner = new PairingJoiner({
@@ -85,6 +85,7 @@ export class PairingService implements PairingEndpoint {
       incoming: () => this.#incomingHere(),
       isShownHere: (request) => this.target.isKnown(request),
       mayShow: (key, request) => mayShowRequest(numbers, key, request),
+      shown: (request) => this.#announce(request),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
         this.#decideHere(id, accept, decision, key);
@@ -132,7 +133,7 @@ export class PairingService implements PairingEndpoint {
     const own = { deviceId, name, fingerprint, findable: this.findable(), ceo };
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
       outgoing: this.joiner.outgoing(),
     });
   }
@@ -192,6 +193,17 @@ export class PairingService implements PairingEndpoint {
     if (code === companyId) return { kind: 'company' };
     const user = pub && island.relay().users.find((n) => myIdOf(pub, n) === code);
     return user ? { kind: 'personal', user } : undefined;
+  }
+
+  /** Whoever asks at a member's PC to join the company is the owner's to answer. */
+  #mayAnswer(request: IncomingRequest): boolean {
+    return mayShowRequest(this.parts.services.numbers, this.parts.island.selfKey, request);
+  }
+
+  #announce(request: IncomingRequest): void {
+    const { notifications, log } = this.parts.services;
+    if (!this.#mayAnswer(request)) return;
+    guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request)));
   }
 
   #incomingHere(): IncomingRequest[] {
