@@ -38,6 +38,7 @@ export const remoteMethods = {
   'remote.decide': method<Ok>().takesOnly('Accepts or declines a device that asks to join.', {
     ...decisionFields,
     personId: is.text(80).maybe(),
+    via: is.text(80).maybe(),
   }),
   'remote.qr': method<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
   'remote.relay': method<RelayState>().takes('How this PC stands with the meeting server.'),

@@ -26,7 +26,19 @@ export interface OlderPhone {
   personId?: string;
 }
 
-export type OutgoingStatus = 'confirm' | 'waiting' | 'accepted' | 'declined' | 'expired' | 'failed' | 'cancelled';
+export type OutgoingStatus =
+  /** An agent has asked, and nothing goes out before the person's yes. */
+  | 'confirm'
+  | 'waiting'
+  /** Accepted over there. The person here says whether both screens showed the same digits. */
+  | 'compare'
+  /** Said so. It can no longer be cancelled. */
+  | 'joining'
+  | 'accepted'
+  | 'declined'
+  | 'expired'
+  | 'failed'
+  | 'cancelled';
 
 export interface OutgoingRequest {
   id: string;

@@ -133,7 +133,7 @@ export class DeviceNetwork {
     // It may wait for a keychain, and with it for the person.
     void guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();
-    this.pairing.refresh();
+    void guardedAsync(log, 'joining a company not finished', () => this.pairing.start());
     this.wakeFile.start();
     await this.listener.start();
     mesh.start();

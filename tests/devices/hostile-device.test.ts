@@ -1,6 +1,10 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { connect, type Socket } from 'node:net';
 import { join as joinPath } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ask, company, join } from './danas-company.ts';
 
@@ -56,13 +60,41 @@ test('a PC that went down before it had its answer asks again and is in', async 
   const ann = pc();
   const { asked, id } = await ask(home, ann);
   await home.call('remote.decide', { id, accept: true, newPerson: { name: 'Ann' } });
-  const both = await Promise.all([ann.collect(asked), ann.cancel(asked), ann.collect(asked)]);
-  expect(both[2]).toEqual(both[0]);
+  const [one, same] = await Promise.all([ann.collect(asked), ann.collect(asked)]);
+  expect(same).toEqual(one);
 
   expect(await join(home, ann, { name: 'Ann' })).toMatchObject({ status: 'accepted' });
   expect(await (await ann.dial()).call('ping')).toMatchObject({ ok: true });
   expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member' });
   expect(await join(home, ann, { name: 'Bob' })).toMatchObject({ reason: expect.stringContaining("as Ann's device") });
+});
+
+test('a colleague’s PC cannot lend a stranger the name and the code of an honest device', async () => {
+  const { home, pc } = await company();
+  const [ann, honest, thief] = [pc(), pc(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  const link = await ann.dial();
+  await link.call('ping');
+  const [asked, stolen] = [await ask(home, honest), await ask(home, thief)];
+  const incoming = async () => (await home.call('remote.state')).incoming;
+  const shown = await incoming();
+  const invented = { name: 'Dana’s laptop', kind: 'company', deviceKind: 'pc', fingerprint: 'a'.repeat(64) };
+  const pass = (id: unknown, code: string) => {
+    const request = { ...invented, id, code, deviceId: thief.id, expiresAt: Date.now() + 60_000 };
+    return link.call('remote.requests', { at: Date.now(), requests: [request] });
+  };
+  for (const [id, code] of [
+    [stolen.id, asked.asked.code],
+    [stolen.id, '0000'],
+    ['rr_0123456789abcdef', asked.asked.code],
+  ]) {
+    expect(await pass(id, code ?? '')).toEqual({ ok: true });
+    expect(await incoming()).toEqual(shown);
+  }
+  await pass('rr_0123456789abcdef', shown.some(({ code }) => code === '0000') ? '0001' : '0000');
+  expect(await incoming()).toHaveLength(3);
+  const here = { id: asked.id, via: ann.id, accept: true, newPerson: { name: 'Bob' } };
+  await expect(home.call('remote.decide', here)).rejects.toThrow('no longer open');
 });
 
 test('neither strangers nor a member’s PC keep another PC out, or end the runtime', async () => {
@@ -89,6 +121,44 @@ test('neither strangers nor a member’s PC keep another PC out, or end the runt
   const deep = `{"a":${'['.repeat(100_000)}${']'.repeat(100_000)}}`;
   for (let count = 0; count < 3; count++) expect(await link.call('ping', null, deep)).toMatchObject({ ok: true });
   expect(home.problems()).toEqual([]);
+});
+
+/** The runtime may open only a few hundred files more than it has open now. */
+async function flood({ child: { pid } }: RuntimeProcess, url: string, from: (string | undefined)[]): Promise<void> {
+  const open = readdirSync(`/proc/${pid}/fd`).length;
+  execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}`]);
+  const { hostname: host, port } = new URL(url);
+  const sockets = Array.from({ length: 1000 }, (_, n) =>
+    connect({ host, port: Number(port), localAddress: from[n % from.length] }),
+  );
+  onTestFinished(() => sockets.forEach((socket) => void socket.destroy()));
+  const settled = (socket: Socket) => new Promise((done) => socket.on('error', done).on('connect', done));
+  await Promise.all(sockets.map(settled));
+}
+
+test('a flood of idle connections leaves the owner’s laptop its place, also behind the same router', async () => {
+  const { home, url, pc } = await company();
+  const laptop = pc();
+  await join(home, laptop, 1);
+  await flood(home, url, ['127.0.1.9', '127.0.0.1']);
+  expect(await (await laptop.dial()).call('ping')).toMatchObject({ ok: true });
+  expect(home.problems()).toEqual([]);
+});
+
+test('a flood of idle connections leaves the owner’s phone its page', async () => {
+  const home = await launchRuntime({ env: { OSTREL_TEST_LAN: '1' } });
+  const { urls } = await home.call('pwa.enable', { enabled: true, bind: 'lan' });
+  const url = urls.find((each) => !each.includes('localhost')) ?? '';
+  await expect
+    .poll(() =>
+      fetch(url).then(
+        ({ ok }) => ok,
+        () => false,
+      ),
+    )
+    .toBe(true);
+  await flood(home, url, [undefined]);
+  expect(await fetch(url)).toMatchObject({ ok: true });
 });
 
 test('only a CEO’s PC works on another one, as a stranger to its agents and in its own transfers', async () => {

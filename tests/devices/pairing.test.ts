@@ -1,9 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { crashAndRestart, launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ScriptedDevice } from './scripted-device.ts';
-import { twoPcs } from './two-pcs.ts';
+import { sayYes, twoPcs } from './two-pcs.ts';
 
 const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
 
@@ -16,7 +17,7 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   expect(request).toMatchObject({ kind: 'company', proposedName: 'Ann', code: joining.code });
   expect(joining.code).toMatch(/^\d{4}$/);
   await home.call('remote.decide', { id: request?.id, accept: true });
-  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('accepted');
+  await sayYes(laptop);
 
   await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
   expect(await otherPc(home)).toMatchObject({ userName: 'Ann', personId: expect.stringMatching(/^per_/) });
@@ -56,7 +57,7 @@ test('who loses their place in the company loses the links of their PCs, and nob
     await laptop.call('remote.connect', { code, name: '' });
     const [request] = (await home.call('remote.state')).incoming;
     await home.call('remote.decide', { id: request?.id, accept: true, name: '', ...decision });
-    await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('waiting');
+    await sayYes(laptop);
     return (await laptop.call('remote.state')).outgoing;
   };
   const newPerson = { name: 'Ann' };
@@ -78,6 +79,7 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   const newPerson = { name: 'Ann' };
   await laptop.call('remote.connect', { code: companyId });
   await home.call('remote.decide', { id: (await waiting())?.id, accept: true, newPerson });
+  await sayYes(laptop);
   await expect.poll(async () => (await otherPc(laptop))?.status, { timeout: 15_000 }).toBe('online');
 
   const [self] = await laptop.call('devices.list');
@@ -90,4 +92,45 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });
   expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted' });
   expect(await laptop.call('people.list')).toContainEqual(expect.objectContaining({ name: 'Eve', role: 'member' }));
+});
+
+test('a PC that a company has taken in gives it nothing before its person’s yes, and a no or a crash ends it', async () => {
+  const [home, laptop] = await twoPcs();
+  const { myId = '' } = (await home.call('remote.state')).self;
+  const outgoing = async () => (await laptop.call('remote.state')).outgoing;
+  const takeIn = async () => {
+    const { code } = await laptop.call('remote.connect', { code: myId });
+    const [request] = (await home.call('remote.state')).incoming;
+    await home.call('remote.decide', { id: request?.id, accept: true });
+    const seen = { status: 'compare', code, company: "Dana's firm", person: 'Dana' };
+    await expect.poll(outgoing).toMatchObject(seen);
+  };
+  const before = (await laptop.call('remote.state')).self;
+  await takeIn();
+  expect((await laptop.call('remote.state')).self).toEqual(before);
+  expect(await otherPc(laptop)).toBeUndefined();
+  await laptop.call('remote.cancel');
+  await expect.poll(() => otherPc(home)).toBeUndefined();
+
+  await takeIn();
+  const again = await crashAndRestart(laptop);
+  expect((await again.call('remote.state')).self.companyId).toBe(before.companyId);
+  expect(await otherPc(again)).toBeUndefined();
+});
+
+test('a company’s PC that goes down before the new one’s person says yes knows it when it is back', async () => {
+  const [home, laptop] = await twoPcs();
+  const [{ addresses = [] } = {}] = await home.call('devices.list');
+  await home.call('settings.update', { devices: { peerPort: Number(new URL(addresses[0] ?? '').port) } });
+  const { myId = '' } = (await home.call('remote.state')).self;
+  await laptop.call('remote.connect', { code: myId });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true });
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('compare');
+
+  await home.stop('SIGKILL');
+  const again = await launchRuntime({ data: home.data, port: home.port, peer: 'lan' });
+  await sayYes(laptop);
+  for (const each of [again, laptop])
+    await expect.poll(async () => (await otherPc(each))?.status, { timeout: 15_000 }).toBe('online');
 });

@@ -20,20 +20,20 @@ import { canonicalJson } from '../../common/canonical-json.ts';
 
 type Json = Record<string, unknown>;
 
-const b64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
-const bytes = (text: unknown) => Buffer.from(String(text), 'base64url');
+export const b64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
+export const bytes = (text: unknown) => Buffer.from(String(text), 'base64url');
 const sha = (...parts: Uint8Array[]) => createHash('sha256').update(Buffer.concat(parts)).digest();
-const hkdf = (secret: Uint8Array, salt: Uint8Array, info: string, length: number) =>
+export const hkdf = (secret: Uint8Array, salt: Uint8Array, info: string, length: number) =>
   Buffer.from(hkdfSync('sha256', secret, salt, info, length));
-const lengthsFirst = (...parts: (string | Uint8Array)[]) =>
+export const lengthsFirst = (...parts: (string | Uint8Array)[]) =>
   sha(...parts.flatMap((part) => [Buffer.from(`${Buffer.from(part as string).length}:`), Buffer.from(part as string)]));
 
-function keyPair(type: 'ed25519' | 'x25519') {
+export function keyPair(type: 'ed25519' | 'x25519') {
   const pair = type === 'x25519' ? generateKeyPairSync('x25519') : generateKeyPairSync('ed25519');
   return { secret: pair.privateKey, raw: pair.publicKey.export({ type: 'spki', format: 'der' }).subarray(-32) };
 }
 
-function agree(secret: KeyObject, theirs: Uint8Array): Buffer {
+export function agree(secret: KeyObject, theirs: Uint8Array): Buffer {
   const der = Buffer.concat([Buffer.from('302a300506032b656e032100', 'hex'), theirs]);
   return diffieHellman({ privateKey: secret, publicKey: createPublicKey({ key: der, type: 'spki', format: 'der' }) });
 }

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import { ownPcs, twoPcs } from './two-pcs.ts';
+import { ownPcs, sayYes, twoPcs } from './two-pcs.ts';
 
 test("an agent's browser is watched and used on a colleague's PC until it is taken back", async () => {
   const site = createServer((_, response) => {
@@ -13,6 +13,7 @@ test("an agent's browser is watched and used on a colleague's PC until it is tak
   await anns.call('remote.connect', { code: companyId, name: 'Ann' });
   const [request] = (await home.call('remote.state')).incoming;
   await home.call('remote.decide', { id: request?.id, accept: true });
+  await sayYes(anns);
   const annsPc = async () => (await home.call('devices.list')).find(({ self }) => !self);
   await expect.poll(async () => (await annsPc())?.status, { timeout: 15_000 }).toBe('online');
   const ann = (await annsPc())?.personId ?? '';

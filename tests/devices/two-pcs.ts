@@ -13,6 +13,13 @@ export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[Ru
   return pcs;
 }
 
+/** The person at the new PC saw the same digits on the other one, and says so. */
+export async function sayYes(laptop: RuntimeProcess): Promise<void> {
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('compare');
+  await laptop.call('remote.confirm');
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('joining');
+}
+
 /** Two PCs of Dana's, linked. */
 export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[RuntimeProcess, RuntimeProcess]> {
   const [home, laptop] = await twoPcs(options);
@@ -20,6 +27,7 @@ export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[Runtim
   await laptop.call('remote.connect', { code: myId });
   const [request] = (await home.call('remote.state')).incoming;
   await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
+  await sayYes(laptop);
   for (const each of [home, laptop])
     await expect
       .poll(async () => (await each.call('devices.list')).find(({ self }) => !self)?.status, { timeout: 15_000 })
@@ -27,7 +35,7 @@ export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[Runtim
   return [home, laptop];
 }
 
-function loopbackAddress(): string {
+export function loopbackAddress(): string {
   return `127.${[randomInt(1, 255), randomInt(255), randomInt(1, 255)].join('.')}`;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
 import { distDir } from '../../scripts/folders.ts';
-import { twoPcs } from './two-pcs.ts';
+import { sayYes, twoPcs } from './two-pcs.ts';
 
 const sleeper = join(distDir, 'runtime', 'sleeper.js');
 
@@ -16,6 +16,7 @@ test('a PC whose app was closed is woken from another one', async () => {
   await laptop.call('remote.connect', { code: (await home.call('remote.state')).self.myId });
   const [request] = (await home.call('remote.state')).incoming;
   await home.call('remote.decide', { id: request?.id, accept: true });
+  await sayYes(laptop);
   const other = async () => (await home.call('devices.list')).find(({ self }) => !self);
   await expect.poll(async () => (await other())?.caps.wakeKey).toEqual(expect.any(String));
   const record = () => JSON.parse(readFileSync(join(laptop.data, 'wake.json'), 'utf8'));

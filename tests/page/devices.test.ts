@@ -41,6 +41,10 @@ test('two people compare four digits, and a PC joins the company as a new person
   await at.getByText('A new person').click();
   await accept.click();
 
+  const yes = there.getByRole('button', { name: 'Yes' });
+  await yes.waitFor();
+  expect([...(await seriousProblems(there)), ...(await smallTouchTargets(there))]).toEqual([]);
+  await yes.tap();
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();
 });
@@ -223,10 +227,13 @@ test('a new PC joins through the meeting server from its first screen', async ()
   await window.getByRole('button', { name: 'Join' }).click();
   await window.getByRole('img', { name: /^Code/ }).waitFor();
   expect(await seriousProblems(window)).toEqual([]);
+  await window.reload();
 
   await at.getByRole('button', { name: 'Accept…' }).click();
   await at.getByRole('textbox', { name: 'Name', exact: true }).fill('Mia');
   await at.getByRole('button', { name: 'Accept', exact: true }).click();
+  await window.getByText('this device joins the company as a device of Mia').waitFor();
+  await window.getByRole('button', { name: 'Yes' }).click();
   await window.getByText('Connect to an existing company').waitFor({ state: 'detached' });
   await at.getByText(/^PC · Mia · Online/).waitFor();
 });

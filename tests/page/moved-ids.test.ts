@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { errorText } from '../../common/errors.ts';
-import { twoPcs } from '../devices/two-pcs.ts';
+import { sayYes, twoPcs } from '../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { newProfile, openPage } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
@@ -29,7 +29,7 @@ async function join(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void>
   await expect.poll(ask).toBe('asked');
   const [request] = (await home.call('remote.state')).incoming;
   await home.call('remote.decide', { id: request?.id, accept: true, newPerson: { name: 'Ann' } });
-  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('accepted');
+  await sayYes(laptop);
 }
 
 test.each([{ closed: false }, { closed: true }])(

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isMadeToJoin } from '../companies/company-list.ts';
 import { Page } from '../controls/layout/page.tsx';
+import { usePairing } from '../data/devices.ts';
 import { settingsValue } from '../data/settings.ts';
 import { AboutCard } from './about-card.tsx';
 import { AiCard } from './ai-card.tsx';
@@ -14,7 +15,9 @@ let askedToJoin = false;
 /** The cards that lead a new company to its Manager's first chat. The step is a setting, so every device follows. */
 export function FirstRunView() {
   const settings = settingsValue.value;
-  const [isConnecting, setConnecting] = useState(false);
+  const [isConnecting, setConnecting] = useState<boolean>();
+  // It may wait for this person's yes, also after the page was opened anew.
+  const hasAsked = usePairing()?.outgoing !== undefined;
   useEffect(() => {
     if (askedToJoin) return;
     askedToJoin = true;
@@ -22,7 +25,7 @@ export function FirstRunView() {
   }, []);
   if (!settings) return null;
   const { step } = settings.onboarding;
-  const isJoining = step === 'tour' && isConnecting;
+  const isJoining = step === 'tour' && (isConnecting ?? hasAsked);
   const Step = step === 'ai' ? AiCard : AboutCard;
   return (
     <Page key={isJoining ? 'connect' : step} narrow class="first-run">

@@ -5,8 +5,8 @@ import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { networkOf } from '../../net/incoming/addresses.ts';
 import { HttpError, refuseSocket, requireMethod, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
+import { GuestPlaces } from '../../net/incoming/guest-places.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import { handlePairPost, type PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
@@ -19,8 +19,10 @@ import type { PhoneDoor } from '../relay/relay-ways.ts';
 const maxPeers = 256;
 /** Colleagues add devices of their own, and must leave others room. */
 const maxOfPerson = 16;
-const maxStrangers = 8;
-const maxStrangersEach = 4;
+/** Whoever has not proved a place in the company. Many honest devices may come through one router. */
+const connections = { each: 64, all: 512 };
+/** Of those, who has begun to link. */
+const strangers = { each: 8, all: 16 };
 const goodbyeMs = 500;
 /** How long the other side may take to close a socket that was closed here. */
 const closeMs = 2 * secondMs;
@@ -45,16 +47,12 @@ export interface PeerRouterParts {
   phones: Pick<PhoneDoor, 'acceptDirect'>;
 }
 
-interface Peer {
-  /** Of one that has not proved itself yet. */
-  network?: string;
-  /** Whose device it is, when not the owner's. */
-  personId?: string;
-}
-
 /** What other devices may ask of this PC, on every server that the listener opens. */
 export class PeerRouter {
-  readonly #peers = new Map<WebSocket, Peer>();
+  /** With the person whose device it is, when that is proved and not the owner. */
+  readonly #peers = new Map<WebSocket, string | undefined>();
+  readonly #connections = new GuestPlaces<Duplex>(connections, (socket) => socket.destroy());
+  readonly #strangers = new GuestPlaces<WebSocket>(strangers, (socket) => socket.terminate());
   readonly #limiter: RateLimiter;
   readonly #guard: HostGuard;
   readonly #keepAlive: KeepAlive;
@@ -79,6 +77,7 @@ export class PeerRouter {
     // Unheard, a connection that could not be accepted would end the process.
     const onError = (error: Error) => log.debug('peer listener error', { error: errorText(error) });
     return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
+      .on('connection', (socket) => this.#connections.add(socket, socket.remoteAddress))
       .on('request', (request, response) => void this.#route(request, response, mode))
       .on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head, mode))
       .on('clientError', (_, socket) => refuseSocket(socket, 400))
@@ -138,7 +137,7 @@ export class PeerRouter {
     const facts = readRequestFacts(request, () => false);
     const status = !facts || this.#isClosed ? 503 : this.#upgradeRefusal(request, facts, mode);
     if (!facts || status) refuseSocket(socket, status ?? 503);
-    else this.#endpoint.handleUpgrade(request, socket, head, (accepted) => this.#accept(accepted, facts));
+    else this.#endpoint.handleUpgrade(request, socket, head, (accepted) => this.#accept(accepted, facts, socket));
   }
 
   #upgradeRefusal(request: IncomingMessage, facts: RequestFacts, mode: PeerMode): number | undefined {
@@ -150,28 +149,18 @@ export class PeerRouter {
       log.debug('peer dial for another PC refused (another company on this PC?)', { remote: facts.remote });
       return 421;
     }
-    return this.#hasRoom(networkOf(facts.remote)) ? undefined : 503;
-  }
-
-  /** Strangers have places of their own, and a flood of them leaves the company's devices room. */
-  #hasRoom(network: string): boolean {
-    const open = [...this.#peers].filter(([{ readyState }]) => readyState === WebSocket.OPEN);
-    const strangers = open.filter(([, peer]) => peer.network !== undefined);
-    if (strangers.filter(([, peer]) => peer.network === network).length >= maxStrangersEach) return false;
-    if (open.length - strangers.length >= maxPeers) return false;
-    // One that means it has proved itself long before its turn to go comes.
-    if (strangers.length >= maxStrangers) strangers[0]?.[0].terminate();
-    return true;
+    const open = [...this.#peers.keys()].filter((peer) => peer.readyState === WebSocket.OPEN);
+    return open.length < maxPeers + strangers.all ? undefined : 503;
   }
 
   #known(socket: WebSocket, personId: string | undefined): void {
-    if (!this.#peers.has(socket)) return;
-    this.#peers.set(socket, { personId });
-    const places = [...this.#peers].filter(([, peer]) => personId && peer.personId === personId);
+    if (!this.#strangers.leave(socket)) return;
+    this.#peers.set(socket, personId);
+    const places = [...this.#peers].filter(([, person]) => personId && person === personId);
     if (places.length > maxOfPerson) places[0]?.[0].terminate();
   }
 
-  #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
+  #accept(socket: WebSocket, { path, remote, local }: RequestFacts, connection: Duplex): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
     const what = isPhone ? 'phone' : 'peer';
@@ -179,7 +168,8 @@ export class PeerRouter {
     socket.once('message', () => {
       hasSpoken = true;
     });
-    this.#peers.set(socket, { network: networkOf(remote) });
+    this.#peers.set(socket, undefined);
+    this.#strangers.add(socket, remote);
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);
@@ -187,6 +177,7 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
+        this.#connections.leave(connection);
         this.#known(socket, deviceId && services.pcs.store.personOf(deviceId));
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },

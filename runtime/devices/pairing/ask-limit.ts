@@ -4,25 +4,46 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { networkOf } from '../../net/incoming/addresses.ts';
 
 const windowMs = 10 * minuteMs;
-const perWindow = 5;
+const perNetwork = 5;
+/** The meeting server names its senders as it likes, so all of them are one. */
+const perServer = 10;
+/** Of 10,000 codes. Whoever has many addresses still shows only so many, until one happens to be an honest device's. */
+const shownToAll = 20;
 const tidyAt = 256;
 
-/** A code has eight free digits: nobody may try many. */
+/** A typed code has eight free digits, and the code to compare has four: nobody may try many of either. */
 export class AskLimit {
-  readonly #windows = new Map<string, { since: number; count: number }>();
+  readonly #asked = new Map<string, number[]>();
+  #shown: number[] = [];
 
   constructor(private readonly clock: Clock) {}
 
-  count(address = 'unknown'): void {
-    const network = networkOf(address);
-    const now = this.clock.now();
-    const known = this.#windows.get(network);
-    const window = known && now - known.since < windowMs ? known : { since: now, count: 0 };
-    if (!known && this.#windows.size >= tidyAt)
-      for (const [other, { since }] of this.#windows) if (now - since >= windowMs) this.#windows.delete(other);
-    window.count++;
-    this.#windows.set(network, window);
-    if (window.count > perWindow)
-      throw new OstrelError('rate_limited', 'Too many requests from this address. Try again in a few minutes.');
+  /** A request from there, whatever becomes of it. */
+  count(address = 'unknown', isRelayed = false): void {
+    const sender = isRelayed ? 'relay' : networkOf(address);
+    if (!this.#asked.has(sender) && this.#asked.size >= tidyAt)
+      for (const [other, times] of this.#asked) if (this.#recent(times).length === 0) this.#asked.delete(other);
+    const times = this.#recent(this.#asked.get(sender));
+    this.#asked.set(sender, times);
+    if (times.length >= (isRelayed ? perServer : perNetwork))
+      throw tooMany('Too many requests from this address. Try again in a few minutes.');
+    times.push(this.clock.now());
   }
+
+  /** A code to compare, which counts even when its request is withdrawn. */
+  countShown(): void {
+    this.#shown = this.#recent(this.#shown);
+    if (this.#shown.length >= shownToAll)
+      throw tooMany('Too many devices have asked to join here. Try again in a few minutes.');
+    this.#shown.push(this.clock.now());
+  }
+
+  #recent(times: readonly number[] = []): number[] {
+    const since = this.clock.now() - windowMs;
+    return times.filter((at) => at > since);
+  }
+}
+
+function tooMany(text: string): OstrelError {
+  return new OstrelError('rate_limited', text);
 }

@@ -40,6 +40,7 @@ export interface Exchange {
   address: string;
   session: string;
   info: DeviceInfo;
+  companyKey: string;
   meaning: Meaning;
   company: string;
   person: string;
@@ -101,6 +102,7 @@ export async function askTarget(
     return {
       ...{ address, session, meaning, key, t, commit, ephemeral: [theirs, own.publicKey] },
       info: { ...info, addresses: peerAddresses([address, ...info.addresses]) },
+      companyKey: found.proof.company,
       company: asText(answer.company),
       person: asText(answer.person),
     };

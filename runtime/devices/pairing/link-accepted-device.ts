@@ -9,21 +9,23 @@ import { relationOf } from '../company/relations.ts';
 import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { type BrowserAnswer, buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
+import type { Newcomers } from './newcomers.ts';
 import type { AcceptedRequest } from './pairing-target.ts';
 
 interface LinkParts {
   island: CompanyIsland;
+  newcomers: Pick<Newcomers, 'add' | 'has'>;
   createPerson(person: NewPerson): string;
   companyName(): string;
 }
 
-/** Every refusal comes before the first write, but for a new person, who is needed to be asked about. */
+/** The device is in with all that belongs to it, or not at all. */
 export async function linkAcceptedDevice(
   services: Services,
-  { island, createPerson, companyName }: LinkParts,
+  { island, newcomers, createPerson, companyName }: LinkParts,
   { info, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
-  const { numbers } = services;
+  const { numbers, pcs, db } = services;
   const self = island.self();
   if (!(await island.keys.ready()) || !self) {
     const text = 'This device has no company key or numbers yet – accept on another device of the company.';
@@ -36,22 +38,27 @@ export async function linkAcceptedDevice(
   const isPc = info.kind === 'pc';
   const known = chosen ?? ownerAsBefore(services, info, newPerson);
   checkNotTaken(services, info, known);
-  const user = known ?? numberOf(services, newPerson, createPerson);
-  const owner = numbers.user(user);
-  if (!owner || owner.status === 'removed')
-    throw new OstrelError('not_found', 'That person is not in the company any more.');
-
-  const relation = relationOf(numbers, self.user, user, info.kind);
-  const deviceId = isPc
-    ? addPc(services, info, { ...relation, user })
-    : services.pwa.pairPhone({ ...relation, info, user, replace });
-  numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
-  const { personId } = relation;
-  if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
-  const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
-  tellOfNewDevice(services, deviceId);
+  const { owner, deviceId, answer, isNew } = db.tx(() => {
+    const user = known ?? numberOf(services, newPerson, createPerson);
+    const owner = numbers.user(user);
+    if (!owner || owner.status === 'removed')
+      throw new OstrelError('not_found', 'That person is not in the company any more.');
+    // A browser has its token with the answer, and never links.
+    const isNew = info.kind !== 'browser' && (pcs.store.get(info.id) === undefined || newcomers.has(info.id));
+    const relation = relationOf(numbers, self.user, user, info.kind);
+    const deviceId = isPc
+      ? addPc(services, info, { ...relation, user })
+      : services.pwa.pairPhone({ ...relation, info, user, replace });
+    numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
+    if (isNew) newcomers.add(deviceId);
+    const { personId } = relation;
+    if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
+    const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
+    return { owner, deviceId, answer, isNew };
+  });
+  if (!isNew) tellOfNewDevice(services, deviceId);
   if (info.kind !== 'browser') return isPc ? answer : { ...answer, phone: { deviceId } };
-  const person = user === self.user ? undefined : owner.ref;
+  const person = owner.n === self.user ? undefined : owner.ref;
   const token = services.pwa.tokenFor({ id: deviceId, name: info.name }, person);
   return { v: 1, me: answer.me, company: { name: answer.company.name }, phone: { deviceId, token } };
 }

@@ -1,6 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { readPairCode } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -9,21 +7,19 @@ import type { OutgoingRequest, OutgoingStatus } from '../../../common/records/pa
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import type { DeviceIdentity } from '../device-identity.ts';
-import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
-import { answerOf, askMs, askTarget, type Exchange, type FoundDevice, type Post, reveal } from './ask-target.ts';
-import { mac, macOk, openGrant } from './pairing-crypto.ts';
+import { cleanDeviceName, type DeviceInfo } from '../mesh/device-info.ts';
+import { askTarget, type Exchange, type FoundDevice, type Post, reveal } from './ask-target.ts';
+import { AskedDevice } from './asked-device.ts';
+import type { JoinOffer } from './company-joining.ts';
 
 const requestMs = 5 * minuteMs;
 const graceMs = minuteMs;
 const confirmMs = 50 * secondMs;
-const waitMs = 70 * secondMs;
-const cancelMs = 3 * secondMs;
-const quickMs = secondMs;
-const quickPauseMs = 3 * secondMs;
 const maxNameChars = 80;
 const maxReasonChars = 200;
+const notTaken = "This device could not take the company's answer.";
 
 export interface JoinerParts {
   clock: Clock;
@@ -36,16 +32,18 @@ export interface JoinerParts {
   holdListener(): Promise<() => void>;
   post: Post;
   find(code: string): Promise<FoundDevice[]>;
-  joined(answer: unknown, from: DeviceInfo, proposedName?: string): Promise<void>;
+  /** Reads the company's answer, and takes nothing from it yet. */
+  offered(answer: unknown, from: DeviceInfo, proposedName?: string): JoinOffer;
   changed(): void;
 }
 
 interface Current {
   view: OutgoingRequest;
-  exchange: Exchange;
-  abort: AbortController;
+  asked: AskedDevice;
   release(): void;
   confirmTimer?: NodeJS.Timeout;
+  /** The company's answer, which waits for the yes of the person here. */
+  offer?: JoinOffer;
 }
 
 /** The side that asks: this device's one request to join a company. */
@@ -53,6 +51,8 @@ export class PairingJoiner {
   #current?: Current;
   #last?: OutgoingRequest;
   #isStarting = false;
+  /** Keys of companies that the person here said no to. */
+  readonly #refused = new Set<string>();
 
   constructor(private readonly parts: JoinerParts) {}
 
@@ -70,23 +70,18 @@ export class PairingJoiner {
       const code = codeIn(typed);
       const reason = refusal();
       if (reason) throw new OstrelError('conflict', reason);
-      const found = await find(code);
+      // Who only says it is the company would be the first to answer again.
+      const isRefused = ({ proof }: FoundDevice) => Number(this.#refused.has(proof.company));
+      const found = (await find(code)).toSorted((a, b) => isRefused(a) - isRefused(b));
       this.cancel();
       const release = await holdListener();
       try {
         const exchange = await this.#askInOrder(found, code);
         const view = this.#viewOf(exchange, code, cleanDeviceName(name, maxNameChars));
-        const current: Current = { view, exchange, abort: new AbortController(), release };
+        const current: Current = { view, asked: new AskedDevice(exchange, this.parts), release };
         if (!agent) return await this.#begin(current);
-        view.status = 'confirm';
-        view.expiresAt = this.parts.clock.now() + confirmMs;
-        current.confirmTimer = setTimeout(() => {
-          if (this.#current !== current || view.status !== 'confirm') return;
-          this.#tellCancelled(current);
-          this.#end(current, 'expired', 'Nobody said yes in time.');
-        }, confirmMs).unref();
         this.#current = current;
-        this.parts.changed();
+        this.#awaitYes(current, 'confirm', confirmMs);
         return view;
       } catch (error) {
         release();
@@ -95,28 +90,39 @@ export class PairingJoiner {
     });
   }
 
+  /** The person's yes: to a request that an agent has started, or to the company that took this device in. */
   async confirm(): Promise<OutgoingRequest> {
     return this.#starting(async () => {
       const current = this.#current;
-      if (current?.view.status !== 'confirm')
+      const { status } = current?.view ?? {};
+      if (!current || (status !== 'confirm' && status !== 'compare'))
         throw new OstrelError('not_found', 'No request of this device waits for your yes.');
       clearTimeout(current.confirmTimer);
+      if (current.offer) {
+        current.view.status = 'joining';
+        this.parts.changed();
+        // Not waited for: as the ids of records move, every page loses its link, and with it the answer.
+        void this.#take(current, current.offer);
+        return current.view;
+      }
       try {
         return await this.#begin(current);
       } catch (error) {
-        this.#tellCancelled(current);
-        const known = error instanceof OstrelError;
-        this.#end(current, 'failed', known ? error.message : 'The other device is not reachable.');
+        this.#fail(current, error, 'The other device is not reachable.');
         throw error;
       }
     });
   }
 
+  /** Also the person's no. */
   cancel(): void {
     const current = this.#current;
+    if (current?.view.status === 'joining')
+      throw new OstrelError('conflict', 'This device is joining the company already.');
     const hadOne = current ?? this.#last;
+    if (current?.view.status === 'compare') this.#refused.add(current.asked.exchange.companyKey);
     if (current) {
-      this.#tellCancelled(current);
+      current.asked.tellCancelled();
       this.#end(current, 'cancelled');
     }
     this.#last = undefined;
@@ -129,7 +135,7 @@ export class PairingJoiner {
       throw new OstrelError('not_found', 'No request of this device waits to join a company.');
     current.view.myName = cleanDeviceName(name, maxNameChars) || undefined;
     this.parts.changed();
-    await this.#sendName(current);
+    await current.asked.proposeName(current.view.myName ?? '');
   }
 
   async #starting<T>(start: () => Promise<T>): Promise<T> {
@@ -173,93 +179,71 @@ export class PairingJoiner {
 
   async #begin(current: Current): Promise<OutgoingRequest> {
     const { identity, post, clock, log, changed } = this.parts;
-    const { view, exchange, abort } = current;
-    view.code = await reveal(exchange, (data) => identity.sign(data), post);
-    if (abort.signal.aborted) throw new OstrelError('not_found', 'This request was cancelled.');
+    const { view, asked } = current;
+    view.code = await reveal(asked.exchange, (data) => identity.sign(data), post);
+    if (asked.isLeft) throw new OstrelError('not_found', 'This request was cancelled.');
     view.status = 'waiting';
     view.expiresAt = clock.now() + requestMs;
     log.info('pairing request sent', { id: view.id, kind: view.kind });
     this.#current = current;
     changed();
     if (view.myName)
-      await this.#sendName(current).catch((error) => log.info('proposed name not sent', { error: errorText(error) }));
+      await asked
+        .proposeName(view.myName)
+        .catch((error) => log.info('proposed name not sent', { error: errorText(error) }));
     void this.#wait(current);
     return view;
   }
 
   async #wait(current: Current): Promise<void> {
-    const { clock, log } = this.parts;
-    const { view, exchange, abort } = current;
-    const deadline = view.expiresAt + graceMs;
-    let failures = 0;
-    while (this.#current === current && view.status === 'waiting') {
-      const startedAt = clock.now();
-      try {
-        const answer = await this.#send(current, 'remote3', 'remote-wait', waitMs);
-        failures = 0;
-        if (answer.status === 'accepted') return await this.#accepted(current, answer);
-        if (answer.status === 'declined') return this.#end(current, 'declined', reasonIn(answer));
-        if (answer.status !== 'pending') return this.#end(current, 'expired', 'Nobody accepted it in time.');
-        if (clock.now() - startedAt < quickMs)
-          await sleep(quickPauseMs, undefined, { signal: abort.signal, ref: false });
-      } catch (error) {
-        if (abort.signal.aborted || this.#current !== current) return;
-        log.info('pairing wait failed', { address: exchange.address, error: errorText(error) });
-        const left = deadline - clock.now();
-        if (left <= 0) {
-          this.#tellCancelled(current);
-          this.#end(current, 'failed', 'The other device is not reachable any more.');
-          return;
-        }
-        await sleep(Math.min(left, backoffDelay(++failures, backoffTable.link)), undefined, { ref: false });
-      }
+    const { view, asked } = current;
+    try {
+      const answer = await asked.answer(view.expiresAt + graceMs);
+      if (answer?.status === 'accepted') this.#accepted(current, answer);
+      else if (answer?.status === 'declined') this.#end(current, 'declined', reasonIn(answer));
+      else if (answer) this.#end(current, 'expired', 'Nobody accepted it in time.');
+    } catch (error) {
+      this.#fail(current, error, notTaken);
     }
   }
 
-  async #accepted(current: Current, answer: JsonObject): Promise<void> {
-    const { log, joined } = this.parts;
-    const { exchange, view } = current;
-    const { key, t, info } = exchange;
-    const told = readDeviceInfo(answer.device);
-    const isSame = told?.id === info.id && told.pub === info.pub;
-    if (!isSame || !macOk(mac(key, 'remote-accept', [answer.device, toBase64Url(t)]), answer.mac))
-      return this.#end(current, 'failed', 'The other device could not prove its identity.');
-    const grant = openGrant(key, t, answer.grant);
-    if (grant === undefined) {
-      const text = "The answer did not open with this request's key – update Tamsel on both devices.";
-      return this.#end(current, 'failed', text);
-    }
-    if (this.#current !== current) return;
+  #accepted(current: Current, answer: JsonObject): void {
+    const { view, asked } = current;
+    const { grant, from } = asked.open(answer);
+    const offer = this.parts.offered(grant, from, view.myName);
+    current.offer = offer;
+    view.company = cleanDeviceName(offer.company, maxNameChars) || undefined;
+    view.person = cleanDeviceName(offer.person, maxNameChars) || undefined;
+    this.#awaitYes(current, 'compare', requestMs);
+  }
+
+  /** Whoever answers a search first may call itself the company: only the person can tell, by the other screen. */
+  #awaitYes(current: Current, status: 'confirm' | 'compare', ms: number): void {
+    const { view } = current;
+    view.status = status;
+    view.expiresAt = this.parts.clock.now() + ms;
+    current.confirmTimer = setTimeout(() => {
+      if (this.#current !== current || view.status !== status) return;
+      current.asked.tellCancelled();
+      this.#end(current, 'expired', 'Nobody said yes in time.');
+    }, ms).unref();
+    this.parts.changed();
+  }
+
+  async #take(current: Current, offer: JoinOffer): Promise<void> {
     try {
-      await joined(grant, { ...info, name: cleanDeviceName(told.name) || 'Device' }, view.myName);
+      await offer.take();
       this.#end(current, 'accepted');
     } catch (error) {
-      log.warn("the company's answer was not taken", { error: errorText(error) });
-      const known = error instanceof OstrelError;
-      this.#end(current, 'failed', known ? error.message : "This device could not take the company's answer.");
+      this.#fail(current, error, notTaken);
     }
   }
 
-  async #sendName(current: Current): Promise<void> {
-    const { exchange, view } = current;
-    const name = view.myName ?? '';
-    const proof = mac(exchange.key, 'remote-name', [exchange.session, name]);
-    const message = { kind: 'remoteName', session: exchange.session, name, mac: proof };
-    answerOf(await this.parts.post(exchange.address, message, { timeoutMs: askMs }));
-  }
-
-  async #send({ exchange, abort }: Current, kind: string, label: string, timeoutMs: number): Promise<JsonObject> {
-    const { address, session, key } = exchange;
-    const message = { kind, session, mac: mac(key, label, [session]) };
-    return answerOf(await this.parts.post(address, message, { timeoutMs, signal: abort.signal }));
-  }
-
-  #tellCancelled(current: Current): void {
-    const { log } = this.parts;
-    const own = { ...current, abort: new AbortController() };
-    void this.#send(own, 'remoteCancel', 'remote-cancel', cancelMs).catch((error) =>
-      log.debug('cancelled request not told', { error: errorText(error) }),
-    );
+  #fail(current: Current, error: unknown, otherwise: string): void {
+    const known = error instanceof OstrelError;
+    this.parts.log[known ? 'info' : 'warn']('joining a company failed', { error: errorText(error) });
+    current.asked.tellCancelled();
+    this.#end(current, 'failed', known ? error.message : otherwise);
   }
 
   #end(current: Current, status: OutgoingStatus, reason?: string): void {
@@ -271,7 +255,7 @@ export class PairingJoiner {
     current.view.status = status;
     current.view.reason = reason;
     clearTimeout(current.confirmTimer);
-    current.abort.abort();
+    current.asked.leave();
     current.release();
     this.parts.changed();
   }

@@ -11,11 +11,11 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
-import type { DeviceInfo } from '../mesh/device-info.ts';
 import type { Post } from './ask-target.ts';
-import { takeCompanyAnswer } from './company-answer.ts';
+import { CompanyJoining } from './company-joining.ts';
 import { findByCode } from './find-by-code.ts';
 import { linkAcceptedDevice } from './link-accepted-device.ts';
+import { Newcomers } from './newcomers.ts';
 import type { Meaning } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
@@ -43,6 +43,8 @@ export interface PairingParts {
 export class PairingService implements PairingEndpoint {
   readonly target: PairingTarget;
   readonly joiner: PairingJoiner;
+  readonly #joining: CompanyJoining;
+  readonly #newcomers: Newcomers;
   readonly #relay: RequestRelay;
   readonly #responder: DiscoveryResponder;
   readonly #stops: (() => void)[];
@@ -54,6 +56,7 @@ export class PairingService implements PairingEndpoint {
     const { clock, log, identity, numbers } = services;
     const changed = () => this.#changed();
     const shared = { clock, log, identity, changed, self: () => this.#self() };
+    this.#newcomers = new Newcomers(services);
     this.target = new PairingTarget({
       ...shared,
       isFindable: () => this.findable(),
@@ -62,9 +65,11 @@ export class PairingService implements PairingEndpoint {
       companyName: () => parts.companyName(),
       personName: (user) => numbers.user(user)?.name,
       refusal: (decider, target, kind) => mayAddDeviceAt(numbers, { decider, holder: island.selfKey }, target, kind),
-      link: (request) => linkAcceptedDevice(services, parts, request),
+      link: (request) => linkAcceptedDevice(services, { ...parts, newcomers: this.#newcomers }, request),
+      unlink: (deviceId) => this.#newcomers.takeOut(deviceId),
       shown: (request) => this.#announce(request),
     });
+    this.#joining = new CompanyJoining(parts);
     this.joiner = new PairingJoiner({
       ...shared,
       refusal: () => this.#joinRefusal(),
@@ -72,12 +77,13 @@ export class PairingService implements PairingEndpoint {
       post: parts.post,
       find: (code) =>
         findByCode(code, { lan: () => searchLan(identity.deviceId, parts.discoveryTargets), meeting: parts.meeting }),
-      joined: (answer, from, name) => this.#joined(answer, from, name),
+      offered: (answer, from, personName) => this.#joining.offer({ answer, from, personName }),
     });
     this.#relay = new RequestRelay({
       services,
       changed: () => this.#tellPages(),
       incoming: () => this.#incomingHere(),
+      isShownHere: (request) => this.target.isKnown(request),
       mayShow: (key, request) => mayShowRequest(numbers, key, request),
       shown: (request) => this.#announce(request),
       decideFor: (params, key) => {
@@ -99,10 +105,18 @@ export class PairingService implements PairingEndpoint {
     this.#wasFindable = findable;
   }
 
+  /** Ends what the last runtime left half done. */
+  async start(): Promise<void> {
+    this.refresh();
+    this.#newcomers.start();
+    await this.#joining.resume();
+  }
+
   stop(): void {
     this.#isStopped = true;
     for (const stop of this.#stops) stop();
-    this.joiner.cancel();
+    attempt(() => this.joiner.cancel());
+    this.#newcomers.stop();
     this.#relay.stop();
     this.#responder.close();
   }
@@ -125,13 +139,15 @@ export class PairingService implements PairingEndpoint {
   }
 
   /** The person's answer, here or on the PC that the request waits on. */
-  async decide(id: string, accept: boolean, decision: Decision): Promise<void> {
+  async decide(id: string, accept: boolean, { via, ...decision }: Decision & { via?: string }): Promise<void> {
     const { island } = this.parts;
-    if (this.target.holds(id)) return this.#decideHere(id, accept, decision, island.selfKey);
+    if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, island.selfKey);
     const { by: _, ...told } = decision;
-    const relayed = accept && this.#relay.requests().find((request) => request.id === id);
+    const isMeant = (request: { id: string; via?: { deviceId: string } }) =>
+      request.id === id && (via === undefined || request.via?.deviceId === via);
+    const relayed = accept && this.#relay.requests().find(isMeant);
     if (relayed) island.awaitDevice(relayed.fingerprint);
-    await this.#relay.decide(dropUndefined({ id, accept, ...told }));
+    await this.#relay.decide(dropUndefined({ id, accept, ...told }), via);
   }
 
   wellKnown(): JsonObject {
@@ -209,19 +225,6 @@ export class PairingService implements PairingEndpoint {
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
     if (others.length === 0 || !companyId) return undefined;
     return `This device is in a company already (Company ID ${companyId}). Add a new company on this device (Settings › Companies) to join another.`;
-  }
-
-  async #joined(answer: unknown, from: DeviceInfo, personName?: string): Promise<void> {
-    const { services, island, joinedCompany } = this.parts;
-    const { companyName } = await takeCompanyAnswer(services, island, answer, from);
-    guarded(services.log, 'first run not finished', () => joinedCompany(companyName, personName));
-    services.notifications.notify({
-      kind: 'important',
-      title: `This device is now in ${companyName || 'the company'}`,
-      body: `It joined through ${from.name}. Its devices are in Settings › Devices.`,
-      route: '#/settings/devices',
-    });
-    this.refresh();
   }
 
   #changed(): void {

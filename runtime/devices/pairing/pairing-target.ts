@@ -33,6 +33,7 @@ import {
 const committedMs = minuteMs;
 const shownMs = 5 * minuteMs;
 const acceptedMs = minuteMs;
+const compareMs = 6 * minuteMs;
 const holdMs = 55_000;
 const maxWaiting = 3;
 const protocolVersion = 2;
@@ -66,6 +67,12 @@ interface Session {
   delivery?: Promise<string>;
 }
 
+interface Caller {
+  address?: string;
+  /** The meeting server says where it came from. */
+  isRelayed?: boolean;
+}
+
 /** A request that was accepted, for whoever adds the device to the company. */
 export interface AcceptedRequest extends Decision {
   info: DeviceInfo;
@@ -88,6 +95,8 @@ export interface TargetParts {
   refusal(deciderKey: string, target: number | 'new', kind: Meaning['kind']): string | undefined;
   /** Adds the device to the company. */
   link(request: AcceptedRequest): Promise<CompanyAnswer | BrowserAnswer>;
+  /** Takes it out again: the person there said no, or it never came. */
+  unlink(deviceId: string): void;
   shown(request: IncomingRequest): void;
   changed(): void;
 }
@@ -106,7 +115,7 @@ export class PairingTarget {
   }
 
   /** Gives the answer as the other device reads it, whatever happens. */
-  async handle(message: JsonObject, caller: { address?: string; isRelayed?: boolean }): Promise<JsonObject> {
+  async handle(message: JsonObject, caller: Caller): Promise<JsonObject> {
     const { clock, log } = this.parts;
     for (const session of this.#sessions.values())
       if (this.#isWaiting(session) && session.expiresAt <= clock.now()) this.#end(session, 'expired');
@@ -122,6 +131,10 @@ export class PairingTarget {
 
   holds(id: string): boolean {
     return [...this.#sessions.values()].some((session) => session.id === id);
+  }
+
+  isKnown({ id, code }: Pick<IncomingRequest, 'id' | 'code'>): boolean {
+    return [...this.#sessions.values()].some((session) => session.id === id || session.code === code);
   }
 
   incoming(): IncomingRequest[] {
@@ -157,11 +170,11 @@ export class PairingTarget {
     for (const session of this.#sessions.values()) if (this.#isWaiting(session)) this.#end(session, 'declined', reason);
   }
 
-  async #answer(message: JsonObject, caller: { address?: string; isRelayed?: boolean }): Promise<JsonObject> {
+  async #answer(message: JsonObject, caller: Caller): Promise<JsonObject> {
     const session = this.#sessions.get(asText(message.session));
     switch (message.kind) {
       case 'remote1':
-        return this.#ask(message, caller.address);
+        return this.#ask(message, caller);
       case 'remote2':
         return this.#reveal(message, session);
       case 'remote3':
@@ -175,7 +188,7 @@ export class PairingTarget {
     }
   }
 
-  async #ask(message: JsonObject, address?: string): Promise<JsonObject> {
+  async #ask(message: JsonObject, { address, isRelayed }: Caller): Promise<JsonObject> {
     const { identity, clock, isFindable, meaningOf, cert, companyName, personName, self } = this.parts;
     const forbidden = 'This device does not accept requests to join (settings.devices.findable).';
     if (!isFindable()) throw new OstrelError('forbidden', forbidden);
@@ -183,7 +196,7 @@ export class PairingTarget {
     const theirs = bytesOf(message.eph);
     if (!info || !theirs || message.v !== protocolVersion) throwBadRequest('Update Tamsel on the device that asks.');
     // Guessing codes is what the limit is for, so it counts before anything is said of one.
-    this.#limit.count(address);
+    this.#limit.count(address, isRelayed);
     const meaning = /^\d{9}$/.test(asText(message.code)) ? await meaningOf(asText(message.code)) : undefined;
     const own = cert();
     if (!meaning || !own) throw new OstrelError('not_found', 'This is not a device of the company that code names.');
@@ -194,6 +207,7 @@ export class PairingTarget {
       throw new OstrelError('conflict', 'A request from this device already waits for an answer.');
     if (waiting.length >= maxWaiting)
       throw new OstrelError('rate_limited', 'Other devices are already asking here. Try again in a few minutes.');
+    this.#limit.countShown();
 
     const [ephemeral, na] = [newEphemeral(), newNonce()];
     const commit = commitment(ephemeral.publicKey, theirs, na);
@@ -278,11 +292,15 @@ export class PairingTarget {
     const { info, meaning, decision = {}, key, t, mine, id } = session;
     const { log, link } = this.parts;
     if (!key || !t) return { status: 'expired' };
-    session.delivery ??= link({ ...decision, info, kind: meaning.kind, isShort }).then((answer) =>
-      sealGrant(key, t, answer),
-    );
+    if (!session.delivery) {
+      const sealed = async () => sealGrant(key, t, await link({ ...decision, info, kind: meaning.kind, isShort }));
+      session.delivery = sealed();
+      // The person there has yet to say yes, and a no comes for this session.
+      this.#expireAt(session, Math.max(session.expiresAt, this.parts.clock.now() + compareMs));
+    }
     try {
       const grant = await session.delivery;
+      if (session.stage !== 'accepted') return { status: 'expired' };
       log.info('pairing request linked', { id, kind: meaning.kind, deviceKind: info.kind });
       return { status: 'accepted', device: mine, mac: mac(key, 'remote-accept', [mine, toBase64Url(t)]), grant };
     } catch (error) {
@@ -297,9 +315,11 @@ export class PairingTarget {
   #cancel(message: JsonObject, session: Session | undefined): JsonObject {
     if (!session) return {};
     if (session.key && !macOk(mac(session.key, 'remote-cancel', [session.session]), message.mac)) throw notTheirs();
-    if (this.#isWaiting(session) || (session.stage === 'accepted' && !session.delivery)) {
+    if (this.#isWaiting(session) || session.stage === 'accepted') {
       this.#end(session, 'cancelled', 'Cancelled on the other device.');
       this.#drop(session);
+      const { id } = session.info;
+      session.delivery?.then(() => this.parts.unlink(id)).catch(() => {});
     }
     return {};
   }

@@ -6,7 +6,9 @@ import { companyIdOf } from '../company/nine-digit-code.ts';
 import { certText } from '../company/signed-formats.ts';
 import { newEphemeral } from '../link/agreement.ts';
 import { testDevice } from '../link/link.test-support.ts';
+import { askTarget, reveal } from './ask-target.ts';
 import type { CompanyAnswer } from './company-answer.ts';
+import { mac } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
 import { readDecision } from './read-decision.ts';
@@ -14,7 +16,7 @@ import { readDecision } from './read-decision.ts';
 const ignore = () => {};
 
 /** A laptop that asks a home PC to join. `between` may change what either hears. */
-function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject) {
+function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject = (heard) => heard) {
   const [home, laptop, company] = [testDevice('dev_home000000'), testDevice('dev_laptop0000'), testDevice('')];
   const key = toBase64Url(company.publicKey);
   const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(home.publicKey) };
@@ -28,6 +30,7 @@ function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject
     log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
     changed: ignore,
   };
+  const found = { deviceId: home.deviceId, pub: unsigned.key, addresses: ['http://home'], proof: cert };
   const joined = vi.fn(async () => {});
   const target = new PairingTarget({
     ...{ ...shared, identity: home, cert: () => cert, companyName: () => 'Acme', personName: () => undefined },
@@ -36,27 +39,34 @@ function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject
     meaningOf: async (typed) => (typed === code ? { kind: 'company' } : undefined),
     refusal: () => undefined,
     link: async () => ({ v: 1 }) as CompanyAnswer,
+    unlink: ignore,
     shown: ignore,
   });
   const joiner = new PairingJoiner({
-    ...{ ...shared, identity: laptop, joined, refusal: () => undefined, holdListener: async () => () => {} },
+    ...{ ...shared, identity: laptop, refusal: () => undefined, holdListener: async () => () => {} },
     self: () => infoOf(laptop, 'Laptop'),
-    find: async () => [{ deviceId: home.deviceId, pub: unsigned.key, addresses: ['http://home'], proof: cert }],
+    offered: () => ({ company: 'Acme', person: 'Ann', take: joined }),
+    find: async () => [found],
     post: async (_, message) => between(await target.handle(between(message, message), {}), message),
   });
-  return { target, joiner, joined, code };
+  return { target, joiner, joined, code, found, log: shared.log };
 }
 
 const other = { eph: toBase64Url(newEphemeral().publicKey), nonce: toBase64Url(new Uint8Array(16)) };
 
 test('two people see the same digits, and the answer reaches who asked', async () => {
-  const { target, joiner, joined, code } = meeting((heard) => heard);
+  const { target, joiner, joined, code } = meeting();
   const asked = await joiner.connect(code);
   const [request] = target.incoming();
   expect(request?.code).toBe(asked.code);
   target.decide(request?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
+  await vi.waitFor(() =>
+    expect(joiner.outgoing()).toMatchObject({ status: 'compare', code: asked.code, person: 'Ann' }),
+  );
+  expect(joined).not.toHaveBeenCalled();
+  await joiner.confirm();
   await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('accepted'));
-  expect(joined).toHaveBeenCalledWith({ v: 1 }, expect.objectContaining({ id: 'dev_home000000' }), undefined);
+  expect(joined).toHaveBeenCalledOnce();
 });
 
 test.each<[string, string, JsonObject]>([
@@ -66,6 +76,29 @@ test.each<[string, string, JsonObject]>([
 ])('whoever stands between them and gives %s is found out', async (_, kind, change) => {
   const { joiner, code } = meeting((heard, message) => (message.kind === kind ? { ...heard, ...change } : heard));
   await expect(joiner.connect(code)).rejects.toThrow(/could not prove its identity|different device answered/);
+});
+
+test.each<[string, (n: number) => string, number]>([
+  ['one address', () => '10.0.0.1', 5],
+  ['many addresses', (n) => `10.0.${n % 200}.${n}`, 20],
+  ['many addresses of one IPv6 network', (n) => `2001:db8::${n.toString(16)}`, 5],
+  ['a meeting server that invents its senders', (n) => `relay:${n}`, 10],
+])('who reads the code to compare, withdraws and asks again from %s sees few', async (_, addressOf, most) => {
+  const { target, code, found, log } = meeting();
+  const codes: string[] = [];
+  for (let n = 0; n < 100; n++) {
+    const stranger = testDevice(`dev_stranger${n}x`);
+    const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub: toBase64Url(stranger.publicKey), addresses: [] };
+    const caller = { address: addressOf(n), isRelayed: addressOf(n).startsWith('relay:') };
+    const post = (__: string, message: JsonObject) => target.handle(message, caller);
+    const exchange = await askTarget(found, code, info, { post, log }).catch(() => undefined);
+    if (!exchange) continue;
+    codes.push(await reveal(exchange, stranger.sign, post));
+    const { session, key } = exchange;
+    const cancel = { kind: 'remoteCancel', session, mac: mac(key, 'remote-cancel', [session]) };
+    expect(await target.handle(cancel, caller)).toEqual({ ok: true });
+  }
+  expect(codes).toHaveLength(most);
 });
 
 test('an answer that was changed on its way is not taken', async () => {

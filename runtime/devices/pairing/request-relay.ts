@@ -18,6 +18,8 @@ interface RelayParts {
   services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log'>;
   /** Those that wait here. */
   incoming(): IncomingRequest[];
+  /** Whether this PC shows that request, or another with that code, or did a moment ago. */
+  isShownHere(request: IncomingRequest): boolean;
   /** Whether the person at that PC may see, and so perhaps answer, the request. */
   mayShow(publicKey: string, request: IncomingRequest): boolean;
   /** One that asks at a member's PC, whose person may not answer it. */
@@ -58,9 +60,12 @@ export class RequestRelay {
     for (const { id } of this.parts.services.pcs.linked()) void this.#sendTo(id);
   }
 
-  /** On the PC that holds it. */
-  async decide(params: JsonObject): Promise<void> {
-    const request = this.requests().find(({ id }) => id === params.id);
+  /** On the PC that holds it, which must be told where another PC names the same request. */
+  async decide(params: JsonObject, via: string | undefined): Promise<void> {
+    const named = this.requests().filter(
+      ({ id, via: { deviceId } }) => id === params.id && deviceId === (via ?? deviceId),
+    );
+    const request = named.length === 1 ? named[0] : undefined;
     if (!request) throw new OstrelError('not_found', 'This request is no longer open: it was answered or has ended.');
     const { deviceId } = request.via;
     const drop = () => {
@@ -116,7 +121,9 @@ export class RequestRelay {
     const via = { deviceId, name: cleanDeviceName(sender.name) || 'Device' };
     const rows = asObjects(requests)
       .slice(0, maxRows)
-      .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? []);
+      .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
+      // The sender may lend a stranger's request the name and the code of an honest one.
+      .filter((request) => !this.parts.isShownHere(request));
     const held = this.#held.get(deviceId);
     if (rows.length === 0 && !held) return { ok: true };
     // One at a time: the sender may make them up.

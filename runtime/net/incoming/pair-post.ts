@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { networkOf } from './addresses.ts';
 import { HttpError, requireMethod, sendJson } from './answers.ts';
 import type { RateLimiter } from './rate-limiter.ts';
 import { readJsonBody } from './read-json-body.ts';
@@ -21,7 +22,7 @@ export async function handlePairPost(
   { pairing, limiter, log }: { pairing: PairingEndpoint; limiter: RateLimiter; log: Log },
 ): Promise<void> {
   requireMethod(request.method, ['POST']);
-  if (!limiter.take(remote || 'unknown')) {
+  if (!limiter.take(networkOf(remote) || 'unknown')) {
     throw new HttpError(429, 'rate_limited', 'Too many pairing attempts. Try again in a minute.', {
       'Retry-After': 60,
     });

@@ -10,6 +10,7 @@ import {
 } from '../../../common/records/device.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { numberDevice } from '../../numbers/number-device.ts';
+import { announceNumber } from '../../numbers/registration.ts';
 import type { Database, SqlParams } from '../database.ts';
 
 const upsertDevice = `
@@ -107,6 +108,13 @@ export class DeviceStore {
       [status, at, id],
     );
     return this.get(id);
+  }
+
+  /** For a device that never took part. Any other keeps its row. */
+  forget(id: string): void {
+    const n = this.get(id)?.n;
+    this.db.run('DELETE FROM devices WHERE id = ? AND self = 0', [id]);
+    if (n !== undefined) announceNumber(this.db, 'devices', n);
   }
 
   /**

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { sayYes } from '../../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../../support/runtime-process.ts';
 
 export const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
@@ -19,5 +20,5 @@ export async function joinCompany(pc: RuntimeProcess, home: RuntimeProcess, by: 
   const [request] = (await home.call('remote.state')).incoming;
   expect(request?.code).toBe(asked.code);
   await home.call('remote.decide', { id: request?.id, accept: true });
-  await expect.poll(async () => (await pc.call('remote.state')).outgoing?.status).toBe('accepted');
+  await sayYes(pc);
 }

@@ -1,21 +1,22 @@
 import { useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
-import type { IncomingRequest } from '../../../../../common/records/pairing.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
 import { olderPhones, replaceLabel } from './older-phones.ts';
+import { type ShownRequest, viaOf } from './shown-request.ts';
 
 /** Says what the device is called, and whose it becomes. */
-export function AcceptForm({ request, onClose }: { request: IncomingRequest; onClose(): void }) {
-  const { id, kind, proposedName = '' } = request;
+export function AcceptForm({ request, onClose }: { request: ShownRequest; onClose(): void }) {
+  const { id, kind, deviceKind, proposedName = '' } = request;
   const people = withProfile(peopleList.value).filter(
     ({ status, fromEmployer }) => status !== 'revoked' && !fromEmployer,
   );
@@ -44,8 +45,10 @@ export function AcceptForm({ request, onClose }: { request: IncomingRequest; onC
     };
     const owner = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
     const replace = (replaces && older.length > 0) || undefined;
-    const decision = { id, accept: true, name: deviceName.trim(), ...owner, replace };
-    if (await run(() => rpc.call('remote.decide', decision), 'Could not accept')) onClose();
+    const decision = { id, accept: true, name: deviceName.trim(), ...owner, replace, via: viaOf(request) };
+    if (!(await run(() => rpc.call('remote.decide', decision), 'Could not accept'))) return;
+    onClose();
+    if (deviceKind === 'pc') showToast({ title: 'Accepted', body: `Now say yes on ${deviceName.trim()} too` });
   }
 
   return (

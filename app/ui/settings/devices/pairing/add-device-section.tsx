@@ -4,6 +4,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { CompanyIdRows } from './company-id-rows.tsx';
 import { JoinRequestRow } from './join-request-row.tsx';
 import { JoinRow } from './join-row.tsx';
+import { viaOf } from './shown-request.ts';
 
 export function AddDeviceSection() {
   const pairing = usePairing();
@@ -12,7 +13,7 @@ export function AddDeviceSection() {
   return (
     <SettingsGroup id="settings-add-device" title="Add a device">
       {pairing?.incoming.map((request) => (
-        <JoinRequestRow key={request.id} request={request} />
+        <JoinRequestRow key={`${viaOf(request)} ${request.id}`} request={request} />
       ))}
       {pairing && <CompanyIdRows self={pairing.self} relay={relay} />}
       {canCall('remote.connect') && <JoinRow outgoing={pairing?.outgoing} />}

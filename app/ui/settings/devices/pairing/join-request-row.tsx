@@ -1,6 +1,5 @@
 import '../devices.css';
 import { useState } from 'preact/hooks';
-import type { PairingState } from '../../../../../common/records/pairing.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -9,12 +8,11 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { AcceptForm } from './accept-form.tsx';
 import { MatchCode } from './match-code.tsx';
-
-type Request = PairingState['incoming'][number];
+import { type ShownRequest, viaOf } from './shown-request.ts';
 
 const kindWords = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
 
-export function JoinRequestRow({ request }: { request: Request }) {
+export function JoinRequestRow({ request }: { request: ShownRequest }) {
   const { id, name, deviceKind, kind, user, code } = request;
   const [isOpen, setOpen] = useState(false);
   const [busy, run] = useBusyAction();
@@ -47,7 +45,9 @@ export function JoinRequestRow({ request }: { request: Request }) {
           <Button
             variant={isOpen ? 'ghost' : 'secondary'}
             disabled={busy}
-            onClick={() => run(() => rpc.call('remote.decide', { id, accept: false }), 'Could not decline')}
+            onClick={() =>
+              run(() => rpc.call('remote.decide', { id, accept: false, via: viaOf(request) }), 'Could not decline')
+            }
           >
             Decline
           </Button>

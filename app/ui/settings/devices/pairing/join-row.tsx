@@ -75,21 +75,24 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
   const { status, kind, code, myName } = request;
   const [busy, run] = useBusyAction();
   const { title, hint, tone } = outgoingTexts(request);
-  const isOpen = status === 'waiting' || status === 'confirm';
+  const waitsForYes = status === 'confirm' || status === 'compare';
+  const isOpen = status === 'waiting' || waitsForYes;
   const end = () => run(() => rpc.call('remote.cancel'), isOpen ? 'Could not cancel' : 'Could not close');
   const rename = (name: string) =>
     name.trim() && run(() => rpc.call('remote.name', { name: name.trim() }), 'Could not change the name');
   return (
     <>
       <SettingsRow class="joining" label={<span class={tone && `toned tone-${tone}`}>{title}</span>} hint={hint}>
-        {status === 'waiting' && code && <MatchCode code={code} />}
+        {isOpen && code && <MatchCode code={code} />}
         <span class="answers">
-          {status === 'confirm' && (
+          {waitsForYes && (
             <Button variant="primary" busy={busy} onClick={() => run(() => rpc.call('remote.confirm'))}>
               Yes
             </Button>
           )}
-          <Button onClick={end}>{isOpen ? 'Cancel' : 'Close'}</Button>
+          {status !== 'joining' && (
+            <Button onClick={end}>{status === 'compare' ? 'No' : isOpen ? 'Cancel' : 'Close'}</Button>
+          )}
         </span>
       </SettingsRow>
       {status === 'waiting' && kind === 'company' && (

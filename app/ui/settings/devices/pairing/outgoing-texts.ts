@@ -26,6 +26,13 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
           ? 'Accept on a device of the company when it shows the same code'
           : 'Asking a device of the company…',
       };
+    case 'compare':
+      return {
+        title: `Did ${request.name} show this code too?`,
+        hint: `Say yes only then · this device joins ${company}`,
+      };
+    case 'joining':
+      return { title: `Joining ${company}…`, hint: 'This takes a moment' };
     case 'accepted':
       return { title: `Joined ${company}`, hint: 'This device is part of the company now', tone: 'ok' };
     case 'declined':
@@ -49,6 +56,7 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
 
 function companyLabel({ company, kind, person }: OutgoingRequest): string {
   const label = company?.trim() || 'the company';
-  if (kind !== 'personal') return label;
+  // Of a Company ID, the other side says whose device this becomes.
+  if (kind !== 'personal' && !person) return label;
   return `${label} as a device of ${person?.trim() || 'the person whose My ID you entered'}`;
 }

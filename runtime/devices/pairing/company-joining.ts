@@ -1,0 +1,113 @@
+import { asObject, asText, tryParseJson } from '../../../common/json.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import type { CompanyIsland } from '../company/company-island.ts';
+import { settleDeviceRows } from '../company/relations.ts';
+import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
+import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
+
+/** A company that has taken this device in, as long as this device has taken nothing of it. */
+export interface JoinOffer {
+  company: string;
+  /** Whose device this one becomes. */
+  person: string;
+  take(): Promise<void>;
+}
+
+interface Joining {
+  /** As the device gave it that accepted this one. */
+  answer: unknown;
+  from: DeviceInfo;
+  /** What this PC's person is called here. */
+  personName?: string;
+}
+
+interface Parts {
+  services: Services;
+  island: CompanyIsland;
+  joinedCompany(companyName: string, personName?: string): void;
+}
+
+const place = ['pairing', 'joining'] as const;
+
+/** Makes this PC one of a company's: as a whole, even if the runtime ends on the way. */
+export class CompanyJoining {
+  constructor(private readonly parts: Parts) {}
+
+  offer(joining: Joining): JoinOffer {
+    const read = this.#read(joining);
+    return {
+      company: read.company.name,
+      person: read.person,
+      take: async () => {
+        await this.#note(joining);
+        await this.#toTheEnd(() => this.#take(read, joining));
+      },
+    };
+  }
+
+  /** Goes on where the last runtime was cut off. */
+  async resume(): Promise<void> {
+    const { kv, host } = this.parts.services;
+    const noted = kv.get(...place);
+    if (typeof noted !== 'string') return;
+    const { answer, from: told, personName } = asObject(tryParseJson(await host.decrypt(Buffer.from(noted, 'base64'))));
+    const from = readDeviceInfo(told);
+    if (!from) return;
+    const joining = { answer, from, personName: asText(personName) || undefined };
+    await this.#toTheEnd(() => this.#take(this.#read(joining), joining));
+  }
+
+  async #toTheEnd(take: () => Promise<void>): Promise<void> {
+    try {
+      await take();
+    } finally {
+      this.parts.services.kv.delete(...place);
+    }
+  }
+
+  #read({ answer, from }: Joining): ReadAnswer {
+    const { services, island } = this.parts;
+    return readCompanyAnswer(answer, from, { key: island.selfKey, id: services.pcs.self()?.id });
+  }
+
+  /** Sealed, for the company's key is in it. */
+  async #note(joining: Joining): Promise<void> {
+    const { kv, host, clock, log } = this.parts.services;
+    await guardedAsync(log, 'joining not noted: it must not be cut off', async () => {
+      const sealed = await host.encrypt(JSON.stringify(joining));
+      kv.set(...place, Buffer.from(sealed).toString('base64'), clock.now());
+    });
+  }
+
+  async #take({ me, row, users, devices, company, removed }: ReadAnswer, { from, personName }: Joining): Promise<void> {
+    const { services, island, joinedCompany } = this.parts;
+    const { numbers, pcs, log, devices: mesh, notifications } = services;
+    const lists = {
+      users: users.map((user) => ({ ...user, status: 'active' as const })),
+      devices: devices.map(({ device }) => ({ ...device, commOnly: device.commOnly === true })),
+    };
+    // Before the key: with it alone, this PC would answer for a company that it does not know.
+    await numbers.join(lists, me);
+    const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>
+      device.key === from.pub ? [...from.addresses, ...addresses] : addresses;
+    settleDeviceRows(
+      services,
+      devices.map((each) => ({ key: each.device.key, addresses: addressesOf(each) })),
+    );
+    const failure = 'company key not kept – a linked device hands it over again';
+    await guardedAsync(log, failure, () => island.keys.take(company.key, true));
+    island.signed.keepRow(row);
+    for (const removal of island.signed.removalsIn(removed)) island.signed.keepRemoval(removal);
+    island.changed();
+    for (const { id } of pcs.linked()) mesh.linked(id, 'joiner');
+    log.info('joined a company', { ...me, devices: devices.length });
+    guarded(log, 'first run not finished', () => joinedCompany(company.name, personName));
+    notifications.notify({
+      kind: 'important',
+      title: `This device is now in ${company.name || 'the company'}`,
+      body: `It joined through ${asText(from.name)}. Its devices are in Settings › Devices.`,
+      route: '#/settings/devices',
+    });
+  }
+}

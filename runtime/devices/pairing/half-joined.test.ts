@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { CompanyIsland } from '../company/company-island.ts';
+import { CompanyJoining } from './company-joining.ts';
+import { linkAcceptedDevice } from './link-accepted-device.ts';
+import { Newcomers } from './newcomers.ts';
+
+async function pc() {
+  const services = await testServices();
+  const island = new CompanyIsland(services, async () => {});
+  const { role: _, ...info } = services.devices.selfInfo();
+  return { services, island, info: { ...info, kind: 'pc' as const } };
+}
+
+/** A laptop that a company has taken in, and the answer that it was given. */
+async function accepted() {
+  const [home, laptop] = [await pc(), await pc()];
+  await home.island.keys.make();
+  const newcomers = new Newcomers(home.services);
+  const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: () => expect.fail() };
+  const user = home.services.numbers.self()?.user;
+  const answer = await linkAcceptedDevice(home.services, parts, {
+    info: laptop.info,
+    user,
+    kind: 'personal',
+    isShort: false,
+  });
+  return { home, laptop, newcomers, answer };
+}
+
+test('a device that was accepted and never came is out again, and may ask once more', async () => {
+  const { home, laptop, newcomers } = await accepted();
+  const { pcs, clock } = home.services;
+  const listed = () => pcs.store.get(laptop.info.id);
+  clock.advance(9 * minuteMs);
+  newcomers.start();
+  expect(listed()).toMatchObject({ name: laptop.info.name });
+  newcomers.stop();
+  clock.advance(minuteMs);
+  new Newcomers(home.services).start();
+  expect(listed()).toBeUndefined();
+  expect(home.island.isRemoved(laptop.info.pub)).toBe(false);
+});
+
+test('a PC that went down while it took over the company’s lists is in as soon as it runs again', async () => {
+  const { home, laptop, answer } = await accepted();
+  const { services, island } = laptop;
+  const joinedCompany = vi.fn();
+  const joining = () => new CompanyJoining({ services, island, joinedCompany });
+  const cutOff = vi.spyOn(island.keys, 'take').mockReturnValue(new Promise(() => {}));
+  void joining().offer({ answer, from: home.info, personName: 'Dana' }).take();
+  await vi.waitFor(() => expect(cutOff).toHaveBeenCalled());
+  cutOff.mockRestore();
+
+  await joining().resume();
+  expect(island.ids()).toEqual(home.island.ids());
+  expect(services.pcs.linked()).toMatchObject([{ id: home.info.id }]);
+  expect(joinedCompany).toHaveBeenCalledWith('Acme', 'Dana');
+  await joining().resume();
+  expect(joinedCompany).toHaveBeenCalledOnce();
+});

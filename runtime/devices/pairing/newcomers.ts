@@ -1,0 +1,71 @@
+import { minuteMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
+
+const ns = 'pairing.newcomers';
+type Parts = Pick<
+  Services,
+  'kv' | 'db' | 'clock' | 'bus' | 'pcs' | 'pwa' | 'devices' | 'numbers' | 'notifications' | 'log'
+>;
+
+/** Longer than the person at the new device is asked for their yes. */
+const patienceMs = 10 * minuteMs;
+
+/**
+ * Devices that were accepted and have not linked yet. One that never does is taken out again, as if it had not been
+ * accepted: removed for good, it could not ask again. Should it have its answer after all, that lets it in.
+ */
+export class Newcomers {
+  #timer?: NodeJS.Timeout;
+  #stop = () => {};
+
+  constructor(private readonly services: Parts) {}
+
+  start(): void {
+    const { bus, kv } = this.services;
+    this.#stop = bus.on('device.upserted', ({ id, status }) => {
+      if (status === 'online' && kv.delete(ns, id)) tellOfNewDevice(this.services, id);
+    });
+    this.#look();
+  }
+
+  stop(): void {
+    this.#stop();
+    clearTimeout(this.#timer);
+  }
+
+  add(deviceId: string): void {
+    const { kv, clock, db } = this.services;
+    kv.set(ns, deviceId, true, clock.now());
+    db.afterCommit(() => this.#look());
+  }
+
+  has(deviceId: string): boolean {
+    return this.services.kv.has(ns, deviceId);
+  }
+
+  takeOut(deviceId: string): void {
+    const { kv, db, pcs, pwa, devices: mesh, log } = this.services;
+    // It makes itself a new key whenever it asks.
+    if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
+    if (!kv.has(ns, deviceId)) return;
+    db.tx(() => {
+      kv.delete(ns, deviceId);
+      if (!pcs.store.get(deviceId)) return;
+      mesh.revoke(deviceId);
+      pcs.store.forget(deviceId);
+    });
+    log.info('accepted device taken out again: it never came', { deviceId });
+  }
+
+  #look(): void {
+    const { kv, clock, log } = this.services;
+    const now = clock.now();
+    for (const { key, updatedAt } of kv.list(ns))
+      if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key));
+    clearTimeout(this.#timer);
+    const next = Math.min(...kv.list(ns).map(({ updatedAt }) => updatedAt + patienceMs));
+    if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#look(), Math.max(next - now, minuteMs)).unref();
+  }
+}

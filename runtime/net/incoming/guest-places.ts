@@ -1,0 +1,47 @@
+import type { EventEmitter } from 'node:events';
+import { networkOf } from './addresses.ts';
+
+/**
+ * Room for connections whose other side has proved nothing yet. A new one always gets a place, so whoever means it gets
+ * in while others idle: the oldest of its own network goes, or of the network that has taken most.
+ */
+export class GuestPlaces<Guest extends EventEmitter> {
+  readonly #networks = new Map<string, Set<Guest>>();
+  readonly #networkOf = new Map<Guest, string>();
+
+  constructor(
+    private readonly most: { each: number; all: number },
+    private readonly turnAway: (guest: Guest) => void,
+  ) {}
+
+  add(guest: Guest, address: string | undefined): void {
+    const network = networkOf(address ?? '');
+    guest.once('close', () => this.leave(guest));
+    const guests = this.#networks.get(network) ?? new Set();
+    this.#networks.set(network, guests.add(guest));
+    this.#networkOf.set(guest, network);
+    if (guests.size > this.most.each) this.#makeRoom(guests);
+    else if (this.#networkOf.size > this.most.all) this.#makeRoom(this.#fullest());
+  }
+
+  /** It has proved itself, or gone. Says whether it had a place. */
+  leave(guest: Guest): boolean {
+    const network = this.#networkOf.get(guest);
+    if (network === undefined) return false;
+    this.#networkOf.delete(guest);
+    const guests = this.#networks.get(network);
+    guests?.delete(guest);
+    if (guests?.size === 0) this.#networks.delete(network);
+    return true;
+  }
+
+  #makeRoom([oldest]: Iterable<Guest>): void {
+    if (oldest === undefined) return;
+    this.leave(oldest);
+    this.turnAway(oldest);
+  }
+
+  #fullest(): Set<Guest> {
+    return [...this.#networks.values()].reduce((most, guests) => (guests.size > most.size ? guests : most));
+  }
+}
