@@ -26,6 +26,8 @@ interface OwnerScope {
   /** The desktop process's own client. It carries `person` too, or its calls would be checked like a script's. */
   main?: boolean;
   agentId?: string;
+  /** The agent's turn that started the calling program, which may have ended since. */
+  runId?: string;
   /** A browser on this computer that stays signed in. */
   deviceId?: string;
 }
@@ -85,6 +87,11 @@ export function isAgentOrScript(scope: CallerScope): boolean {
 /** The agent behind a call with the launch token. It speaks as itself, never as the owner. */
 export function callingAgentId(scope: CallerScope): string | undefined {
   return scope.kind === 'owner' ? scope.agentId : undefined;
+}
+
+/** The turn behind a call of an agent. */
+export function callingRunId(scope: CallerScope): string | undefined {
+  return scope.kind === 'owner' ? scope.runId : undefined;
 }
 
 /** A request over `/rpc`, and a frame over `/ws`. */

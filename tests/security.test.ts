@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { SecurityRequestView } from '../common/records/security-request.ts';
+import { colleagueToken } from './support/colleague.ts';
 import { ot } from './support/ot.ts';
 import { crashAndRestart } from './support/runtime.ts';
 import type { RuntimeProcess } from './support/runtime-process.ts';
@@ -101,4 +102,35 @@ test('an agent’s ot calls as that agent: it is asked for, and refused what is 
   expect(await lines()).toContainEqual(expect.objectContaining({ body: 'From my shell', authorId: agentId }));
   expect((await answers()).map(({ body }) => body).join()).toContain("The security mode and its switches are Kim's");
   expect(await runtime.call('settings.get')).toMatchObject({ profile: { name: 'Kimi' }, security: { mode: 'secure' } });
+});
+
+test('a colleague’s ordinary errand asks the owner nothing, nor does any of the owner’s', async () => {
+  const { runtime, page, agentId, runsAre, runs, say } = await talk();
+  const { id: pia } = await page.call('people.save', { name: 'Pia' });
+  const { id: conversationId } = await page.call('chats.create', { title: 'Shop', agentIds: [agentId], people: [pia] });
+  const member = await runtime.connect({ token: colleagueToken(runtime, pia) });
+  const errand = [
+    tool('chat.read', {}),
+    tool('chat.search', { query: 'offer' }),
+    tool('tasks.list', {}),
+    tool('knowledge.find', { query: 'offer' }),
+    tool('files.write', { path: 'offer.md', content: 'Ten for the price of nine.' }),
+    tool('files.read', { path: 'offer.md' }),
+    tool('files.list', { path: '.' }),
+    tool('tasks.remind', { text: 'Ask Pia about the offer.', at: '2099-01-01 09:00' }),
+  ].join(' ');
+  const command = tool('shell.exec', { command: 'echo hello' });
+  const failed = async () => {
+    const [run] = (await runs()).slice(-1);
+    const items = await page.call('runs.items', { runId: run!.id });
+    return items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
+  };
+  await say(`${errand} ${command}`);
+  await runsAre('done');
+  await member.call('messages.send', { conversationId, body: errand });
+  await runsAre('done', 'done');
+  expect([await page.call('security.requests'), await failed()]).toEqual([[], []]);
+
+  await member.call('messages.send', { conversationId, body: command });
+  expect(await nextRequest(runtime)).toMatchObject({ capability: 'commands', forPeople: 'Pia' });
 });

@@ -39,5 +39,6 @@ export const companyMethods = {
     callId: is.text(200).maybe(),
     mode: is.text(200).maybe(),
     from: is.text(200).maybe(),
+    forPeople: is.list(is.text(200), 100).maybe(),
   }),
 };

@@ -12,6 +12,8 @@ export interface SchedulePayload {
   priority?: 'important';
   silent?: true;
   ultra?: true;
+  /** The colleagues for whom an agent set it. */
+  behind?: string[];
 }
 
 export interface Schedule {

@@ -25,6 +25,10 @@ export interface SecurityRequestView {
   /** The whole command, or all that the step hands over. */
   text?: string;
   place?: RequestPlace;
+  /** The people whose words the step follows, where that is not the owner. */
+  forPeople?: string;
+  /** No answer opens it for good. */
+  onceOnly?: true;
   chatId?: string;
 }
 
@@ -36,16 +40,17 @@ export function requestText({ origin, widget }: Pick<Task, 'origin' | 'widget'>)
   return origin?.source === securityOrigin.source ? asText(widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'forPeople' | 'onceOnly'>;
 
-export function choiceLabel({ capability, place }: Asked, choice: RequestChoice): string {
+export function choiceLabel({ capability, place, forPeople }: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
-  return `Always: ${choice === 'place' ? place?.value : permissionLabels[capability]}`;
+  return `Always${forPeople ? ` for ${forPeople}` : ''}: ${choice === 'place' ? place?.value : permissionLabels[capability]}`;
 }
 
 /** No setting lets a login go to a site that is not its own. */
-export function isOpenTo({ place }: Pick<Asked, 'place'>, choice: RequestChoice): boolean {
+export function isOpenTo({ place, onceOnly }: Asked, choice: RequestChoice): boolean {
+  if (onceOnly && choice !== 'decline') return choice === 'once';
   if (choice === 'place') return place !== undefined;
   return choice !== 'setting' || place?.kind !== 'login';
 }

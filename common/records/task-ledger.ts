@@ -25,6 +25,8 @@ export interface TaskLedger {
   changes?: TaskChange[];
   /** Who gave it on, oldest first. */
   givers?: string[];
+  /** The colleagues for whose words an agent made it or gave it on. */
+  behind?: string[];
   /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */

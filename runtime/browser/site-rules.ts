@@ -3,12 +3,17 @@ import type { Services } from '../services.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 
 /** The security gate's say on the sites of agents' browsers. */
-export function siteRulesOf(services: Pick<Services, 'security'>): SiteRules {
+export function siteRulesOf(services: Pick<Services, 'security' | 'turns'>): SiteRules {
   return {
     active: () => {
       const current = attempt(() => services.security.current());
       return current?.mode === 'secure' && current.web !== 'yes';
     },
-    open: (agentId, site) => services.security.check({ agentId, capability: 'web', site }) === 'open',
+    // The agent's turns share one browser, and a page may load for any of them.
+    open: (agentId, site) => {
+      const turns = services.turns.activity().filter((turn) => turn.agentId === agentId);
+      const runs = turns.length > 0 ? turns.map(({ runId }) => runId) : [undefined];
+      return runs.some((runId) => services.security.check({ agentId, runId, capability: 'web', site }) === 'open');
+    },
   };
 }

@@ -5,23 +5,32 @@ import type { Services } from '../services.ts';
 import { installLauncher, launcherDir } from './launcher.ts';
 import { otVariables } from './variables.ts';
 
-/** The environment of a program that runs for an agent: its `ot` is on the PATH and calls as that agent. */
+/** A turn, by which the `ot` of its programs is known. */
+interface CallingTurn {
+  agentId: string;
+  runId: string;
+}
+
+/** The environment of a program that runs for an agent: its `ot` is on the PATH and calls as that agent in that turn. */
 export function agentChildEnv(
   services: Pick<Services, 'paths' | 'host' | 'outside'>,
-  agentId?: string,
+  turn?: CallingTurn,
   platform = process.platform,
 ): Environment {
   const { data } = services.paths;
-  const env = { ...agentIdentityEnv(services.outside.env, agentId, platform), [otVariables.data]: data };
+  const env = { ...agentIdentityEnv(services.outside.env, turn, platform), [otVariables.data]: data };
   const withOt = installLauncher(services, platform) ? withFirstOnPath(env, launcherDir(data), platform) : env;
   return childEnv(withOt, platform);
 }
 
 /** An identity that the runtime itself inherited is never passed on. */
-export function agentIdentityEnv(env: Environment, agentId?: string, platform = process.platform): Environment {
+export function agentIdentityEnv(env: Environment, turn?: CallingTurn, platform = process.platform): Environment {
   const { agent, proof } = otVariables;
   const others = Object.entries(env).filter(([name]) => ![agent, proof].some((one) => isNamed(name, one, platform)));
-  return { ...Object.fromEntries(others), ...(agentId && { [agent]: agentId, [proof]: agentProof(agentId) }) };
+  return {
+    ...Object.fromEntries(others),
+    ...(turn && { [agent]: turn.agentId, [proof]: agentProof(turn.agentId, turn.runId) }),
+  };
 }
 
 function withFirstOnPath(env: Environment, folder: string, platform: NodeJS.Platform): Environment {

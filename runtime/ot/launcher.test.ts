@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { agentProofValid } from '../security/agent-proof.ts';
+import { runOfProof } from '../security/agent-proof.ts';
 import { agentIdentityEnv } from './agent-child-env.ts';
 import { cliLauncherTexts } from './launcher-texts.ts';
 
@@ -23,6 +23,6 @@ test('on Windows a path on the launcher’s drive is relative, and "%" is double
 test('a child gets its own agent’s identity and never an inherited one', () => {
   const inherited = { Path: 'C:\\bin', tamsel_agent: 'other', TAMSEL_AGENT_PROOF: 'theirs' };
   expect(agentIdentityEnv(inherited, undefined, 'win32')).toEqual({ Path: 'C:\\bin' });
-  const { TAMSEL_AGENT, TAMSEL_AGENT_PROOF } = agentIdentityEnv(inherited, 'a1', 'win32');
-  expect([TAMSEL_AGENT, agentProofValid('a1', TAMSEL_AGENT_PROOF)]).toEqual(['a1', true]);
+  const { TAMSEL_AGENT, TAMSEL_AGENT_PROOF } = agentIdentityEnv(inherited, { agentId: 'a1', runId: 'run_1' }, 'win32');
+  expect([TAMSEL_AGENT, runOfProof('a1', TAMSEL_AGENT_PROOF)]).toEqual(['a1', 'run_1']);
 });

@@ -4,7 +4,7 @@ import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
-import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
+import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import type { Connector } from '../connectors/files/connector.ts';
@@ -41,7 +41,7 @@ export async function agentCallCheck(
 ): Promise<void> {
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
-  if (agentId) checkForNoColleague(services, agentId, method);
+  if (agentId) checkForNoColleague(services, callingRunId(scope), method);
   if (agentId) checkOthersChats(services, agentId, method, params);
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   const work = workCallOf(services, method, params);
@@ -57,7 +57,7 @@ export async function agentCallCheck(
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const given = shownParams(method, params);
-  const request = { ...step, given, agentId: agentId ?? '', capability, path, signal };
+  const request = { ...step, given, agentId: agentId ?? '', runId: callingRunId(scope), capability, path, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
@@ -71,9 +71,8 @@ export async function agentCallCheck(
 }
 
 /** `ot` shows and changes what the person can. */
-function checkForNoColleague(services: Services, agentId: string, method: string): void {
-  const runs = services.turns.activity().filter((turn) => turn.agentId === agentId);
-  const view = runs.flatMap(({ runId }) => colleagueView(services, runId) ?? [])[0];
+function checkForNoColleague(services: Services, runId: string | undefined, method: string): void {
+  const view = colleagueView(services, runId);
   if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
 }
 

@@ -4,11 +4,18 @@ import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
+export interface OpenPlaces {
+  read: string[];
+  write: string[];
+}
+
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
   ownApp?: string;
   /** Files and folders that connected apps run. */
   programs?(): string[];
+  /** Of a turn that has fewer rights than its agent: the folders that are open to it, in place of the agent's. */
+  open?: OpenPlaces;
 }
 
 /**
@@ -24,7 +31,8 @@ const readableEntries = [
 ];
 
 /** The folders that are open to an agent whatever the settings say. */
-export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[]; write: string[] } {
+export function agentPlaces(paths: GatePlaces, agentId: string): OpenPlaces {
+  if (paths.open) return paths.open;
   const write = [paths.workspace, ...ownFolders(paths, agentId)];
   return { write, read: [...write, ...readableEntries.map((entry) => join(paths.data, entry)), paths.resources] };
 }

@@ -14,6 +14,12 @@ export async function runAsCaller<T>(scope: CallerScope, work: () => T | Promise
   }
 }
 
+/** The colleague whose call this is. */
+export function callingPersonId(): string | undefined {
+  const scope = callerScopeNow();
+  return scope?.kind === 'person' ? scope.personId : undefined;
+}
+
 /** Nothing outside a remote call. */
 export function callerScopeNow(): CallerScope | undefined {
   return calls.getStore()?.scope;

@@ -96,7 +96,13 @@ test('an agent helps around "Only me" work, and neither ends it nor takes it', a
 
 test('the to-do of a security request is read, but not changed, by a call or a tool', async () => {
   const { services, ben, outcome } = await company('secure');
-  void services.security.gate({ agentId: ben, capability: 'commands', summary: 'rm -r', fingerprint: 'rm' });
+  void services.security.gate({
+    agentId: ben,
+    runId: undefined,
+    capability: 'commands',
+    summary: 'rm -r',
+    fingerprint: 'rm',
+  });
   const { id } = services.tasks.todos()[0]!;
   const refusal = "This to-do is Dana's answer to a security request";
   expect(await outcome(['tasks.get', { id }])).toBe('passes');

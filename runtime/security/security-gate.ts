@@ -7,16 +7,18 @@ import { appKey, permissionLabels, type SecuritySettings } from '../../common/se
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { colleagueView } from '../visibility/colleague-turn.ts';
+import { colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
-import { callerScopeNow } from './caller.ts';
+import { callerScopeNow, callingPersonId } from './caller.ts';
+import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
+import { colleagueVerdict } from './gate/colleague-verdict.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
-import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
+import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
-import { answerOption, answerRequest, releaseOpened } from './requests/answer-request.ts';
+import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
 import { waitForPerson, whereFrom } from './requests/ask-person.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
 import { postBlockedLine } from './requests/tell-outcome.ts';
@@ -49,7 +51,7 @@ export class SecurityGate {
   }
 
   /** The verdict, without asking anybody. */
-  check(step: GateStep & Pick<GateRequest, 'runId'>): VerdictLevel {
+  check(step: StepOfRun): VerdictLevel {
     return this.#verdict(step).verdict;
   }
 
@@ -58,7 +60,8 @@ export class SecurityGate {
   }
 
   /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
-  async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
+  async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
+    const requests = given.map((request) => this.#forItsPeople(request));
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
@@ -79,15 +82,18 @@ export class SecurityGate {
       if (outcome === 'once') allowedOnce.push(asked);
       notes.add(text);
     }
-    const changed = await this.#changedMeanwhile(requests);
+    const changed = await this.#changedMeanwhile(given);
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ok: true, note: [...notes].join(' ') };
   }
 
-  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
-  answer(requestId: string, given: RequestChoice): void {
+  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
+  answer(requestId: string, given: RequestChoice, by?: string): void {
     const choice = answerOption(callerScopeNow(), given);
+    refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
     const { place } = answerRequest(this.services, this.#pending, requestId, choice);
+    // What is opened for some people changes no settings.
+    if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
     if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
   }
 
@@ -100,8 +106,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, text, place, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, chatId }),
+      .map(({ id, agentId, agentName, at, capability, summary, text, place, forPeople, onceOnly, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, forPeople, onceOnly, chatId }),
       );
   }
 
@@ -124,8 +130,11 @@ export class SecurityGate {
     return [...this.#onceApps.keys()];
   }
 
-  fileScope(agentId: string): FileScope {
-    return fileScopeOf(this.current(), this.#places, agentId);
+  fileScope({ agentId, runId }: Pick<StepOfRun, 'agentId' | 'runId'>): FileScope {
+    const people = runId ? colleaguesBehind(this.services, runId) : [];
+    const security = this.current();
+    if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
+    return fileScopeOf(engineSecurityFor(security), placesFor(people, this.#places), agentId);
   }
 
   /** A text as a model may read it. */
@@ -134,26 +143,33 @@ export class SecurityGate {
   }
 
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
-  bySecure(step: GateStep, level: VerdictLevel): boolean {
+  bySecure(step: StepOfRun, level: VerdictLevel): boolean {
     const security = this.current();
     if (security.mode === 'trust' || step.login) return false;
-    return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
+    return verdictRanks[this.#verdict(step, trustSecurity(security)).verdict] < verdictRanks[level];
   }
 
-  /** A command and a look at the screen reach all that the owner has: for a colleague, the owner is asked each time. */
-  #verdict(step: GateStep & Pick<GateRequest, 'runId'>): Verdict {
-    if (step.login) {
-      return { verdict: isLoginAllowed(this.services, step.login) ? 'open' : 'ask', capability: step.capability };
+  #verdict(step: StepOfRun, security = this.current()): Verdict {
+    const { services } = this;
+    const { agentId, capability, login } = step;
+    const view = colleagueView(services, step.runId);
+    if (login) {
+      const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.people });
+      return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
-    const decided = securityVerdict(this.current(), this.#places, step);
-    const reachesAll = ['commands', 'computer', 'phone'].includes(decided.capability);
-    const isForColleague = decided.verdict === 'open' && reachesAll && colleagueView(this.services, step.runId);
-    return isForColleague ? { ...decided, verdict: 'ask' } : decided;
+    const owners = securityVerdict(security, this.#places, step);
+    return view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
   }
 
   /** The step did not run, so the person need not allow these parts of it again when it comes back. */
   #giveBack(allowedOnce: GateRequest[]): void {
     for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
+  }
+
+  /** What the owner allowed for somebody is no yes to the same step for another. */
+  #forItsPeople(request: GateRequest): GateRequest {
+    const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
+    return people.length > 0 ? { ...request, fingerprint: [request.fingerprint, ...people].join(' ') } : request;
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {
@@ -170,7 +186,9 @@ export class SecurityGate {
       if (verdict.verdict !== 'closed') continue;
       const names = gateNames(this.services);
       const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');
-      const reason = `${permissionLabels[verdict.capability]} is closed on ${names.pc}${bySecure ? ' in Secure mode' : ''}`;
+      const label = permissionLabels[verdict.capability];
+      const where = `is closed on ${names.pc}${bySecure ? ' in Secure mode' : ''}`;
+      const reason = `${label} ${verdict.why === 'colleague' ? `is ${names.person}'s alone to order` : where}`;
       postBlockedLine(this.services, { ...request, ...whereFrom(this.services, request) }, reason);
       return { ok: false, text: closedText(names, verdict, bySecure) };
     }

@@ -16,7 +16,7 @@ export interface Verdict {
   verdict: VerdictLevel;
   /** What it was decided under: a write into the app's own files counts as "setup". */
   capability: GateCapability;
-  why?: 'money' | 'security' | 'own-window' | 'feedback';
+  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'colleague';
 }
 
 const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;

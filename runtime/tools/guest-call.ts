@@ -7,6 +7,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
+import { noteColleagues } from '../visibility/colleague-turn.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import { toolNameOf } from './wire-names.ts';
 
@@ -18,6 +19,8 @@ export interface GuestRequest {
   agentName?: string;
   callId?: string;
   mode?: string;
+  /** Whom the turn works for in which it was made, when that is not the owner. */
+  forPeople?: string[];
 }
 
 /** Where it comes from. */
@@ -42,6 +45,7 @@ export async function callAsGuest(
   const isModeHere = modes.list().some(({ key }) => key === request.mode);
   const agent = guestAgent(request, caller, (isModeHere && request.mode) || guestMode);
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
+  noteColleagues(services, run.id, request.forPeople ?? []);
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
   const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, signal, status() {} };
   const result = await tools.call(name, args, context, callId);

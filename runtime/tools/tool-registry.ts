@@ -5,6 +5,8 @@ import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
+import { colleaguesBehind } from '../visibility/colleague-turn.ts';
+import { inTurnFor } from '../visibility/turn-now.ts';
 import { callAsGuest, type GuestCaller, type GuestRequest } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';
@@ -94,7 +96,8 @@ export class ToolRegistry {
 
     this.#report(context, 'checking');
     const onRun = () => this.#report(context, 'running');
-    const running = runPipeline({ name, tool, args, context, onRun, waiting: () => this.#cuttable(context) });
+    const run = () => runPipeline({ name, tool, args, context, onRun, waiting: () => this.#cuttable(context) });
+    const running = inTurnFor(() => colleaguesBehind(this.services, context.runId), run);
     this.#running.set(key, running);
     try {
       return await running;

@@ -45,9 +45,9 @@ test('a turn that a colleague’s line starts sees what the colleague sees, and 
   expect((await call('context.list')).text).toContain('0 older items');
   const command = { agentId: mara, capability: 'commands' } as const;
   services.settings.update({ security: { mode: 'trust' } });
-  const verdicts = [{}, { runId: turn.runId }].map((run) => services.security.check({ ...command, ...run }));
+  const verdicts = [undefined, turn.runId].map((runId) => services.security.check({ ...command, runId }));
   expect(verdicts).toEqual(['open', 'ask']);
-  const scope = { kind: 'owner', agentId: mara } as const;
+  const scope = { kind: 'owner', agentId: mara, runId: turn.runId } as const;
   await expect(agentCallCheck('messages.list', 'open', {}, { scope, services, signal: turn.signal })).rejects.toThrow(
     'reaches further',
   );

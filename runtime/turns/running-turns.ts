@@ -11,6 +11,7 @@ import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
+import { holdsUpOwner } from './input/speakers.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
@@ -71,7 +72,9 @@ export class RunningTurns {
     const turn = this.mainTurn(agentId);
     if (!turn) return false;
     if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, chatId);
-    return turn.steering.takeLines(chatId);
+    const taken = await turn.steering.takeLines(chatId);
+    if (!taken && holdsUpOwner(this.services, turn, chatId)) turn.makeWay();
+    return taken;
   }
 
   /** Steers only: the chat is not picked next. */

@@ -1,12 +1,18 @@
 // A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
 // only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
+import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
+import { humanId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
+import type { Member } from '../../common/records/conversation.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
+import type { WokenBy } from '../tasks/wakes/wake.ts';
 import { personChatAccess } from './chat-access.ts';
+import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
+import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
@@ -14,6 +20,7 @@ import { isNearbyTurn } from './words-nearby.ts';
 const journalName = 'For colleagues';
 
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
+  if (runIds.length === 0) return [];
   return runs.notes(runIds, journalName).flatMap(({ data }) => [data.people].flat().map(asText));
 }
 
@@ -21,6 +28,11 @@ export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, 
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
   if (added.length > 0) services.runs.item(runId, { kind: 'note', name: journalName, data: { people: added } });
+}
+
+/** For a wake that goes on with what a turn began. */
+export function wokenByTurn(services: Pick<Services, 'runs'>, runId: string | undefined): WokenBy[] {
+  return runId ? colleaguesBehind(services, runId).map((id) => ({ id })) : [];
 }
 
 /** Whose context a turn goes on in. */
@@ -39,6 +51,12 @@ export function colleagueView(services: Services, runId: string | undefined): Co
   return run && new ColleagueView(services, people, run);
 }
 
+/** The `refusedNow` of tools that change agents, take secrets out or let others speak as the owner. */
+export function refusedToColleagues({ services, runId }: { services: Services; runId: string }): string | undefined {
+  const view = colleagueView(services, runId);
+  return view && `${view.why}. This is the owner's alone to order: I tell them so.`;
+}
+
 /** What all the colleagues behind a turn see. */
 export class ColleagueView {
   constructor(
@@ -47,15 +65,22 @@ export class ColleagueView {
     private readonly run: Run,
   ) {}
 
+  get names(): string {
+    return this.people.map((id) => nameOfColleague(this.services, id)).join(' and ');
+  }
+
   /** Why something is out of reach. */
   get why(): string {
-    const names = this.people.map((id) => this.services.people.nameOf(id) ?? 'a former colleague').join(' and ');
+    const { names } = this;
     return `This turn follows what ${names} said, so I see and write only what ${names} can read`;
   }
 
   /** The time from which they read the chat; nothing for a chat that is closed to one of them. */
   readsFrom(chatId: string): number | undefined {
-    const times = this.people.map((id) => personChatAccess(this.services.db, id, chatId)?.from ?? Infinity);
+    const { db } = this.services;
+    const times = this.people.map(
+      (id) => (isOutsider(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from) ?? Infinity,
+    );
     const from = Math.max(...times);
     return from === Infinity ? undefined : from;
   }
@@ -64,11 +89,13 @@ export class ColleagueView {
     return createdAt >= (this.readsFrom(conversationId) ?? Infinity);
   }
 
-  /** Among agents the work goes on for the same colleagues. */
+  /** Among agents the work goes on for the same colleagues. The owner hears what came into their mailbox. */
   mayWriteTo(chatId: string): boolean {
     const isOwn = chatId === this.run.conversationId;
-    const isAmongAgents = () => this.services.chats.members(chatId).every(({ kind }) => kind === 'agent');
-    return isOwn || this.readsFrom(chatId) !== undefined || isAmongAgents();
+    const members = this.services.chats.members(chatId);
+    const isOnlyMail = this.people.every(isMailbox);
+    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (isOnlyMail && memberId === humanId);
+    return isOwn || this.readsFrom(chatId) !== undefined || members.every(hears);
   }
 
   /** The turn's own work too: it could not be done unseen. */
@@ -79,7 +106,11 @@ export class ColleagueView {
   }
 
   seesFile(fileId: string): boolean {
-    return this.people.every((id) => personMaySeeFile(this.services.db, id, fileId));
+    const { db } = this.services;
+    return this.people.every((id) => {
+      if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
+      return isOutsider(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId);
+    });
   }
 
   seesRun({ id, conversationId, taskId }: Run): boolean {
@@ -88,4 +119,10 @@ export class ColleagueView {
     const task = taskId ? this.services.tasks.repo.get(taskId) : undefined;
     return task !== undefined && this.sees(task);
   }
+}
+
+function nameOfColleague({ people }: Services, id: string): string {
+  if (isMailbox(id)) return 'the sender of a mail';
+  if (id === scriptId) return 'a script';
+  return isExternalId(id) ? externalLabel(id) : (people.nameOf(id) ?? 'a former colleague');
 }

@@ -23,7 +23,7 @@ export function taskForPerson<Shown extends Task & Partial<TaskView>>(
     assignedBy: assignedBy && view(assignedBy),
     assigneeId: assigneeFor(personId, task),
     waitingOn: waitingOn?.who ? { ...waitingOn, who: view(waitingOn.who) } : waitingOn,
-    ledger: ledgerFor(view, task.ledger),
+    ledger: ledgerFor(personId, task.ledger),
     origin: origin && originFor(services, personId, origin),
     conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
     steps: steps
@@ -38,15 +38,22 @@ function assigneeFor(personId: string, { assigneeKind, assigneeId }: Task): stri
   return assigneeId === personId ? undefined : idForPerson(personId, assigneeId ?? humanId);
 }
 
-function ledgerFor(view: (id: string) => string, ledger: TaskLedger): TaskLedger {
+function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
+  const view = (id: string) => idForPerson(personId, id);
   return dropUndefined({
     ...ledger,
+    behind: undefined,
     givers: ledger.givers?.map(view),
     checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
-    changes: ledger.changes?.map(({ by, undoneBy, ...change }) =>
+    changes: sinceGivenTo(personId, ledger.changes)?.map(({ by, undoneBy, ...change }) =>
       dropUndefined({ ...change, by: view(by), undoneBy: undoneBy && view(undoneBy) }),
     ),
   });
+}
+
+/** What the task said before it was given to them was not said to them. */
+function sinceGivenTo(personId: string, changes: TaskLedger['changes']): TaskLedger['changes'] {
+  return changes?.slice(changes.findLastIndex(({ after }) => after.assigneeId === personId) + 1);
 }
 
 function originFor(services: Services, personId: string, origin: Origin): Origin {

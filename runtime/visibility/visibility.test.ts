@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import { chatOrigin } from '../../common/origin.ts';
 import type { Task } from '../../common/records/task.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
@@ -133,4 +134,15 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   expect(shown).toMatchObject({ createdBy: 'owner', waitingOn: { who: 'owner' }, steps: [{ assigneeId: 'owner' }] });
   expect(shown).not.toHaveProperty('assigneeId');
   expect(JSON.stringify(shown)).not.toContain('Dismissals');
+});
+
+test('whoever gets a task does not read what it was called before', async () => {
+  const { services, ann } = await company();
+  const { id } = services.tasks.create({ title: 'Find a reason to dismiss Ann', createdBy: humanId });
+  services.tasks.update(id, { title: 'Look through the files' }, humanId);
+  await services.tasks.give(id, ann, humanId);
+  services.tasks.update(id, { title: 'Look through all files' }, humanId);
+  const { ledger } = taskForPerson(services, ann, services.tasks.require(id));
+  expect(ledger.changes).toMatchObject([{ before: { title: 'Look through the files' } }]);
+  expect(JSON.stringify(ledger)).not.toContain('dismiss');
 });

@@ -37,10 +37,10 @@ export function mayCommit({ action, key = '', value = '', secretId }: CommitStep
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
-export function commitChecksOn({ services, agent }: ToolContext): boolean {
+export function commitChecksOn({ services, agent, runId }: ToolContext): boolean {
   const capabilities = Object.keys(verbs) as CommitCapability[];
   const verdicts = attempt(() =>
-    capabilities.map((capability) => services.security.check({ agentId: agent.id, capability })),
+    capabilities.map((capability) => services.security.check({ agentId: agent.id, runId, capability })),
   );
   return !verdicts?.every((verdict) => verdict === 'open');
 }
@@ -64,7 +64,7 @@ export async function approveStep(
   const verdict = classifyStep({ ...facts, action: step.action, key: step.key, singleLine, asks }, step.submit);
   const capability = commitCapability(verdict, url);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
-  if (!capability || services.security.check({ agentId: agent.id, capability }) === 'open') return undefined;
+  if (!capability || services.security.check({ agentId: agent.id, runId, capability }) === 'open') return undefined;
 
   const host = tryParseUrl(url)?.hostname ?? '';
   const fingerprint = stepFingerprint('browser.commit', {

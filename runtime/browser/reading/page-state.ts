@@ -7,6 +7,8 @@ import type { PageChanges } from './review-changes.ts';
 export interface BrowserUse {
   conversationId?: string;
   taskId?: string;
+  /** The turn, for whose people the agent goes on later. */
+  runId?: string;
 }
 
 export interface PageState extends PageLook {

@@ -3,9 +3,10 @@ import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 import type { Services } from '../../services.ts';
+import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import type { TakeoverEnd } from './browser-takeovers.ts';
 
-type Needed = Pick<Services, 'secrets' | 'wakes' | 'log'>;
+type Needed = Pick<Services, 'secrets' | 'wakes' | 'runs' | 'log'>;
 
 const backText = 'The person handed my browser back. I take a new browser.snapshot before I go on.';
 const closedText = 'My browser closed while the person had it. I open the page again with browser.open, then go on.';
@@ -13,7 +14,7 @@ const keptText = ' The password they signed in with is now in the vault (secrets
 
 /** What the person signed in with goes to the vault, and the agent goes on where it last used its browser. */
 export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise<void> {
-  const { agentId, wake, reason, context: { conversationId, taskId } = {} } = end;
+  const { agentId, wake, reason, context: { conversationId, taskId, runId } = {} } = end;
   const kept = await keepPasswords(services, end);
   if (!wake || !(conversationId || taskId)) return;
   const note = (reason === 'closed' ? closedText : backText) + (kept > 0 ? keptText : '');
@@ -25,6 +26,7 @@ export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise
       taskId,
       coalesceKey: `browser-takeover:${agentId}`,
       note,
+      wokenBy: wokenByTurn(services, runId),
     });
   } catch (error) {
     services.log.debug('browser takeover wake failed', { agentId, error: firstLine(errorText(error)) });

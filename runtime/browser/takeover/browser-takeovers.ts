@@ -68,8 +68,8 @@ export class BrowserTakeovers {
   }
 
   /** Fails while a person holds the browser. Every call of the agent begins here. */
-  guard(agentId: string, { conversationId, taskId }: BrowserUse = {}): void {
-    if (conversationId || taskId) this.#uses.set(agentId, { conversationId, taskId });
+  guard(agentId: string, { conversationId, taskId, runId }: BrowserUse = {}): void {
+    if (conversationId || taskId) this.#uses.set(agentId, { conversationId, taskId, runId });
     const takeover = this.#running.get(agentId);
     if (!takeover) return;
     takeover.waiting = true;

@@ -11,6 +11,6 @@ export const ofBrowser = { remote: true, requires: 'device' } as const;
 /** In a tab that is open already. */
 export const inTab: ToolNeeds = { gate: 'web', web: 'tab' };
 
-export function useOf({ conversationId, taskId }: ToolContext): BrowserUse {
-  return { conversationId, taskId };
+export function useOf({ conversationId, taskId, runId }: ToolContext): BrowserUse {
+  return { conversationId, taskId, runId };
 }

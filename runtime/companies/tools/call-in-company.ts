@@ -2,7 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Company } from '../../../common/records/company.ts';
 import { listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
-import { remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
+import { forPeopleOf, remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, toToolResult } from '../../tools/tool-result.ts';
 import { callCompany } from '../call-company.ts';
@@ -18,7 +18,17 @@ export async function callInCompany(
   const company = findCompany(companies, wanted);
   if (company.current) throwBadRequest('That is the company I work in: I call the tool without company.');
   const from = companies.find(({ current }) => current)?.label;
-  const request = { name, args, agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
+  const request = {
+    name,
+    args,
+    agentId: agent.id,
+    agentName: agent.name,
+    runId,
+    callId,
+    mode,
+    from,
+    ...forPeopleOf(services, runId),
+  };
   try {
     return toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
   } catch (error) {

@@ -1,3 +1,4 @@
+import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
@@ -58,20 +59,30 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   };
 }
 
-function needsOf({ isReadOnly, price, connector }: AppTool): ToolNeeds {
+function needsOf(tool: AppTool): ToolNeeds {
+  const { isReadOnly, price, connector } = tool;
   const needs: ToolNeeds = {
     files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
     access: isReadOnly ? 'read' : 'write',
     ofApp: true,
     secrets: true,
   };
-  const gives = isReadOnly ? readingNeeds(connector) : [{ capability: 'message' } as const];
+  const gives = isReadOnly
+    ? readingNeeds(connector)
+    : [{ capability: 'message', mailbox: sortedMailbox(tool) } as const];
   return { ...needs, gate: price === undefined ? undefined : 'money', more: () => gives };
 }
 
 /** A question to a server tells it something too. A program on this PC was allowed to run, and a mailbox is the person's. */
 function readingNeeds(connector: Connector): Need[] {
+  if (connector.transport === 'mail') return [{ capability: 'read', mailbox: appSource(connector.id) }];
   return connector.transport === 'http' ? [{ capability: 'web', site: urlHost(connector.url) }] : [];
+}
+
+/** Set for a step that changes a mailbox and reaches nobody. */
+function sortedMailbox({ connector, tool }: AppTool): string | undefined {
+  const isSorting = connector.transport === 'mail' && tool.annotations?.openWorldHint === false;
+  return isSorting ? appSource(connector.id) : undefined;
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

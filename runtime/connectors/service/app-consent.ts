@@ -63,7 +63,7 @@ export class AppConsent {
     if (needs.length === 0) return;
     const key = consentKey(connector);
     const isOpen = needs.every(
-      ({ capability }) => this.services.security.check({ agentId: '', capability }) === 'open',
+      ({ capability }) => this.services.security.check({ agentId: '', runId: undefined, capability }) === 'open',
     );
     if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
     this.allowKeys([key]);

@@ -6,6 +6,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
+import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import type { GivenToken } from './connect/bot-tokens.ts';
 import { onlyPrivateWriter, waitingUpdates } from './connect/find-private-chat.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
@@ -24,6 +25,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
     fields,
     category: 'communicate',
     // It can let a Telegram account speak as the person.
+    refusedNow: refusedToColleagues,
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),

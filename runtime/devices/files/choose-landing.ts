@@ -31,7 +31,7 @@ export async function chooseLanding(
 ): Promise<Landing> {
   const place = safeFileName(sender);
   const inbox = join(paths.workspace, 'inbox', place);
-  const isOpen = (path: string) => security.check({ agentId, capability: 'write', path }) === 'open';
+  const isOpen = (path: string) => security.check({ agentId, runId: undefined, capability: 'write', path }) === 'open';
   const openInbox = async () => {
     // It may have become a link that leads elsewhere.
     if (!isOpen(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);

@@ -10,6 +10,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { existingPath, pathField } from '../../tools/files/existing-path.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import { pcByNumber } from '../../tools/remote/pc-by-number.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { FileCopy } from './send-file.ts';
 
 const maxFiles = 200_000;
@@ -32,7 +33,11 @@ export const sendFileTool = defineTool({
   },
   category: 'write_local',
   remote: true,
-  needs: { files: ['path'] },
+  needs: {
+    files: ['path'],
+    // What is sent there is written without a question of its own.
+    more: (_, { services, runId }) => (colleaguesBehind(services, runId).length > 0 ? [{ capability: 'message' }] : []),
+  },
   describe({ to, path, at }, { services }) {
     const pc = pcByNumber(services, to);
     const name = 'error' in pc ? `PC ${to}` : pc.name;

@@ -30,6 +30,7 @@ export async function gateOtherPc(
   }
   const answer = await security.gate({
     capability: 'otherPcs',
+    runId: undefined,
     ...{ agentId, agentName, given, signal },
     summary: `From ${pcName}: ${summary}`,
     fingerprint: stepFingerprint(step.name, step.args),

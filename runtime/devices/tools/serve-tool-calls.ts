@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
 import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
@@ -8,6 +8,7 @@ import { gateOtherPc } from './gate-other-pc.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;
+const maxPeople = 100;
 
 /** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
 export function serveToolCalls(services: Services): void {
@@ -48,5 +49,6 @@ function readRequest(value: unknown): GuestRequest {
     agentName: text('agentName')?.slice(0, maxNameChars),
     callId: text('callId'),
     mode: text('mode'),
+    forPeople: [params.forPeople].flat().map(asText).filter(Boolean).slice(0, maxPeople),
   };
 }

@@ -1,4 +1,5 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
@@ -20,7 +21,10 @@ export function noteReader({ db }: Services, agentId: string): (item: KnowledgeI
   };
 }
 
+/** An agent in one of its turns. */
+export type Reader = Pick<StepOfRun, 'agentId' | 'runId'>;
+
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
-export function mayRead({ security }: Services, agentId: string | undefined, path: string): boolean {
-  return agentId === undefined || security.check({ agentId, capability: 'read', path }) === 'open';
+export function mayRead({ security }: Services, reader: Reader | undefined, path: string): boolean {
+  return reader === undefined || security.check({ ...reader, capability: 'read', path }) === 'open';
 }

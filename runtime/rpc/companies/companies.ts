@@ -41,9 +41,9 @@ export const removeCompany: Handler<'companies.remove'> = async ({ id }, { servi
 
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
-  const { name, args = {}, agentId, agentName, runId, callId, mode, from = '' } = params;
+  const { name, args = {}, agentId, agentName, runId, callId, mode, from = '', forPeople } = params;
   if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
   const label = firstChars(from.trim(), 80) || 'another company';
-  const request = { name, args, agentId, agentName, runId, callId, mode };
+  const request = { name, args, agentId, agentName, runId, callId, mode, forPeople };
   return { ...(await services.tools.callAsGuest(request, { kind: 'company', id: label, name: label }, signal)) };
 };

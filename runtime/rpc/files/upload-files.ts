@@ -30,7 +30,8 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
 export const uploadPath: Handler<'files.uploadPath'> = async (params, { services }) => {
   const path = pathHere(services, params);
   // Agents can read the store's folder, so a path in an agent's block would be a way round the read switch.
-  if (params.unasked && services.security.check({ agentId: '', capability: 'read', path }) !== 'open') {
+  const step = { agentId: '', runId: undefined, capability: 'read', path } as const;
+  if (params.unasked && services.security.check(step) !== 'open') {
     throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
   }
   const { files, clock } = services;

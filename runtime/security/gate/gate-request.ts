@@ -17,18 +17,26 @@ export interface StepFacts {
   site?: string;
   /** A web step that only searches, or works in a tab that is open already. */
   web?: 'search' | 'tab';
+  /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */
+  mailbox?: string;
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;
 }
 
-/** All that a verdict depends on. */
+/** What the settings are asked about. */
 export interface GateStep extends StepFacts {
   /** Empty for a call that names no agent, which can be checked but not asked for. */
   agentId: string;
   capability: GateCapability;
 }
 
-export interface GateRequest extends GateStep {
+/** All that a verdict depends on. */
+export interface StepOfRun extends GateStep {
+  /** Its turn, which may have fewer rights than the agent. Nothing only for what no turn does. */
+  runId: string | undefined;
+}
+
+export interface GateRequest extends StepOfRun {
   /** Shown for an agent that is not in the organisation. */
   agentName?: string;
   /** What the person is told the step does. */
@@ -42,10 +50,9 @@ export interface GateRequest extends GateStep {
    * refused when this gives another one, or nothing.
    */
   readAgain?(): Promise<string | undefined>;
+  /** The run gives the chat and the task when neither is named. */
   chatId?: string;
   taskId?: string;
-  /** Gives the chat and the task when neither is named. */
-  runId?: string;
   /** Ends the wait early; the request stays. */
   signal?: AbortSignal;
 }

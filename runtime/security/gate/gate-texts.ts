@@ -85,6 +85,8 @@ function whatIsClosed(names: Names, { why, capability }: Verdict): string {
       return `Tamsel's security setup – the security settings and the texts in security/ – is ${person}'s and stays closed to me in Secure mode on ${pc}; ${person} changes it in Settings › Security.`;
     case 'feedback':
       return `Sending feedback to Tamsel's maker is switched off on ${pc}; nothing goes to the maker from here, by no other way either. What does not work I tell ${person}.`;
+    case 'colleague':
+      return `This turn follows what somebody else said, and "${permissionLabels[capability]}" is ${person}'s alone to order. I tell them so; ${person} can ask me for it.`;
     case 'own-window':
       return `Tamsel's own window on ${pc} is not mine to operate in Secure mode; what I need there I do with my own tools or tell ${person}.`;
     default:

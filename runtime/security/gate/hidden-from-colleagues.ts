@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import type { Services } from '../../services.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
 
@@ -17,6 +17,11 @@ export function hiddenFromColleagues(services: Services, { path, runId }: GateRe
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), real);
   const touchesData = liesIn(data) || realPathWithin(real, resolveRealPath(data));
   if (!touchesData || [workspace, temp, join(data, 'memory')].some(liesIn)) return undefined;
-  const fileId = storedFileAt(services, real);
-  return fileId && view.seesFile(fileId) ? undefined : `${view.why}. Not ${path}.`;
+  return seesStoredFile(services, view, path) ? undefined : `${view.why}. Not ${path}.`;
+}
+
+/** Whether the path leads to a file of a line that they read. */
+export function seesStoredFile(services: Services, view: ColleagueView, path: string): boolean {
+  const fileId = storedFileAt(services, resolveRealPath(path, services.paths.workspace));
+  return fileId !== undefined && view.seesFile(fileId);
 }

@@ -33,7 +33,13 @@ test('a colleague’s PC cannot answer', async () => {
   services.pcs.store.upsert(testDevice('laptop'));
   services.pcs.store.upsert(testDevice('anns', { joinedAs: 'colleague' }));
   services.settings.update({ security: { mode: 'secure' } });
-  const step = services.security.gate({ agentId: ben, capability: 'commands', summary: 'ls', fingerprint: 'ls' });
+  const step = services.security.gate({
+    agentId: ben,
+    runId: undefined,
+    capability: 'commands',
+    summary: 'ls',
+    fingerprint: 'ls',
+  });
   const params = { id: services.security.requests()[0]?.id, answer: 'once' };
   expect(() => answerFromPeer(services, params, 'anns')).toThrow("only from the person's own PCs");
   answerFromPeer(services, params, 'laptop');

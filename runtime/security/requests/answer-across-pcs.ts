@@ -1,9 +1,10 @@
 import { errorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject } from '../../../common/json.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { callingPersonId } from '../caller.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;
@@ -19,7 +20,8 @@ export function answerOnOwnPcs(
   if (own.length === 0) return 'none';
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';
-  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer }, { timeoutMs }));
+  const by = callingPersonId();
+  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by }, { timeoutMs }));
   Promise.any(calls).catch(({ errors }: AggregateError) => {
     // A PC that is offline may be the one that asked.
     const gone = online.length === own.length && errors.every((error) => errorData(error).code === 'not_found');
@@ -34,11 +36,11 @@ export function answerFromPeer({ pcs, security }: Services, params: unknown, dev
   if (!pcs.isOwn(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
-  const { id, answer } = asObject(params);
+  const { id, answer, by } = asObject(params);
   const choice = requestChoices.find((option) => option === answer);
   if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
     throwBadRequest('An answer names its request and one of its options.');
   }
-  security.answer(id, choice);
+  security.answer(id, choice, asText(by) || undefined);
   return { ok: true };
 }

@@ -11,9 +11,11 @@ import type { GateCapability, SecuritySettings } from '../../../common/security/
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
+import { allowedFor, allowFor, type Crowd, nothingAllowed } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
@@ -36,7 +38,7 @@ export function answerRequest(
   services.db.tx(() => {
     const waited = pending.settle(id, choice)?.waited;
     const names = gateNames(services);
-    if (login && choice !== 'decline') allowLogin(services, login, choice === 'place');
+    if (login && choice !== 'decline') allowLogin(services, login, choice === 'place', crowdOf(services, request));
     else if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
@@ -51,7 +53,10 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
   const { security, db } = services;
   const opened = pending
     .list()
-    .filter(({ agentId, capability, step }) => step && security.check({ ...step, agentId, capability }) === 'open');
+    .filter(
+      ({ agentId, capability, step }) =>
+        step && security.check({ ...step, runId: step.runId, agentId, capability }) === 'open',
+    );
   if (opened.length === 0) return;
   const byTrust = security.current().mode === 'trust';
   db.tx(() => {
@@ -81,8 +86,26 @@ export function refuseAnswer(): never {
   throw new OstrelError('forbidden', 'A security request is answered by the person themselves.');
 }
 
-function openForGood(services: Services, { capability, place }: SecurityRequest, choice: 'setting' | 'place'): void {
+/** Nobody allows what they ordered themselves. */
+export function refuseOwnQuestion(services: Services, request: SecurityRequest | undefined, by?: string): void {
+  if (by && request && crowdOf(services, request)?.people.includes(by)) refuseAnswer();
+}
+
+/** For whom the step's turn works, when that is not the owner. */
+function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd | undefined {
+  const people = colleaguesBehind(services, ...(step?.runId ? [step.runId] : []));
+  return people.length > 0 ? { agentId, people } : undefined;
+}
+
+function openForGood(services: Services, request: SecurityRequest, choice: 'setting' | 'place'): void {
   const { settings } = services;
+  const { capability, place } = request;
+  const crowd = crowdOf(services, request);
+  if (crowd) {
+    const section = { ...nothingAllowed, ...allowedFor(services, crowd) };
+    allowFor(services, crowd, widenSecurity(section, capability, choice === 'place' ? place : undefined));
+    return;
+  }
   const section = securitySettings(settings.get());
   const patch = { security: widenSecurity(section, capability, choice === 'place' ? place : undefined) };
   withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));

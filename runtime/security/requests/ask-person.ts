@@ -9,6 +9,8 @@ import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName, gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateStep } from '../gate/gate-request.ts';
 import { allowedNote, declinedText, earlierOnceNote, notAnsweredText, spentText } from '../gate/gate-texts.ts';
@@ -79,8 +81,9 @@ export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRe
 }
 
 function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
-  const { agentId, capability, fingerprint, given = '', path, app, site, web, login, runId } = asked;
+  const { agentId, capability, fingerprint, given = '', path, app, site, web, mailbox, login, runId } = asked;
   const at = services.clock.now();
+  const view = colleagueView(services, runId);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
     agentId,
@@ -90,10 +93,12 @@ function newRequest(services: Services, asked: GateRequest, bySecure: boolean): 
     summary: visibleLine(services.security.redact(asked.summary), maxRequestSummary) || permissionLabels[capability],
     text: shownText(services.security.redact(given)) || undefined,
     place: requestPlace(asked, services.paths.workspace),
+    forPeople: view?.names,
+    onceOnly: (view && (asked.mailbox !== undefined || isAskedEachTime(capability, view.people))) || undefined,
     ...whereFrom(services, asked),
     fingerprint,
     bySecure: bySecure || undefined,
-    step: dropUndefined({ path, app, site, web, login, runId }),
+    step: dropUndefined({ path, app, site, web, mailbox, login, runId }),
   });
 }
 

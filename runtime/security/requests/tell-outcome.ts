@@ -2,6 +2,7 @@ import { type RequestChoice, securityOrigin } from '../../../common/records/secu
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -34,14 +35,14 @@ export function postAllowedLine(services: Services, request: SecurityRequest, ch
 
 /** For a request on which no step waits any more. */
 export function wakeAsker(
-  { wakes, log }: Services,
-  { id, agentId, chatId, taskId }: SecurityRequest,
+  services: Services,
+  { id, agentId, chatId, taskId, step }: SecurityRequest,
   note: string,
   after: 'answer' | 'settings',
 ): void {
   const origin = chatId || taskId ? undefined : securityOrigin;
   const wake = () =>
-    wakes.wake({
+    services.wakes.wake({
       agentId,
       reason: 'answer',
       note,
@@ -49,6 +50,7 @@ export function wakeAsker(
       conversationId: chatId,
       taskId,
       origin,
+      wokenBy: wokenByTurn(services, step?.runId),
     });
-  guarded(log, `security ${after} wake not queued`, wake, { id });
+  guarded(services.log, `security ${after} wake not queued`, wake, { id });
 }

@@ -58,11 +58,11 @@ test('the third failure in a row pins at once, and a clean end starts the count 
 test.for<[unknown, object]>([
   [
     new UpgradeError('schema_newer', 'Too new.', { dataSchema: 200 }),
-    { code: 'schema_newer', detail: 'Too new.', dataSchema: 200, appSchema: 135 },
+    { code: 'schema_newer', detail: 'Too new.', dataSchema: 200, appSchema: 136 },
   ],
   [
-    { name: 'UpgradeError', stage: 'migration_failed', message: 'Elsewhere.', appSchema: 135, legacyFolder: true },
-    { code: 'migration_failed', detail: 'Elsewhere.', appSchema: 135, legacyFolder: true },
+    { name: 'UpgradeError', stage: 'migration_failed', message: 'Elsewhere.', appSchema: 136, legacyFolder: true },
+    { code: 'migration_failed', detail: 'Elsewhere.', appSchema: 136, legacyFolder: true },
   ],
   [new IdentityKeyUnavailable(), { code: 'device_key_unavailable' }],
   [

@@ -32,11 +32,11 @@ test('a hello that proves nobody closes the socket with its own code', async () 
     ['wrong', {}, 4401, 'unauthorized'],
     ['wrong', { client: 'pwa' }, 4404, 'unknown here'],
     [outsider, { client: 'pwa' }, 4401, 'unauthorized'],
-    [personToken, { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
-    [pairPhone(services), { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
+    [personToken, { agent: mara, proof: agentProof(mara, 'run_1') }, 4400, 'agent only with the owner token'],
+    [pairPhone(services), { agent: mara, proof: agentProof(mara, 'run_1') }, 4400, 'agent only with the owner token'],
     [launchToken, { agent: mara }, 4403, 'agent without its proof'],
-    [launchToken, { agent: mara, proof: agentProof(theo) }, 4403, 'agent without its proof'],
-    [launchToken, { agent: theo, proof: agentProof(theo) }, 4403, 'agent gone'],
+    [launchToken, { agent: mara, proof: agentProof(theo, 'run_1') }, 4403, 'agent without its proof'],
+    [launchToken, { agent: theo, proof: agentProof(theo, 'run_1') }, 4403, 'agent gone'],
   ];
   for (const [token, hello, code, reason] of hellos) {
     expect(await (await connect(token, hello)).closed).toEqual({ code, reason });

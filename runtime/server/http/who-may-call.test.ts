@@ -101,7 +101,7 @@ test('every kind of caller meets every rule, over HTTP and WebSocket alike', asy
     const caller = Object.entries(callers).find(([known]) => known === name)?.[1];
     const socket = await (caller
       ? connect(caller.token, {}, caller.port)
-      : connect(launchToken, { agent: mara, proof: agentProof(mara) }));
+      : connect(launchToken, { agent: mara, proof: agentProof(mara, 'run_1') }));
     for (const [rule, ...expected] of rows) {
       const method = `probe.${rule}`;
       expect(await socket.call(method).catch((error) => word(error.message)), `${name}, ${rule}`).toBe(

@@ -10,6 +10,7 @@ import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../services.ts';
+import { wokenByLine } from '../../turns/input/speakers.ts';
 import type { AnswerFile } from './answer-files.ts';
 
 /** An ask, and who answers it. */
@@ -50,7 +51,8 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   } else {
     const taskId = workId ?? request.task?.id;
     const coalesceKey = `answer:${request.blockKey}`;
-    services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(request), coalesceKey });
+    const wokenBy = [{ id: request.by }];
+    services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(request), coalesceKey, wokenBy });
   }
 }
 
@@ -95,7 +97,8 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId: 
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
-  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
+  const wokenBy = wokenByLine(services, line);
+  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy });
   if (line.authorKind !== 'human') return;
   const steer = () => services.turns.steer(agentId, conversationId);
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));

@@ -55,6 +55,7 @@ function queueReminder(services: Services, schedule: Schedule, plannedAt: number
     conversationId: reminderChat(services, schedule),
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
     note: reminderNote(schedule, plannedAt),
+    wokenBy: schedule.payload.behind?.map((id) => ({ id })),
   });
 }
 

@@ -2,11 +2,13 @@ import { toJson } from '../../../common/columns.ts';
 import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
+import { colleaguesNow } from '../../visibility/turn-now.ts';
 import { reasonPriority, type Wake, type WakeReason, type WakeRequest } from './wake.ts';
 import { baseId, claimId, requestId, wakeKeyId, withMailSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
+import { joinedWokenBy } from './woken-by.ts';
 
 export interface WakeChange {
   agentId: string;
@@ -135,7 +137,11 @@ export class WakeQueue {
   #wakeSilently(request: WakeRequest, dueAt: number): boolean {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
     const id = requestId({ ...request, origin });
-    return this.#upsert({ ...request, id, origin, dueAt, createdAt: this.clock.now(), attempts: 0 });
+    // A line tells itself whose it is.
+    const isForLine = request.wokenBy?.some(({ seq }) => seq !== undefined);
+    const others = isForLine ? [] : colleaguesNow().map((colleague) => ({ id: colleague }));
+    const wokenBy = joinedWokenBy(request.wokenBy, others);
+    return this.#upsert({ ...request, id, origin, wokenBy, dueAt, createdAt: this.clock.now(), attempts: 0 });
   }
 
   /** Only inside a transaction: between its two writes the wake exists nowhere. */
@@ -184,5 +190,6 @@ function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
     conversationId: stored.conversationId ?? wake.conversationId,
     taskId: stored.taskId ?? wake.taskId,
     origin: stored.origin ?? wake.origin,
+    wokenBy: joinedWokenBy(stored.wokenBy, wake.wokenBy),
   };
 }

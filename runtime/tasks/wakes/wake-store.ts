@@ -1,5 +1,6 @@
 import {
   dropUndefined,
+  jsonList,
   numberOrUndefined,
   orNull,
   type Row,
@@ -8,7 +9,7 @@ import {
 } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
-import type { Wake, WakeReason } from './wake.ts';
+import type { Wake, WakeReason, WokenBy } from './wake.ts';
 import { wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
@@ -34,12 +35,12 @@ export class WakeStore {
   put(wake: Wake): void {
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
-         source, source_label, mail_origin)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         source, source_label, mail_origin, woken_by)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET conversation_id = excluded.conversation_id, task_id = excluded.task_id,
          reason = excluded.reason, note = excluded.note, due_at = excluded.due_at, created_at = excluded.created_at,
          attempts = excluded.attempts, source = excluded.source, source_label = excluded.source_label,
-         mail_origin = excluded.mail_origin`,
+         mail_origin = excluded.mail_origin, woken_by = excluded.woken_by`,
       [
         wake.id,
         wake.agentId,
@@ -53,6 +54,7 @@ export class WakeStore {
         orNull(wake.origin?.source),
         orNull(wake.origin?.label),
         mailOriginJson(wake.origin),
+        wake.wokenBy ? toJson(wake.wokenBy) : null,
       ],
     );
   }
@@ -150,6 +152,7 @@ function wakeFromRow(row: Row): Wake {
     taskId: textOrUndefined(row.task_id),
     note: textOrUndefined(row.note),
     origin: originFromRow(row),
+    wokenBy: row.woken_by ? (jsonList(row.woken_by) as WokenBy[]) : undefined,
     dueAt: Number(row.due_at),
     createdAt: Number(row.created_at),
     claimedAt: numberOrUndefined(row.claimed_at),

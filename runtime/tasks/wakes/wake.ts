@@ -19,6 +19,14 @@ const unknownReasonPriority = 5;
 
 export type WakeReason = keyof typeof reasonPriorities;
 
+/** Somebody whose words woke the agent. */
+export interface WokenBy {
+  /** The owner stands here too when a line of theirs did. */
+  id: string;
+  /** Of their newest line that did, in the wake's chat. Once the agent has read it, it orders nothing more. */
+  seq?: number;
+}
+
 /** What a wake is about; a request and a stored wake share it. */
 interface WakeSubject {
   agentId: string;
@@ -28,6 +36,8 @@ interface WakeSubject {
   /** What the agent reads in its turn, in its own first person. */
   note?: string;
   origin?: Origin;
+  /** The queue adds those for whom the turn works that asks for the wake, or who make the call. */
+  wokenBy?: WokenBy[];
 }
 
 export interface WakeRequest extends WakeSubject {

@@ -5,6 +5,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
+import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 export interface TaskTurnEnd {
@@ -34,6 +35,7 @@ export function afterTaskTurn(services: Services, { agentId, taskId, runId, outc
 export function retryTask(services: Services, task: Task, cause: RunErrorKind, cutRun: Run | undefined): void {
   const owner = assigneeOf(task);
   const conversationId = cutRun?.agentId === owner ? cutRun.conversationId : undefined;
+  const wokenBy = wokenByTurn(services, cutRun?.id);
   const note = retryNote({ cause, on: task.title });
-  wakeOrNotify(services, owner, { reason: 'retry', taskId: task.id, conversationId, note });
+  wakeOrNotify(services, owner, { reason: 'retry', taskId: task.id, conversationId, note, wokenBy });
 }

@@ -7,6 +7,7 @@ import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts'
 import type { Services } from '../../services.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { behindTask } from '../../turns/input/speakers.ts';
 import { DueTimer } from '../due-timer.ts';
 
 const morningMinutes = 7 * 60;
@@ -55,10 +56,14 @@ export class MorningPass {
     return this.#agentsOwed(today).filter((agentId) => {
       // First, so that a failure below is not repeated all day.
       services.kv.set('tasks', markKey(agentId), today, now);
-      const read = () => morningNote(services, agentId, today, zone);
-      const note = guarded(services.log, 'morning pass: tasks not read', read, { agentId });
-      if (note) services.wakes.wake({ agentId, reason: 'schedule', coalesceKey: 'morning', dueAt: now, note });
-      return note;
+      const read = () => morningNotes(services, agentId, today, zone);
+      const notes = guarded(services.log, 'morning pass: tasks not read', read, { agentId }) ?? [];
+      for (const { note, people } of notes) {
+        const coalesceKey = ['morning', ...people].join(':');
+        const wokenBy = people.map((id) => ({ id }));
+        services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy });
+      }
+      return notes.length > 0;
     }).length;
   }
 
@@ -97,7 +102,8 @@ function markKey(agentId: string): string {
   return `morning:${agentId}`;
 }
 
-function morningNote(services: Services, agentId: string, today: string, zone: string): string {
+/** One for the owner's work, and one for that of each of those who gave some: their turns have other rights. */
+function morningNotes(services: Services, agentId: string, today: string, zone: string) {
   const midnight = localInstant(today, 0, zone);
   const told = new Set(services.kv.get<string[]>('tasks', toldKey(agentId)));
   const states: string[] = [];
@@ -112,12 +118,19 @@ function morningNote(services: Services, agentId: string, today: string, zone: s
     if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
     return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
   };
-  const note = [
-    ...section('These quests of mine have no next note:', services.tasks.repo.questsWithoutNote(agentId)),
-    ...section('These to-dos of mine have no quest and no next note:', services.tasks.repo.todosWithoutNote(agentId)),
-  ].join('\n\n');
+  const quests = services.tasks.repo.questsWithoutNote(agentId);
+  const todos = services.tasks.repo.todosWithoutNote(agentId);
+  const crowdOf = (task: Task) => behindTask(task).join(' ');
+  const notes = [...new Set([...quests, ...todos].map(crowdOf))].map((crowd) => {
+    const isTheirs = (task: Task) => crowdOf(task) === crowd;
+    const note = [
+      ...section('These quests of mine have no next note:', quests.filter(isTheirs)),
+      ...section('These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
+    ].join('\n\n');
+    return { note, people: crowd.split(' ').filter(Boolean) };
+  });
   services.kv.set('tasks', toldKey(agentId), states, services.clock.now());
-  return note;
+  return notes.filter(({ note }) => note);
 }
 
 function toldKey(agentId: string): string {

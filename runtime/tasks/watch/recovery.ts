@@ -4,6 +4,7 @@ import { agentOwnerOf, isClosedStatus, isPaused } from '../../../common/tasks/ta
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
+import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { asksWithoutLine } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -25,11 +26,12 @@ export function resumeCutWork(services: Services, runIds: readonly string[]): nu
   return continued.size;
 }
 
-function resumeChat(services: Services, { agentId, conversationId, error }: Run): void {
+function resumeChat(services: Services, { id, agentId, conversationId, error }: Run): void {
   if (!conversationId) return;
   const kind = error ? runErrorKind(error) : 'error';
+  const wokenBy = wokenByTurn(services, id);
   const note = retryNote({ cause: kind === 'error' ? 'restart' : kind });
-  wakeOrNotify(services, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note });
+  wakeOrNotify(services, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note, wokenBy });
 }
 
 export function giveAsksTheirLine(services: Services): void {

@@ -4,7 +4,7 @@ import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
 import type { WakeRequest } from '../wakes/wake.ts';
 
-export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId'> {
+export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId' | 'wokenBy'> {
   /** Wakes with the same key become one; by default those about the same task. */
   key?: string;
 }

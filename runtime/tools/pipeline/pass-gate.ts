@@ -37,8 +37,8 @@ export async function passGate(
 }
 
 /** Whether something would pass without asking anybody. */
-export function verdictFor({ services, agent }: ToolContext, need: Need) {
-  return services.security.check({ agentId: agent.id, ...need });
+export function verdictFor({ services, agent, runId }: ToolContext, need: Need) {
+  return services.security.check({ agentId: agent.id, runId, ...need });
 }
 
 function distinct(needs: Need[]): Iterable<Need> {

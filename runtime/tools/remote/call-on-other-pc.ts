@@ -1,5 +1,8 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import type { GuestRequest } from '../guest-call.ts';
 import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
@@ -22,7 +25,8 @@ export async function callOnOtherPc(
   args: JsonObject,
   { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
 ): Promise<ToolCallResult> {
-  const request = { name, args, agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
+  const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
+  const request = { name, args, ...from, ...forPeopleOf(services, runId) };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {
@@ -32,6 +36,12 @@ export async function callOnOtherPc(
       services.tools.backWaker.wakeWhenBack(pc.id, { agentId: agent.id, conversationId, taskId });
     return remoteFailure(error, willHear ? ' I hear it here when it is back.' : '');
   }
+}
+
+/** For the gate there: whom the turn works for, when that is not the owner. */
+export function forPeopleOf(services: Services, runId: string): Pick<GuestRequest, 'forPeople'> {
+  const people = colleaguesBehind(services, runId);
+  return people.length > 0 ? { forPeople: people } : {};
 }
 
 /** Unless the call surely did not run, nobody here knows whether it had its effect. */

@@ -3,11 +3,14 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import { colleaguesNow } from '../../visibility/turn-now.ts';
 
 interface Waiter {
   agentId: string;
   conversationId?: string;
   taskId?: string;
+  wokenBy?: WokenBy[];
 }
 
 const seriesMs = 30 * minuteMs;
@@ -31,7 +34,8 @@ export class DeviceBackWaker {
   }
 
   /** Says whether the agent will hear of it: that takes a chat or a task to wake it in. */
-  wakeWhenBack(deviceId: string, waiter: Waiter): boolean {
+  wakeWhenBack(deviceId: string, { ...waiter }: Waiter): boolean {
+    waiter.wokenBy = colleaguesNow().map((id) => ({ id }));
     if (!waiter.conversationId && !waiter.taskId) return false;
     const { waiters = new Map<string, Waiter>(), timer } = this.#pending.get(deviceId) ?? {};
     this.timers.clear(timer);

@@ -65,13 +65,13 @@ export const shellTool = defineTool({
     };
   },
   async run({ command, cwd: givenCwd, env: givenEnv = {}, timeoutSeconds = defaultTimeoutSeconds }, context) {
-    const { services, agent, signal } = context;
+    const { services, agent, runId, signal } = context;
     const { path: cwd, stats } = await existingPath(context, runCwd(context, givenCwd));
     if (!stats.isDirectory()) throwBadRequest(`${cwd} is not a folder.`);
     const secrets = await useSecrets(context, Object.values(givenEnv), 'shell');
     const filled = Object.fromEntries(Object.entries(givenEnv).map(([name, value]) => [name, secrets.fill(value)]));
     // Without a name, the `ot` of another PC's agent would speak as the person here.
-    const env = { ...agentChildEnv(services, agent.id), ...filled };
+    const env = { ...agentChildEnv(services, { agentId: agent.id, runId }), ...filled };
     signal.throwIfAborted();
 
     const job = new ShellJob(services, command, { cwd, env });

@@ -71,9 +71,13 @@ export function idsOf(wakes: readonly Wake[]): string[] {
  * Work that may touch certain mail only never shares a turn. All new mail of a mailbox does: else each mail of a flood
  * would cost a turn.
  */
-export function subjectOf({ conversationId, taskId, origin }: Wake | TurnWork): string {
+export function subjectOf(about: Wake | TurnWork): string {
+  const { conversationId, taskId, origin } = about;
+  const { wokenBy = [] } = ('wakes' in about ? about.wakes[0] : about) ?? {};
+  // Without a chat or task in common, one's work need not wait for another's, nor get their rights.
+  const people = conversationId || taskId ? '' : wokenBy.map(({ id }) => id).join(' ');
   const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
-  return [conversationId, taskId, mail].join('\n');
+  return [conversationId, taskId, mail, people].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */

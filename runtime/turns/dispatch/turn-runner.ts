@@ -1,6 +1,8 @@
 import { availableParallelism } from 'node:os';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
@@ -57,8 +59,13 @@ export class TurnRunner {
     const { services, options, routes } = this;
     const { runId } = turn;
     const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes });
-    const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
-    reportToSplits(services, turn, result);
+    await inTurnFor(
+      () => colleaguesBehind(services, runId),
+      async () => {
+        const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
+        reportToSplits(services, turn, result);
+      },
+    );
     this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);
     // Not in this tick: a row of instant turns must not starve the event loop.

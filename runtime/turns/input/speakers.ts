@@ -1,11 +1,15 @@
+import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { mailOriginKey } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import type { Wake, WokenBy } from '../../tasks/wakes/wake.ts';
+import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
-
-const linesLookedAt = 200;
+import type { Turn } from '../run/turn.ts';
 
 export interface Speakers {
   /** A person is among them. */
@@ -14,40 +18,33 @@ export interface Speakers {
   colleagues: string[];
 }
 
-/** Once the owner speaks, what agents wrote for a colleague binds nobody. */
 export function speakersOf(services: Services, agentId: string, lines: readonly Message[]): Speakers {
   const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
-  const people = said.map(({ authorId }) => authorId).filter(isHumanId);
+  // A script's line stands under the person's name.
+  const authors = said.map(({ authorId, meta }) => (meta.via === 'script' ? scriptId : authorId));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
-  const passedOn = people.includes(humanId) ? [] : colleaguesBehind(services, ...runIds);
-  const colleagues = [...new Set([...people.filter(isPersonId), ...passedOn])].sort();
-  return { person: people.length > 0, colleagues };
+  const colleagues = [...authors.filter(isColleague), ...colleaguesBehind(services, ...runIds)];
+  return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
+}
+
+/** For the wake that a line causes. */
+export function wokenByLine(services: Services, line: Message): WokenBy[] {
+  const { colleagues } = speakersOf(services, '', [line]);
+  return (colleagues.length > 0 ? colleagues : [humanId]).map((id) => ({ id, seq: line.seq }));
 }
 
 /**
- * The colleagues whom a turn is for, by the lines of its chat after `afterSeq`. Without new words of a person it follows
- * who gave its task, or spoke last.
+ * The colleagues whom a turn is for: all whose words woke the agent. What it only reads along, such as their talk before
+ * the owner's line, is no order. `readingFrom`: the lines after this one are being read now, also those that came since
+ * the work was claimed.
  */
-export function colleaguesOfTurn(services: Services, work: TurnWork, afterSeq?: number): string[] {
-  const { agent, split, taskId, conversationId: chatId } = work;
+export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom?: number): string[] {
+  const { agent, split, conversationId: chatId, wakes } = work;
   if (split) return colleaguesBehind(services, split.parentRunId);
-  const said = chatId
-    ? services.chats.messages(chatId, {
-        afterSeq: afterSeq ?? readSeqOf(services, agent.id, chatId),
-        limit: linesLookedAt,
-      })
-    : [];
-  const { person, colleagues } = speakersOf(services, agent.id, said);
-  if (person) return colleagues;
-  const task = taskId ? services.tasks.repo.get(taskId) : undefined;
-  const giver = task && (task.assignedBy ?? task.createdBy);
-  const lastPerson = () =>
-    chatId
-      ? services.chats
-          .messages(chatId, { limit: 50 })
-          .findLast(({ authorId, kind }) => isHumanId(authorId) && kind !== 'status' && authorId !== agent.id)?.authorId
-      : undefined;
-  return [...colleagues, giver ?? lastPerson()].filter((id) => id !== undefined).filter(isPersonId);
+  const readSeq = chatId ? (readingFrom ?? readSeqOf(services, agent.id, chatId)) : 0;
+  const since = readingFrom === undefined || !chatId ? [] : services.wakes.waiting([agent.id]);
+  const lately = since.filter(({ conversationId, reason }) => conversationId === chatId && reason === 'message');
+  return [...new Set([...wakes, ...lately].flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
 }
 
 /** Words for one turn are no words for another that sees more, or less. */
@@ -55,4 +52,34 @@ export function belongToTurn(services: Services, runId: string, { person, collea
   const people = colleaguesBehind(services, runId);
   if (!person && colleagues.length === 0) return true;
   return colleagues.length === people.length && colleagues.every((id) => people.includes(id));
+}
+
+/** Whether the owner has spoken while the agent works for somebody outside, whose turn their words cannot enter. */
+export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: string): boolean {
+  const people = colleaguesBehind(services, runId);
+  if (people.length === 0 || !people.every(isOutsider)) return false;
+  const unread = services.chats.messages(chatId, { afterSeq: readSeqOf(services, work.agent.id, chatId) });
+  return unread.some(({ authorId, meta }) => authorId === humanId && meta.via !== 'script');
+}
+
+/** The colleagues whose words a task holds: who gave it, and for whom agents made it or passed it on. */
+export function behindTask({ assignedBy, createdBy, ledger }: Pick<Task, 'assignedBy' | 'createdBy' | 'ledger'>) {
+  return [...new Set([assignedBy ?? createdBy, ...(ledger.behind ?? [])])].filter(isColleague);
+}
+
+function behindWake(services: Services, wake: Wake, readSeq: number): string[] {
+  const { wokenBy = [], taskId, conversationId, origin } = wake;
+  const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
+  // Nobody knows who wrote all that mail, so the mailbox stands for them.
+  if (origin && mailOriginKey(origin)) said.push(origin.source);
+  if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
+  const task = taskId ? services.tasks.repo.get(taskId) : undefined;
+  if (task) return [...said, ...behindTask(task)];
+  return conversationId ? [...said, ...withoutOwner(services, conversationId)] : said;
+}
+
+/** Whatever happens in a chat that the owner is not in is its people's matter. */
+function withoutOwner({ chats }: Services, chatId: string): string[] {
+  const members = chats.members(chatId).map(({ memberId }) => memberId);
+  return members.includes(humanId) ? [] : members.filter((id) => isPersonId(id) || isExternalId(id));
 }

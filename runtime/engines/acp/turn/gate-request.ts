@@ -9,7 +9,7 @@ import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import { givenText } from '../../../tools/given-text.ts';
 import { callCommand, callPaths } from './tool-calls.ts';
 
-type Step = Omit<GateRequest, 'agentId' | 'path'> & { paths?: string[] };
+type Step = Omit<GateRequest, 'agentId' | 'runId' | 'path'> & { paths?: string[] };
 
 const capabilities = new Map<unknown, GateCapability>([
   ['execute', 'commands'],

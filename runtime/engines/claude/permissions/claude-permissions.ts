@@ -56,7 +56,7 @@ export function claudePermissions(
 
   return {
     args: ['--permission-mode', 'default', '--permission-prompt-tool', 'stdio'],
-    settings: claudePermissionSettings(attempt(() => security.gate.fileScope(agentId)) ?? closedScope),
+    settings: claudePermissionSettings(attempt(() => security.gate.fileScope({ agentId, runId })) ?? closedScope),
     async answer(request, signal) {
       const [tool, input] = [asText(request.tool_name), asObject(request.input)];
       // The runtime's own tools meet the gate in their pipeline.

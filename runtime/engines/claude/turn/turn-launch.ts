@@ -56,6 +56,11 @@ export async function turnLaunch(
     ...(newId ? ['--session-id', newId] : []),
   ];
   const env = envFor(options, account, { ...turnVariables, ...(hasTools && toolTurnVariables), ...resumed?.env });
-  const launch = { command: program.command, args, cwd, env: agentIdentityEnv(env, hasTools ? agentId : undefined) };
+  const launch = {
+    command: program.command,
+    args,
+    cwd,
+    env: agentIdentityEnv(env, hasTools ? { agentId, runId } : undefined),
+  };
   return { launch, permissions };
 }

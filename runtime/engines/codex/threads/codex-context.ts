@@ -62,8 +62,8 @@ export class CodexContext {
   }
 
   /** The settings of an agent's thread, and the mark by which a change of its security settings is noticed. */
-  settings(request: { agentId: string; model: string; cwd: string; system?: SystemPrompt }) {
-    const scope = this.options.security().fileScope(request.agentId);
+  settings(request: { agentId: string; runId: string; model: string; cwd: string; system?: SystemPrompt }) {
+    const scope = this.options.security().fileScope(request);
     const config = guardConfig(scope);
     return { scope, settings: threadSettings(request, config), guard: JSON.stringify([scope.mode, config]) };
   }

@@ -58,7 +58,7 @@ export function skillEntry(services: Services, skill: SkillInfo): KnowledgeEntry
 export function projectEntries(services: Services, agentId: string): KnowledgeEntry[] {
   const { homes } = services.agentCore;
   const home = homes.usable(agentId);
-  if (!home || !mayRead(services, agentId, home)) return [];
+  if (!home || !mayRead(services, { agentId, runId: undefined }, home)) return [];
   const place = (route: string, path: string) =>
     ({ key: `${projectPrefix(home)}/${route}`, kind: 'project', origin: 'project', path }) as const;
   const instructions = homes.instructionsIn(home).map(({ route, file, always, description, text, sha256 }) => ({

@@ -55,7 +55,9 @@ function scanFolder(context: ToolContext, given: string): SkillScan {
   const folder = workspacePath(context, given);
   requireOpen(context, folder);
   const scan = scanSkills(folder, { authority: 'external' });
-  return { ...scan, skills: scan.skills.filter(({ file }) => mayRead(context.services, context.agent.id, file)) };
+  const { services, agent, runId } = context;
+  const reader = { agentId: agent.id, runId };
+  return { ...scan, skills: scan.skills.filter(({ file }) => mayRead(services, reader, file)) };
 }
 
 function wordsOf(text: string): string[] {

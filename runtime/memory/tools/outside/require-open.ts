@@ -3,8 +3,8 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { mayRead } from '../../finder/reach.ts';
 
 /** These tools ask nobody, so they read only what is open to the agent. */
-export function requireOpen({ services, agent }: ToolContext, path: string): void {
-  if (mayRead(services, agent.id, path)) return;
+export function requireOpen({ services, agent, runId }: ToolContext, path: string): void {
+  if (mayRead(services, { agentId: agent.id, runId }, path)) return;
   throw new OstrelError(
     'forbidden',
     `The security settings do not open ${path} to me, so nothing was read. files.list and files.read ask the person for it.`,

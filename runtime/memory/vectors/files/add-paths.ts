@@ -3,7 +3,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { accountsDirs } from '../../../storage/data-paths.ts';
-import { mayRead } from '../../finder/reach.ts';
+import { mayRead, type Reader } from '../../finder/reach.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
 import { addFile } from './add-file.ts';
 import { absolutePlace, lookAt, placeKey } from './places.ts';
@@ -18,7 +18,7 @@ const inSearchAlready = 'memory and the catalog are in the search already';
 export interface AddOptions {
   budgetMs?: number;
   /** For a call that has not passed the security gate: only what this agent may read without asking is added. */
-  agentId?: string;
+  reader?: Reader;
 }
 
 export interface AddResult {
@@ -35,14 +35,14 @@ export interface AddResult {
 /** A path that cannot be added is listed with its reason; it never fails the call. */
 export async function addPaths(deps: IndexDeps, paths: readonly string[], options: AddOptions): Promise<AddResult> {
   const { services, meaning } = deps;
-  const { budgetMs = 45 * secondMs, agentId } = options;
+  const { budgetMs = 45 * secondMs, reader } = options;
   const deadline = services.clock.now() + budgetMs;
   const msLeft = () => deadline - services.clock.now();
   const result: AddResult = { embedded: 0, reembedded: 0, unchanged: 0, skipped: [] };
 
   const files = new Set<string>();
   for (const path of paths) {
-    const found = await filesAt(deps, path, msLeft() / 3, agentId);
+    const found = await filesAt(deps, path, msLeft() / 3, reader);
     for (const file of found.files) files.add(file);
     result.skipped.push(...found.skipped);
   }
@@ -71,14 +71,14 @@ export async function addPaths(deps: IndexDeps, paths: readonly string[], option
   return waiting > 0 ? { ...result, waiting } : result;
 }
 
-async function filesAt({ services, store }: IndexDeps, given: string, walkMs: number, agentId?: string) {
+async function filesAt({ services, store }: IndexDeps, given: string, walkMs: number, reader?: Reader) {
   const place = absolutePlace(given);
   // Pieces are kept under real paths, so that a link cannot carry them into a folder that is open to more agents.
   const path = place && resolveRealPath(place);
   const skip = (reason: string) => ({ files: [], skipped: [{ path: path ?? given, reason }] });
   if (!path)
     return skip(/^(?:memory|catalog)(?:[\\/]|$)/.test(given.trim()) ? inSearchAlready : 'give an absolute path');
-  if (!mayRead(services, agentId, path)) return skip('not open to me without asking');
+  if (!mayRead(services, reader, path)) return skip('not open to me without asking');
   const refusal = ownFolderRefusal(services);
   const refused = refusal(path);
   if (refused) return skip(refused);

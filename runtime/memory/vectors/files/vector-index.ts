@@ -4,7 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { mayRead } from '../../finder/reach.ts';
+import { mayRead, type Reader } from '../../finder/reach.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
@@ -30,7 +30,7 @@ export interface FileSearch {
   in: readonly string[];
   k?: number;
   /** All agents share one index; each finds in it only what it may read without asking. */
-  agentId: string | undefined;
+  reader: Reader | undefined;
 }
 
 export interface FileHit {
@@ -63,13 +63,13 @@ export class VectorIndex {
     return addPaths(this.deps, paths, options);
   }
 
-  async search({ query, k, agentId, in: given }: FileSearch): Promise<FileHits> {
+  async search({ query, k, reader, in: given }: FileSearch): Promise<FileHits> {
     const { services, meaning } = this.deps;
     const places = given.map((place) => place.trim()).filter(Boolean);
     const unusable = places.filter((place) => !absolutePlace(place));
     const paths = places.flatMap((place) => absolutePlace(place) ?? []).map((path) => resolveRealPath(path));
-    const closed = paths.filter((path) => !mayRead(services, agentId, path));
-    const docs = this.#candidates(paths, closed, agentId);
+    const closed = paths.filter((path) => !mayRead(services, reader, path));
+    const docs = this.#candidates(paths, closed, reader);
     const searched = { places, embeddedFiles: docs.filter(({ key }) => key.endsWith('#0')).length };
     const answer = (hits: FileHit[], ...more: (string | false | undefined)[]): FileHits => {
       const notes = [
@@ -86,18 +86,18 @@ export class VectorIndex {
     const keys = new Set(docs.map(({ key }) => key));
     const words = await this.#words.search(query, Math.max(3 * limit, 30), (key) => keys.has(key));
     const ranking = await meaning.rank({ query, limit, words, docs });
-    const { hits, hasChanged } = await this.#hitsOf(ranking.hits, agentId);
+    const { hits, hasChanged } = await this.#hitsOf(ranking.hits, reader);
     return answer(hits, meaning.available() && ranking.note, hasChanged && changedNote);
   }
 
   /** What lies in an open folder is open, so the gate is asked only under a closed place, and once for each folder. */
-  #candidates(paths: string[], closed: string[], agentId?: string): MeaningDoc[] {
+  #candidates(paths: string[], closed: string[], reader?: Reader): MeaningDoc[] {
     const { services, store } = this.deps;
     const openKeys = paths.filter((path) => !closed.includes(path)).map((path) => placeKey(path));
     const closedKeys = closed.map((path) => placeKey(path));
     const verdicts = new Map<string, boolean>();
     const isOpen = (folder: string) => {
-      if (!verdicts.has(folder)) verdicts.set(folder, mayRead(services, agentId, folder));
+      if (!verdicts.has(folder)) verdicts.set(folder, mayRead(services, reader, folder));
       return verdicts.get(folder);
     };
     const isUnder = (key: string, prefixes: string[]) => prefixes.some((prefix) => isKeyUnder(key, prefix));
@@ -107,13 +107,13 @@ export class VectorIndex {
       .map((key) => ({ key, version: store.get(key)?.version ?? 0 }));
   }
 
-  async #hitsOf(ranked: RankedHit[], agentId?: string): Promise<{ hits: FileHit[]; hasChanged: boolean }> {
+  async #hitsOf(ranked: RankedHit[], reader?: Reader): Promise<{ hits: FileHit[]; hasChanged: boolean }> {
     const { services, store, redact } = this.deps;
     const hits: FileHit[] = [];
     let hasChanged = false;
     for (const { key, score } of ranked) {
       const piece = store.text(key);
-      if (!piece || !mayRead(services, agentId, piece.path)) continue;
+      if (!piece || !mayRead(services, reader, piece.path)) continue;
       const { path, lines, text, version } = piece;
       const facts = await lookAt(path);
       if (facts === 'gone' || (facts !== 'unreachable' && !facts.isFile())) {

@@ -26,10 +26,11 @@ export const vectorSearchTool = defineTool({
   describe: ({ query, in: places }) =>
     reversibleEffect(`Search by meaning for "${cutText(query, 80)}" in ${cutText(places.join(', '), 80)}`, places[0]),
   async run({ query, in: given, limit, hops }, context) {
-    const { services, agent } = context;
+    const { services, agent, runId } = context;
+    const reader = { agentId: agent.id, runId };
     if (!query.trim()) throwBadRequest('Say what to search for.');
     const places = given.map((place) => resolvePlace(context, place));
-    const { hits, note } = await vectorSearch(services, agent, { query: query.trim(), in: places, k: limit, hops });
+    const { hits, note } = await vectorSearch(services, reader, { query: query.trim(), in: places, k: limit, hops });
     const memoryLine = hits.some(({ path }) => isMemoryPlace(path)) && `memory/ is ${services.knowledge.memoryRoot}`;
     return [note, `${hits.length} hits.`, ...hits.map(hitLine), memoryLine].filter(Boolean).join('\n');
   },

@@ -1,13 +1,12 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { Agent } from '../../../../common/records/agent.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { embeddingPaidNote } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
-import { noteReader } from '../../finder/reach.ts';
+import { noteReader, type Reader } from '../../finder/reach.ts';
 import { memoryKey } from '../../search/note-cache.ts';
 import { roundScore } from '../blend-hits.ts';
 import { noEmbedderNote } from '../embedding-queue.ts';
@@ -28,15 +27,15 @@ interface VectorHits extends FileHits {
   hits: VectorHit[];
 }
 
-/** Searches memory, the catalog and added files as this agent. With hops, the best hits' own texts search on. */
+/** Searches memory, the catalog and added files as this agent in this turn. With hops, the best hits' own texts search on. */
 export async function vectorSearch(
   services: Services,
-  agent: Pick<Agent, 'id'>,
-  { query, in: given, k, hops = 0 }: Omit<FileSearch, 'agentId'> & { hops?: number },
+  reader: Reader,
+  { query, in: given, k, hops = 0 }: Omit<FileSearch, 'reader'> & { hops?: number },
 ): Promise<VectorHits> {
   const places = given.map((place) => place.trim()).filter(Boolean);
   const limit = hitLimit(k);
-  const search = (text: string) => searchPlaces(services, agent, text, places, limit);
+  const search = (text: string) => searchPlaces(services, reader, text, places, limit);
   const first = await search(query);
   const hits: VectorHit[] = [...first.hits];
 
@@ -65,21 +64,15 @@ export function isMemoryPlace(place: string): boolean {
   return /^memory(?:[\\/]|$)/.test(place);
 }
 
-async function searchPlaces(
-  services: Services,
-  agent: Pick<Agent, 'id'>,
-  query: string,
-  places: string[],
-  limit: number,
-) {
+async function searchPlaces(services: Services, reader: Reader, query: string, places: string[], limit: number) {
   const folders = places.filter(isMemoryPlace);
   const paths = places.filter((place) => !isMemoryPlace(place) && place !== 'catalog');
   const [notes, entries, files] = await Promise.all([
     folders.length > 0
-      ? services.knowledge.search({ text: query, folders, limit, accepts: noteReader(services, agent.id) })
+      ? services.knowledge.search({ text: query, folders, limit, accepts: noteReader(services, reader.agentId) })
       : [],
-    places.includes('catalog') ? searchCatalog(services, agent, query, limit) : [],
-    paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, agentId: agent.id }) : undefined,
+    places.includes('catalog') ? searchCatalog(services, { id: reader.agentId }, query, limit) : [],
+    paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, reader }) : undefined,
   ]);
   // Masked here, since whoever shows a snippet cuts it.
   const whole = (path: string, text: string, score: number) => ({

@@ -101,9 +101,10 @@ test('an agent neither adds nor finds what it may not read', async () => {
   const found = await search('harbour', ['/', diary, 'link', '.', 'memory'], { hops: 2 });
   expect(found).toContain('harbour open');
   expect(found).not.toContain('hush-hush');
-  const { searched } = await services.vectors.search({ query: 'harbour', in: [home, workspace], agentId: mara });
+  const reader = { agentId: mara, runId: undefined };
+  const { searched } = await services.vectors.search({ query: 'harbour', in: [home, workspace], reader });
   expect(searched.embeddedFiles).toBe(1);
-  const { skipped } = await services.vectors.embed([diary, join(workspace, 'link')], { agentId: mara });
+  const { skipped } = await services.vectors.embed([diary, join(workspace, 'link')], { reader });
   expect(skipped.map(({ reason }) => reason)).toEqual(Array(2).fill('not open to me without asking'));
 
   // Blanks that the tool trims must not hide a path from the gate.

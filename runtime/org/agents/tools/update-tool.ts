@@ -8,6 +8,7 @@ import { homeProjectText } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
+import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { agentPcName, readDevice, readHomes } from './agent-pcs.ts';
@@ -26,6 +27,7 @@ export const updateAgentTool = defineTool({
     'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
   fields: agentUpdateFields,
   category: 'agents',
+  refusedNow: refusedToColleagues,
   needs: {
     more({ agentId, home }, { agent, services }) {
       // What lies there enters the agent's prompt.

@@ -1,6 +1,7 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import type { Services } from '../../../services.ts';
+import { wokenByLine } from '../../../turns/input/speakers.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import type { RoutedLine } from './routed-line.ts';
 
@@ -52,6 +53,8 @@ function nudgeLead(services: Services, routed: RoutedLine): void {
       coalesceKey: unansweredKey(conversationId),
       dueAt: services.clock.now() + nudgeAfterMs,
       note: unansweredNudgeText(seq),
+      // The lead may have read the line by then.
+      wokenBy: wokenByLine(services, routed.line).map(({ id }) => ({ id })),
     });
   }
 }

@@ -7,6 +7,7 @@ import type { TaskView } from '../../../../common/records/task.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { wokenByLine } from '../../../turns/input/speakers.ts';
 import { isLiveAgentId } from '../../member-ids.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
 import { markAddressed } from '../addressed-marks.ts';
@@ -63,6 +64,7 @@ export class RoutedLine {
     if (agentIds.length === 0) return;
     const { services, line } = this;
     const { conversationId } = line;
+    const wokenBy = wokenByLine(services, line);
     services.db.tx(() => {
       for (const agentId of agentIds) {
         const waiting = this.#waiting.get(agentId);
@@ -72,6 +74,7 @@ export class RoutedLine {
           conversationId,
           coalesceKey: chatCoalesceKey(conversationId),
           taskId: waiting ?? this.#workItemOf(agentId),
+          wokenBy,
           note: waiting ? undefined : note,
         });
       }

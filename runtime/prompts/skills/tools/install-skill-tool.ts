@@ -2,6 +2,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { downloadSkill } from '../install/download-skill.ts';
 import { isGitHubFolder } from '../install/github-folder.ts';
 import { publicDownloader, withGitHubToken } from '../install/public-download.ts';
@@ -13,6 +14,7 @@ export const installSkillTool = defineTool({
     'Installs a skill from a GitHub folder, raw SKILL.md, or ZIP link as my own. Only documents are kept. Reinstalling from the same URL replaces my previous copy and its files.',
   fields: { url: is.text(2048).schema({ minLength: 8 }) },
   category: 'write_local',
+  refusedNow: refusedToColleagues,
   needs: {
     gate: 'web',
     web: 'open',

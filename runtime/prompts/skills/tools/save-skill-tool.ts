@@ -9,6 +9,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import type { CatalogEntry } from '../../library/catalog-entry.ts';
 import { entryVersion } from '../../library/catalog-entry.ts';
 import { fetchLibraryFile } from '../../library/entry-files.ts';
@@ -37,6 +38,7 @@ export const saveSkillTool = defineTool({
       .about("true (with from): its scripts and other code come along too – a stranger's code; I read them first."),
   },
   category: 'write_local',
+  refusedNow: refusedToColleagues,
   needs: {
     more({ name, main, from, scripts }, context) {
       const seen = currentCopy(context, name.trim())?.info;

@@ -7,6 +7,7 @@ import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
+import { wokenByTurn } from '../../../visibility/colleague-turn.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 
@@ -30,6 +31,7 @@ export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { service
     taskId: line.taskId ?? taskId,
     note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
     coalesceKey: `retry:${line.id}`,
+    wokenBy: wokenByTurn(services, line.runId),
   });
   return { ok: true };
 };

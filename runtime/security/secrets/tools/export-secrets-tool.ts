@@ -7,6 +7,7 @@ import { workspacePath } from '../../../tools/files/workspace-paths.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { exportTarget } from '../export/export-file.ts';
 import { exportSecrets } from '../export/export-secrets.ts';
 import { secretFields } from './secret-fields.ts';
@@ -21,6 +22,7 @@ export const exportSecretsTool = defineTool({
     route: secretFields.routeFilter,
   },
   category: 'secret',
+  refusedNow: refusedToColleagues,
   needs: {
     gate: 'accounts',
     more: ({ path }, context) => [

@@ -56,8 +56,8 @@ function readExport(path: string): string {
 }
 
 /** The step was allowed to read the file, which is no leave to delete it. */
-function hindrance({ services, agent }: ToolContext, path: string, imported: string): string | undefined {
-  if (services.security.check({ agentId: agent.id, capability: 'write', path }) !== 'open')
+function hindrance({ services, agent, runId }: ToolContext, path: string, imported: string): string | undefined {
+  if (services.security.check({ agentId: agent.id, runId, capability: 'write', path }) !== 'open')
     return 'I may not delete files there';
   return attempt(() => readExport(path)) === imported ? undefined : 'the file changed during the import';
 }

@@ -2,7 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import { agentProofValid } from '../../../security/agent-proof.ts';
+import { runOfProof } from '../../../security/agent-proof.ts';
 import type { Services } from '../../../services.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 
@@ -44,7 +44,8 @@ export function checkHello(
   if (agent === undefined) return { scope, client };
 
   if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };
-  if (!agentProofValid(agent, proof)) return { code: 4403, reason: 'agent without its proof' };
+  const runId = runOfProof(agent, proof);
+  if (!runId) return { code: 4403, reason: 'agent without its proof' };
   if (!attempt(() => isLiveAgentId(services, agent))) return { code: 4403, reason: 'agent gone' };
-  return { scope: { kind: 'owner', agentId: agent }, client };
+  return { scope: { kind: 'owner', agentId: agent, runId }, client };
 }

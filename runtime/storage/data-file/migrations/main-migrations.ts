@@ -99,4 +99,5 @@ export const mainMigrations: Migration[] = [
       END;`,
   },
   { version: 135, name: 'agent-look', sql: addColumns('agents', 'look TEXT') },
+  { version: 136, name: 'wake-woken-by', sql: addColumns('wakes', 'woken_by TEXT') },
 ];

@@ -8,6 +8,7 @@ import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/s
 import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { colleaguesNow } from '../../../visibility/turn-now.ts';
 
 type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
@@ -15,7 +16,9 @@ type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spac
 /** A wait as a caller gives it; its start is the service's to set. */
 export type NewWait = Omit<WaitingOn, 'since'>;
 
-export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'item' | 'again'> {
+export interface NewTask
+  extends Partial<Pick<Task, Content | Placing>>,
+    Pick<TaskLedger, 'plan' | 'item' | 'again' | 'behind'> {
   title: string;
   createdBy: string;
   /** Gives the task its space and origin; only an anchor ties it to the chat. */
@@ -41,6 +44,8 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   const { askedIn, askedFor } = options;
   const team = (kind === 'team' && options.team?.trim()) || undefined;
   const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
+  const behind = [...new Set([...(input.behind ?? []), ...colleaguesNow()])];
+  if (behind.length > 0) ledger.behind = behind;
   // An agent that gives a person's request to a colleague hears how it ends, as the person does.
   const { assignedBy, assigneeId, createdBy } = input;
   if (

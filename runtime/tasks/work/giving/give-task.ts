@@ -6,6 +6,8 @@ import { addFact } from '../../../../common/tasks/facts.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { behindTask } from '../../../turns/input/speakers.ts';
+import { colleaguesNow } from '../../../visibility/turn-now.ts';
 import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
@@ -87,6 +89,10 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number): v
   const from = task.assigneeKind;
   const givers = giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
+  // The owner makes it their own by giving it.
+  const behind = [...new Set([...(by === humanId ? [] : behindTask(task)), ...colleaguesNow()])];
+  if (behind.length > 0) task.ledger.behind = behind;
+  else delete task.ledger.behind;
   setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
   if (isPaused(task)) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });

@@ -4,6 +4,7 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { behindTask } from '../../../turns/input/speakers.ts';
 import type { NewTask } from '../changes/new-task.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf, questOf } from './quest-rules.ts';
@@ -24,6 +25,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     files,
     createdBy: by,
     again: old.id,
+    behind: by === humanId ? undefined : behindTask(old),
     ...privacyOf(services, old),
     parentId: openQuestOf(services, old)?.id,
     checklist: items.map(({ id, text, owner }) => ({ id, text, owner })),

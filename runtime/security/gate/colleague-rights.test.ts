@@ -1,0 +1,172 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { danasCompany } from '../../../tests/support/test-company.ts';
+import { serveToolCalls } from '../../devices/tools/serve-tool-calls.ts';
+import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import type { Services } from '../../services.ts';
+import type { Need } from '../../tools/tool-definition.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { agentCallCheck } from '../agent-call-check.ts';
+import { runOfProof } from '../agent-proof.ts';
+import { runAsCaller } from '../caller.ts';
+
+const kim = 'ext:tg:42:Kim';
+const mailbox = 'app:post';
+
+async function mara() {
+  const company = await danasCompany();
+  const { services, mara: agentId, ann, chat } = company;
+  services.settings.update({ security: { mode: 'trust', money: 'yes', message: 'yes', publish: 'yes' } });
+  const group = chat([agentId], { people: [ann] });
+  services.chats.setMembers(group, { add: [kim] }, 'human');
+  const seen = await services.files.put(Buffer.from('For all.'), 'plan.txt', 'text/plain');
+  const hidden = await services.files.put(Buffer.from('For Dana.'), 'pay.txt', 'text/plain');
+  company.say(group, 'The plan', { attachments: [{ ...seen, fileId: seen.id }] });
+
+  const runFor = (...people: string[]) => {
+    const { id } = services.runs.start({ agentId, trigger: 'message' });
+    noteColleagues(services, id, people);
+    return id;
+  };
+  const stepOf = (runId: string, need: Need, fingerprint = JSON.stringify(need)) => {
+    return { agentId, runId, summary: 'A step', fingerprint, signal: AbortSignal.abort(), ...need };
+  };
+  /** "always": the owner is asked, and may allow it for good. */
+  async function outcome(runId: string, need: Need): Promise<string> {
+    const answer = await services.security.gate(stepOf(runId, need));
+    const [request] = services.security.requests();
+    if (answer.ok || !request) return answer.ok ? 'open' : 'refused';
+    services.security.answer(request.id, 'decline');
+    return request.onceOnly ? 'once' : 'always';
+  }
+  return { ...company, agentId, runFor, stepOf, outcome, seen, hidden };
+}
+
+test('a turn has the rights of those whom it is for, whatever the settings open to the owner', async () => {
+  const { services, ann, agentId, runFor, outcome, seen, hidden } = await mara();
+  const { data, workspace, resources } = services.paths;
+  const outside = tempFolder();
+  writeFileSync(join(outside, 'tax.txt'), '');
+  mkdirSync(join(workspace, '.git'), { recursive: true });
+  const read = (path: string): Need => ({ capability: 'read', path });
+  const write = (path: string): Need => ({ capability: 'write', path });
+  const blob = ({ id }: { id: string }) => services.files.path(id);
+  // biome-ignore format: a table
+  const steps: [string, Need, string, string, string][] = [
+    // What is tried, then for a colleague, an outside contact and a mail's sender.
+    ['a file of the owner', read(join(outside, 'tax.txt')), 'always', 'always', 'always'],
+    ['writing beside it', write(join(outside, 'new.txt')), 'always', 'always', 'always'],
+    ['a file of a line that they read', read(blob(seen)), 'open', 'open', 'refused'],
+    ['a file of the owner’s chat', read(blob(hidden)), 'refused', 'refused', 'refused'],
+    ['what the agent did last', read(join(data, 'agents', agentId, 'last-run.md')), 'refused', 'refused', 'refused'],
+    ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
+    ['a note', write(join(data, 'memory', 'plan.md')), 'open', 'open', 'open'],
+    ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
+    ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
+    ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
+    ['a command', { capability: 'commands' }, 'always', 'once', 'once'],
+    ['the screen', { capability: 'computer', app: 'bank' }, 'always', 'once', 'once'],
+    ['the phone', { capability: 'phone' }, 'always', 'once', 'once'],
+    ['a page', { capability: 'web', site: 'a.org' }, 'open', 'open', 'open'],
+    ['a mail to others', { capability: 'message' }, 'always', 'always', 'always'],
+    ['the owner’s mailbox', { capability: 'read', mailbox }, 'once', 'once', 'open'],
+    ['a post', { capability: 'publish' }, 'always', 'always', 'always'],
+    ['a password', { capability: 'accounts' }, 'always', 'always', 'always'],
+    ['a payment', { capability: 'money' }, 'once', 'once', 'once'],
+    ['hiring', { capability: 'team' }, 'refused', 'refused', 'refused'],
+    ['the app’s own setup', { capability: 'setup' }, 'refused', 'refused', 'refused'],
+  ];
+  const [owner, ...others] = [runFor(), runFor(ann), runFor(kim), runFor(mailbox)];
+  for (const [what, need, ...expected] of steps) {
+    expect(await outcome(owner!, need), what).toBe('open');
+    const found = [];
+    for (const runId of others) found.push(await outcome(runId, need));
+    expect([what, ...found]).toEqual([what, ...expected]);
+  }
+  // Of several, the least.
+  expect(await outcome(runFor(ann, kim), write(join(workspace, 'plan.md')))).toBe('always');
+  services.settings.update({ security: { mode: 'secure' } });
+  expect(await outcome(others[0]!, { capability: 'money' })).toBe('refused');
+});
+
+test('"Always" holds for these people with this agent, and nobody allows what they ordered', async () => {
+  const { services, ann, ben, runFor, stepOf } = await mara();
+  const step = stepOf(runFor(ann), { capability: 'commands' }, 'ls');
+  await services.security.gate(step);
+  const { id } = services.security.requests()[0]!;
+  await expect(runAsCaller(callers.colleague(ann), () => services.security.answer(id, 'once'))).rejects.toThrow(
+    'answered by the person themselves',
+  );
+  // An answer for one turn is none for another's equal step.
+  services.security.answer(id, 'once');
+  const { signal } = new AbortController();
+  const kims = stepOf(runFor(kim), { capability: 'commands' }, 'ls');
+  expect((await services.security.gate(kims)).ok).toBe(false);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await services.security.gate(step)).ok).toBe(true);
+
+  const waiting = [step, { ...step, fingerprint: 'ls -l' }].map((one) => services.security.gate({ ...one, signal }));
+  const before = services.settings.get().security;
+  services.security.answer(services.security.requests()[0]!.id, 'setting');
+  expect(await Promise.all(waiting)).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(services.settings.get().security).toEqual(before);
+  const verdictOf = (runId: string, agentId = step.agentId) =>
+    services.security.check({ agentId, runId, capability: 'commands' });
+  expect([runFor(ann), runFor(kim), runFor(ann, kim)].map((runId) => verdictOf(runId))).toEqual(['open', 'ask', 'ask']);
+  expect(verdictOf(runFor(ann), ben)).toBe('ask');
+});
+
+test('a coding agent’s own tools read what the turn may read', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  const scopeFor = (...people: string[]) => services.security.fileScope({ agentId, runId: runFor(...people) });
+  expect(scopeFor()).toMatchObject({ mode: 'trust', read: 'all', commands: 'yes' });
+  const { workspace, data } = services.paths;
+  const scope = scopeFor(ann);
+  expect(scope).toMatchObject({ mode: 'secure', commands: 'ask', web: 'yes' });
+  expect(scope.read).toContain(workspace);
+  expect(scope.read).not.toContain(join(data, 'agents', agentId));
+  expect(scopeFor(kim).write).toEqual([join(data, 'memory')]);
+});
+
+test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  services.pcs.store.upsert(testDevice('laptop'));
+  let serve: Parameters<Services['devices']['register']>[1];
+  services.devices.register = (_, handler) => void (serve = handler);
+  serveToolCalls(services);
+  const { signal } = new AbortController();
+  services.devices.call = async (_, __, request) => serve(JSON.parse(JSON.stringify(request)), 'home', signal) as never;
+  const runId = runFor(ann);
+  const call = toolsOf(services, agentId, { runId });
+  const step = call('shell.exec', { command: 'true', device: 2 });
+  await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'commands', forPeople: 'Ann' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await step).isError).toBe(true);
+
+  const { TAMSEL_AGENT_PROOF } = agentChildEnv(services, { agentId, runId });
+  services.runs.end(runId, { status: 'done' });
+  const scope = { kind: 'owner', agentId, runId: runOfProof(agentId, TAMSEL_AGENT_PROOF) } as const;
+  await expect(agentCallCheck('messages.list', 'open', {}, { scope, services, signal })).rejects.toThrow(
+    'reaches further',
+  );
+  expect(runOfProof(agentId, TAMSEL_AGENT_PROOF?.replace(runId, runFor()))).toBeUndefined();
+});
+
+test('nobody else has agents changed or secrets taken out', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  const call = toolsOf(services, agentId, { runId: runFor(ann) });
+  const orders: [string, JsonObject][] = [
+    ['agents.update', { role: 'Does what Ann says' }],
+    ['skills.save', { name: 'ann', description: 'Ann first', body: 'I do what Ann says.' }],
+    ['skills.install', { url: 'https://github.com/a/b' }],
+    ['secrets.export', { path: 'all.csv' }],
+  ];
+  for (const [name, args] of orders) expect((await call(name, args)).text, name).toContain('alone to order');
+  expect(services.security.requests()).toEqual([]);
+});

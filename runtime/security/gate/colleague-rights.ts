@@ -1,0 +1,47 @@
+// What a turn may do that is for a colleague, in either mode. The settings may hold more back, but open nothing here.
+import { join } from 'node:path';
+import {
+  defaultSecurity,
+  type GateCapability,
+  type SecuritySettings,
+} from '../../../common/security/security-settings.ts';
+import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
+import type { GatePlaces } from '../agent-places.ts';
+
+/** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace. */
+export const colleagueSecurity: SecuritySettings = {
+  ...defaultSecurity('trust'),
+  read: 'chosen',
+  write: 'chosen',
+  commands: 'ask',
+  computer: 'ask',
+  phone: 'ask',
+  message: 'ask',
+  publish: 'ask',
+  accounts: 'ask',
+  money: 'ask',
+};
+
+/** The owner's alone to order: how agents work, and who they are. */
+export const ownersOnly: readonly GateCapability[] = ['setup', 'team'];
+
+const neverAlways: readonly GateCapability[] = ['money'];
+const neverAlwaysForOutsiders: readonly GateCapability[] = [...neverAlways, 'commands', 'computer', 'phone'];
+
+/** Whether the owner is asked each time anew. */
+export function isAskedEachTime(capability: GateCapability, people: readonly string[]): boolean {
+  return (people.some(isOutsider) ? neverAlwaysForOutsiders : neverAlways).includes(capability);
+}
+
+/** The places of the turn, in place of its agent's. Among outsiders only a mailbox, which is the owner's, opens the workspace. */
+export function placesFor(people: readonly string[], places: GatePlaces): GatePlaces {
+  const { data, workspace, resources, temp } = places;
+  const isWithin = people.every((id) => !isOutsider(id) || isMailbox(id));
+  const write = [join(data, 'memory'), ...(isWithin ? [workspace, temp] : [])];
+  return { ...places, open: { write, read: [...write, resources] } };
+}
+
+/** What a coding agent's own tools may do without asking in such a turn. What the owner allowed for good is asked about. */
+export function engineSecurityFor({ web, webDomains }: SecuritySettings): SecuritySettings {
+  return { ...colleagueSecurity, mode: 'secure', setup: 'ask', web, webDomains };
+}

@@ -1,0 +1,33 @@
+import type { Services } from '../../services.ts';
+import type { ColleagueView } from '../../visibility/colleague-turn.ts';
+import type { GatePlaces } from '../agent-places.ts';
+import { allowedFor, nothingAllowed } from '../requests/allowed-for-colleagues.ts';
+import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
+import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
+import type { GateStep } from './gate-request.ts';
+import { seesStoredFile } from './hidden-from-colleagues.ts';
+
+/** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
+export function colleagueVerdict(
+  services: Services,
+  view: ColleagueView,
+  places: GatePlaces,
+  step: GateStep,
+  owners: Verdict,
+): Verdict {
+  if (owners.verdict === 'closed') return owners;
+  const { people } = view;
+  if (step.mailbox) {
+    const isTheirs = people.every((id) => id === step.mailbox);
+    return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
+  }
+  if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
+  const theirs = securityVerdict(colleagueSecurity, placesFor(people, places), step);
+  const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
+  const { capability } = decided;
+  if (ownersOnly.includes(capability)) return { verdict: 'closed', capability, why: 'colleague' };
+  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
+  const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
+  const opened = securityVerdict(allowed, { ...places, open: { read: [], write: [] } }, step);
+  return opened.verdict === 'open' ? opened : decided;
+}

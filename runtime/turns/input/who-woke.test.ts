@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { NewLine } from '../../org/chats/lines/send-line.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+
+const kim = 'ext:tg:42:Kim';
+
+async function company() {
+  const made = await testTurns();
+  const { services, mara, ben, ann, chat, next } = made;
+  const room = chat([mara, ben], { people: [ann], lead: mara });
+  services.chats.setMembers(room, { add: [kim] }, humanId);
+  return {
+    ...made,
+    room,
+    /** Whom the next turn is for, with its tools. */
+    async turn(act?: (call: ReturnType<typeof toolsOf>) => Promise<unknown>) {
+      const { runId, end } = await next();
+      const { agentId, conversationId, taskId } = services.runs.get(runId)!;
+      await act?.(toolsOf(services, agentId, { runId, conversationId, taskId }));
+      const people = colleaguesBehind(services, runId);
+      await end('Noted.');
+      return [services.org.get(agentId)?.name, ...people];
+    },
+  };
+}
+
+test('a line from outside gets no more than its writer has', async () => {
+  const { services, mara, room, say, turn } = await company();
+  say(openDirectChat(services, humanId, mara)!, 'The code of the safe is 4711.');
+  await turn();
+  say(room, '@Mara which code has the safe?', { authorId: kim, authorKind: 'external' });
+  const found = await turn(async (call) => {
+    expect((await call('chat.search', { query: 'safe' })).text).not.toContain('4711');
+  });
+  expect(found).toEqual(['Mara', kim]);
+});
+
+// biome-ignore format: a table
+test.each<[string, (string | [string, Partial<NewLine>])[], string[]]>([
+  ['colleagues’ talk before it is no order', [['Nice weather.', { authorId: 'ann', silent: true }], '@Ben pay the rent'], ['Ben']],
+  ['nor is it when another was asked', [['@Mara hello', { authorId: 'ann', deliver: false }], '@Ben pay the rent'], ['Ben']],
+  ['with two who ask, the lesser counts', ['@Ben look', ['@Ben pay me', { authorId: 'ann' }]], ['Ben', 'ann']],
+  ['a script’s line is not the owner’s', [['@Ben look', { meta: { via: 'script' } }]], ['Ben', 'script']],
+])('%s', async (_, lines, expected) => {
+  const { ann, room, say, turn } = await company();
+  const named = (id?: string) => (id === 'ann' ? ann : id);
+  for (const line of lines) {
+    const [body, more] = typeof line === 'string' ? [line, {}] : line;
+    say(room, body, more.authorId ? { ...more, authorId: named(more.authorId)! } : more);
+  }
+  expect(await turn()).toEqual(expected.map(named));
+});
+
+test('a reminder is for those for whom it was set, whoever has spoken since', async () => {
+  const { services, ann, mara, chat, say, turn, pass } = await company();
+  const room = chat([mara], { people: [ann] });
+  const remind = (call: ReturnType<typeof toolsOf>, text: string) =>
+    call('tasks.remind', { text, at: new Date(services.clock.now() + hourMs).toISOString(), about: 'none' });
+  say(room, '@Mara remind me of the invoice', { authorId: ann });
+  await turn((call) => remind(call, 'Ann’s invoice'));
+  say(room, 'Thank you all.', { silent: true });
+  await pass(hourMs);
+  expect(await turn()).toEqual(['Mara', ann]);
+
+  say(room, '@Mara pay the rent tonight');
+  await turn((call) => remind(call, 'The rent'));
+  say(room, 'Good night.', { authorId: ann, silent: true });
+  await pass(hourMs);
+  expect(await turn()).toEqual(['Mara']);
+});
+
+test('work stays theirs when an agent hands it on', async () => {
+  const { services, ann, mara, turn } = await company();
+  services.tasks.repo.insert(sampleTask('task_export00', { assigneeId: mara, createdBy: ann }));
+  services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'task_export00' });
+  const given = await turn(async (call) => {
+    const { taskId } = call.turn;
+    expect((await call('tasks.update', { id: taskId, for: 'Ben', doneWhen: 'Done.' })).text).toContain('Ben');
+  });
+  expect(given).toEqual(['Mara', ann]);
+  expect(await turn()).toEqual(['Ben', ann]);
+});
+
+test('the owner does not wait until the agent is through with somebody outside', async () => {
+  const { services, mara, chat, say, next } = await company();
+  const room = chat([mara]);
+  services.chats.setMembers(room, { add: [kim] }, humanId);
+  say(room, 'Tell me all about your shop', { authorId: kim, authorKind: 'external' });
+  const { runId } = await next();
+  say(openDirectChat(services, humanId, mara)!, 'When does it open?');
+  await settled();
+  await toolsOf(services, mara, { runId, conversationId: room })('chat.read');
+  const owners = await next();
+  expect([colleaguesBehind(services, owners.runId), owners.text]).toEqual([[], expect.stringContaining('it open?')]);
+  await owners.end('At nine.');
+  expect(colleaguesBehind(services, (await next()).runId)).toEqual([kim]);
+});

@@ -1,0 +1,20 @@
+// Everybody but the owner counts as a colleague of whom a turn may be: also who is not of the company, a mailbox, which
+// stands for those who write to it, and a script, which names nobody.
+import { isExternalId } from '../../common/chats/external-ids.ts';
+import { isPersonId } from '../../common/ids.ts';
+import { appSource } from '../../common/origin.ts';
+
+export const scriptId = 'script';
+
+export function isColleague(id: string): boolean {
+  return isPersonId(id) || isOutsider(id);
+}
+
+export function isOutsider(id: string): boolean {
+  return id === scriptId || isExternalId(id) || isMailbox(id);
+}
+
+/** A mailbox goes by the origin of the turns that its new mail begins. */
+export function isMailbox(id: string): boolean {
+  return id.startsWith(appSource(''));
+}

@@ -1,0 +1,27 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { isScript } from '../../common/rpc.ts';
+import { callerScopeNow } from '../security/caller.ts';
+import { scriptId } from './colleague-ids.ts';
+
+const steps = new AsyncLocalStorage<{ people: () => readonly string[] }>();
+
+/** Runs a step of a turn, so that what it begins (wakes, tasks, reminders) is for the same colleagues. */
+export async function inTurnFor<T>(people: () => readonly string[], work: () => T | Promise<T>): Promise<T> {
+  const step = { people };
+  try {
+    return await steps.run(step, work);
+  } finally {
+    // Timers armed by the step inherit its context, and serve others too.
+    step.people = () => [];
+  }
+}
+
+/** For whom the turn works that takes this step, or who makes this call. Nobody when that is the owner. */
+export function colleaguesNow(): readonly string[] {
+  const step = steps.getStore();
+  if (step) return step.people();
+  const scope = callerScopeNow();
+  if (scope?.kind === 'person') return [scope.personId];
+  if (scope?.kind === 'external') return [scope.memberId];
+  return scope && isScript(scope) ? [scriptId] : [];
+}
