@@ -2,7 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { isCeo, liveDevice, rowWithinRights } from './company-rights.ts';
+import { isCeo, isIn, liveDevice, rowWithinRights } from './company-rights.ts';
 import { settleDeviceRows } from './relations.ts';
 import { type DeviceRow, readSignedRow } from './signed-formats.ts';
 import { tellOfNewDevice } from './tell-of-new-device.ts';
@@ -31,6 +31,7 @@ export async function admitDevice(
   const { numbers, people, pcs, clock, log } = services;
   const known = numbers.deviceByKey(publicKey);
   if (door.isGone(publicKey) || (known ? known.ref !== deviceId : pcs.store.get(deviceId))) return false;
+  if (known && isIn(numbers, known)) return false;
   const words = rows.flatMap((row) => readSignedRow(row) ?? []);
   const admitting = { now: clock.now(), isAwaited: door.isAwaited(publicKey) };
   const admission = words

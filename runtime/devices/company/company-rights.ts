@@ -95,14 +95,16 @@ function voucherOf(numbers: Lists, { addedBy }: DeviceEntry): DeviceEntry | unde
 
 /** Whether this PC's word brought the device in. A phone or browser at which somebody said yes has no word of its own. */
 export function standsFor(numbers: Lists, device: DeviceEntry): boolean {
-  const self = numbers.self()?.device;
+  const self = numbers.self();
+  // Nobody takes a member's word for others.
+  if (!self || (device.user !== self.user && !isCeo(numbers.user(self.user)))) return false;
   const met = new Set<number>();
   let voucher = voucherOf(numbers, device);
   while (voucher && voucher.kind !== 'pc' && !met.has(voucher.n)) {
     met.add(voucher.n);
     voucher = voucherOf(numbers, voucher);
   }
-  return device.addedBy === undefined || voucher?.n === self;
+  return device.addedBy === undefined || voucher?.n === self.device;
 }
 
 export function ceoDevice(numbers: Lists, key: string): DeviceEntry | undefined {

@@ -1,3 +1,4 @@
+import { broughtInBy } from '../../../common/devices/brought-in.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from './company-island.ts';
 
@@ -9,8 +10,11 @@ export async function removeDevices(
   { numbers, people }: Pick<Services, 'numbers' | 'people'>,
   island: Pick<CompanyIsland, 'remove'>,
   ids: readonly string[],
-  also: readonly string[] = [],
+  chosen: readonly string[] = [],
 ): Promise<void> {
+  const makers = ids.flatMap((id) => numbers.deviceByRef(id)?.n ?? []);
+  const letIn = broughtInBy(numbers.devices(), makers).map(({ ref }) => ref);
+  const also = letIn.filter((id) => chosen.includes(id));
   const ownersOf = (devices: readonly string[]) =>
     new Set(devices.flatMap((id) => numbers.deviceByRef(id)?.user ?? []));
   const [owners, others] = [ownersOf(ids), ownersOf(also)];

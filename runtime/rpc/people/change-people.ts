@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { isCeo } from '../../devices/company/company-rights.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -18,7 +19,6 @@ export const savePerson: Handler<'people.save'> = (params, context) => {
 
 export const revokePerson: Handler<'people.revoke'> = async (params, context) => {
   const { services, extras } = context;
-  const { also } = params;
   const caller = chatCallerOf(context);
   const id = managedPersonId(services, caller, params.id);
   const { numbers, people } = services;
@@ -26,6 +26,9 @@ export const revokePerson: Handler<'people.revoke'> = async (params, context) =>
   const user = owner ? undefined : numbers.userOf(ref)?.n;
   // Those without a key know this PC alone, where they end with the person.
   const devices = numbers.devices().flatMap((device) => (device.key && device.user === user ? device.ref : []));
+  // A colleague who leads removes members, and nobody else's devices along with them.
+  const isTheirs = (ref: string) => !isCeo(numbers.user(numbers.deviceByRef(ref)?.user ?? 0));
+  const also = caller.person ? params.also?.filter(isTheirs) : params.also;
   const isAlone = devices.length === 0 && !also?.length;
   // Begun first: whoever they had brought in, and stays, keeps their links.
   const removing = isAlone ? undefined : removeDevices(services, extras.network.island, devices, also);
