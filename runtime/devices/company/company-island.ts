@@ -1,9 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
+import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -21,22 +21,12 @@ import {
   liveDevice,
   mayChangeCompany,
   mayRemoveDevices,
-  restsOn,
   standsFor,
 } from './company-rights.ts';
+import { DeviceRemovals } from './device-removals.ts';
 import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
-import {
-  certText,
-  type DeviceCert,
-  type DeviceRemoval,
-  deviceRowOf,
-  keptText,
-  removalText,
-  rowText,
-  type SignedDeviceRow,
-  userRowOf,
-} from './signed-formats.ts';
+import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, userRowOf } from './signed-formats.ts';
 import { SignedRows } from './signed-rows.ts';
 import { forgetEarlierVouchers } from './vouchers.ts';
 
@@ -58,6 +48,7 @@ export class CompanyIsland {
   readonly keys: CompanyKey;
   readonly signed: SignedRows;
   readonly selfKey: string;
+  readonly #removals: DeviceRemovals;
   readonly #listeners = new Set<() => void>();
   /** Until when, by fingerprint. */
   readonly #awaited = new Map<string, number>();
@@ -66,11 +57,12 @@ export class CompanyIsland {
   constructor(
     private readonly services: Services,
     /** Ends a phone or browser. */
-    private readonly removePhone: (deviceId: string) => Promise<void>,
+    removePhone: (deviceId: string) => Promise<void>,
   ) {
     this.selfKey = toBase64Url(services.identity.publicKey);
     this.keys = new CompanyKey(services);
     this.signed = new SignedRows(services, this.selfKey);
+    this.#removals = new DeviceRemovals(services, this.signed, removePhone);
     // Before anything listens, and until the last link has ended: without it, a removed person's PC would be let in.
     services.devices.hooks.company = {
       ids: () => this.ids(),
@@ -203,37 +195,9 @@ export class CompanyIsland {
 
   /** Removes devices everywhere. What they had brought in stays on this PC's word, unless it is among them. */
   async remove(ids: readonly string[]): Promise<void> {
-    const { numbers, pcs, clock } = this.services;
-    const devices = ids.flatMap((id) => pcs.store.get(id) ?? []);
-    const keyed = devices.flatMap(({ publicKey, n }) => (publicKey ? { key: publicKey, n } : []));
-    if (keyed.length > 0) this.#refuse(mayRemoveDevices(numbers, this.selfKey));
-    if (devices.some(({ self }) => self)) throwBadRequest('This device cannot remove itself.');
-    const gone = devices.flatMap(({ n }) => n ?? []);
-    const kept = numbers.devices().filter((device) => {
-      const isChild = device.addedBy !== undefined && gone.includes(device.addedBy);
-      return isChild && !gone.includes(device.n) && device.n !== this.self()?.device && isIn(numbers, device);
-    });
-    for (const { key, n } of keyed) {
-      const left = kept.flatMap((device) => (device.addedBy === n && device.key ? device.key : []));
-      this.signed.keepRemoval(this.#signRemoval({ key, at: clock.now(), by: this.selfKey, kept: left }));
-    }
-    this.standFor(kept);
-    await Promise.all(devices.map(({ id }) => this.#removeHere(id)));
+    await this.#removals.remove(ids, () => this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey)));
     this.changed();
     this.broadcast();
-  }
-
-  /** From now on they are in the company on this PC's word. */
-  standFor(devices: readonly DeviceEntry[]): void {
-    this.services.numbers.setAddedBy(
-      devices.map(({ n }) => n),
-      this.self()?.device,
-    );
-  }
-
-  #signRemoval(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'> & { kept: string[] }): DeviceRemoval {
-    const sign = (text: string) => toBase64Url(this.services.identity.sign(Buffer.from(text)));
-    return { ...removal, sig: sign(removalText(removal)), keptSig: sign(keptText(removal)) };
   }
 
   async newCompanyId(): Promise<string> {
@@ -292,18 +256,8 @@ export class CompanyIsland {
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
     const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
-    const before = numbers.devices().filter((device) => isIn(numbers, device));
-    const removed = this.signed.removalsIn(payload).filter((removal) => {
-      // The one before may have removed its signer.
-      if (removal.key === this.selfKey || !ceoDevice(numbers, removal.by)) return false;
-      if (!this.signed.keepRemoval(removal)) return false;
-      this.#passOn(removal);
-      const { id } = pcs.store.list().find(({ publicKey, self }) => publicKey === removal.key && !self) ?? {};
-      if (id) void this.#removeHere(id);
-      return true;
-    });
-    if (removed.length > 0) this.#tellOfStranded(before);
-    if (tookKey || rows.length > 0 || removed.length > 0) this.changed();
+    const hasRemoved = this.#removals.take(this.signed.removalsIn(payload));
+    if (tookKey || rows.length > 0 || hasRemoved) this.changed();
     if (tookKey) this.broadcast();
     return { ok: true };
   }
@@ -317,45 +271,6 @@ export class CompanyIsland {
     if (this.keys.hasStoredRow() && !isEmployer && !ceoDevice(numbers, sender)) return false;
     const take = () => this.keys.take(asObject(grant), isEmployer);
     return (await guardedAsync(log, 'company key from a linked device not kept', take)) ?? false;
-  }
-
-  /** What the removed device had brought in, and its remover kept, is in on the remover's word. */
-  #passOn({ key, by, kept = [] }: DeviceRemoval): void {
-    const { numbers } = this.services;
-    const [gone, heir] = [numbers.deviceByKey(key), numbers.deviceByKey(by)];
-    if (!gone || !heir) return;
-    const left = numbers.devices().filter((device) => device.addedBy === gone.n && kept.includes(device.key));
-    numbers.setAddedBy(
-      left.map(({ n }) => n),
-      heir.n,
-    );
-    if (restsOn(numbers, heir, gone.n)) numbers.setAddedBy([heir.n], gone.addedBy);
-  }
-
-  /** Whoever removed a device elsewhere may not have known all that it had brought in. */
-  #tellOfStranded(before: readonly DeviceEntry[]): void {
-    const { numbers, notifications } = this.services;
-    if (!ceoDevice(numbers, this.selfKey)) return;
-    const stranded = before.filter(({ n }) => {
-      const device = numbers.device(n);
-      return device && !isGone(numbers, device) && !isIn(numbers, device);
-    });
-    if (stranded.length === 0) return;
-    const names = stranded.map(({ name }) => name).join(', ');
-    notifications.notify({
-      kind: 'important',
-      title: `${names} lost access`,
-      body: 'The device that had brought it in was removed. Remove it too in Settings › Devices, or add it again there.',
-      route: '#/settings/devices',
-    });
-  }
-
-  async #removeHere(deviceId: string): Promise<void> {
-    const { pcs, log } = this.services;
-    await guardedAsync(log, 'a removal was not applied here', async () => {
-      if (pcs.store.get(deviceId)?.kind === 'pc') this.#mesh.revoke(deviceId);
-      else await this.removePhone(deviceId);
-    });
   }
 
   #refuse(reason: string | undefined): void {
