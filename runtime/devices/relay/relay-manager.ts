@@ -44,7 +44,8 @@ export class RelayManager {
   /** By fingerprint. One that lost its place stays for a moment: its last messages may still be on the way. */
   readonly #phones = new Map<string, { device: KeyedDevice; leaves?: NodeJS.Timeout }>();
   #published = '';
-  #soon?: NodeJS.Timeout;
+  #pause?: NodeJS.Timeout;
+  #isBehind = false;
 
   constructor(private readonly parts: Parts) {
     const { services, pairing, phones } = parts;
@@ -77,7 +78,7 @@ export class RelayManager {
     };
     this.#stops.push(
       island.onChange(() => this.update()),
-      bus.on('device.upserted', () => this.#updateSoon()),
+      bus.on('device.upserted', () => this.#followDevices()),
       bus.on('settings.updated', () => this.#configure()),
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock' || event === 'online') this.client.nudge();
@@ -89,7 +90,7 @@ export class RelayManager {
 
   stop(): void {
     for (const stop of this.#stops.splice(0)) stop();
-    clearTimeout(this.#soon);
+    clearTimeout(this.#pause);
     for (const { leaves } of this.#phones.values()) clearTimeout(leaves);
     this.parts.services.devices.hooks.meeting = undefined;
     this.client.stop();
@@ -104,12 +105,18 @@ export class RelayManager {
     this.#changed();
   }
 
-  /** Once for many devices: at the start, all are dialled. */
-  #updateSoon(): void {
-    this.#soon ??= setTimeout(() => {
-      this.#soon = undefined;
-      this.update();
+  /** At once, and then at most every moment: at the start, all devices are dialled. */
+  #followDevices(): void {
+    if (this.#pause) {
+      this.#isBehind = true;
+      return;
+    }
+    this.#isBehind = false;
+    this.#pause = setTimeout(() => {
+      this.#pause = undefined;
+      if (this.#isBehind) this.#followDevices();
     }, settleMs).unref();
+    this.update();
   }
 
   state(): RelayState {
