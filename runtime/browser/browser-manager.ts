@@ -9,6 +9,7 @@ import { tryParseUrl } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
+import { noteSiteUse } from './consent/site-use.ts';
 import { hiddenFieldMasks } from './reading/hidden-fields.ts';
 import { isChallengeResponse } from './reading/human-check.ts';
 import { pageLook } from './reading/page-look.ts';
@@ -288,6 +289,7 @@ export class BrowserManager {
       const load = () => this.#sessions.load(session, page, address);
       ({ page, response } = await withSitePass(session, address, load));
       session.active = page;
+      noteSiteUse(page);
     } catch (error) {
       const held = takeHeldSite(session);
       if (held) throw new OstrelError('forbidden', held);

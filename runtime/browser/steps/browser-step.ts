@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { AgreedElement } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 
@@ -59,6 +59,6 @@ export interface StepOptions {
   secret?(id: string, host: string): Promise<string>;
   /** Stored beside a password, but no secret itself, such as a user name: the page may go on showing it. */
   isReadable?(id: string): boolean;
-  /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be the element when the step runs. */
-  before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedElement | undefined>;
+  /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be so when the step runs. */
+  before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedFacts | undefined>;
 }
