@@ -42,6 +42,14 @@ export const registerRepairRpc = registrar(repairMethods, {
     secure: true,
     run: async ({ id }, context) => ({ ok: true, kept: await repairOf(context).restore(id) }),
   },
+  'repair.restoreBackup': {
+    agent: 'person',
+    secure: true,
+    run: async ({ path }, context) => {
+      await repairOf(context).restoreBackup(path);
+      return { ok: true };
+    },
+  },
   'repair.releases': {
     agent: 'open',
     secure: true,

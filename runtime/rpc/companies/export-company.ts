@@ -1,10 +1,11 @@
-import { existsSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { Result } from '../../../common/methods/methods.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { companyById, listCompanies } from '../../../machine/companies/companies.ts';
+import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { callCompany } from '../../companies/call-company.ts';
 import { pathWithin } from '../../security/real-path.ts';
@@ -27,12 +28,12 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
     throwBadRequest("Choose a folder outside the company's data folder for the export.");
   }
   const name = company?.label ?? services.settings.get().profile.company;
-  const folder = freeFolder(join(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`));
-  const { path, bytes } = await extras.portability.backup(folder);
+  const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
+  const { path, bytes, leftOut } = await extras.portability.backup(folder);
   try {
     const byAgent = scope.kind === 'owner' && !scope.person;
     const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { path, bytes, secrets: count };
+    return { path, bytes, leftOut, secrets: count };
   } catch (error) {
     // It would pass for an export.
     rmSync(path, { recursive: true, force: true });
@@ -46,11 +47,4 @@ function folderName(name: string): string {
     .replace(/\s+/g, ' ')
     .trim();
   return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
-}
-
-function freeFolder(base: string): string {
-  for (let n = 1; ; n++) {
-    const folder = n === 1 ? base : `${base} (${n})`;
-    if (!existsSync(folder)) return folder;
-  }
 }

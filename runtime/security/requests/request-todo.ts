@@ -89,8 +89,10 @@ export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoic
   return requestChoices.find((option) => option === word);
 }
 
-function whyAsked(pc: string, { bySecure, capability, place }: SecurityRequest): string {
+function whyAsked(pc: string, { bySecure, capability, place, agentName, forPeople }: SecurityRequest): string {
   if (place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+  if (forPeople && !bySecure)
+    return `${agentName} follows what ${forPeople} said, so Tamsel asks you first, in every mode.`;
   return bySecure
     ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it in [Settings › Security](#/settings/security).`
     : `${permissionLabels[capability]} is closed on ${pc} until you answer.`;
