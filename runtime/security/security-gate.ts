@@ -50,7 +50,9 @@ export class SecurityGate {
   }
 
   current(): SecuritySettings {
-    return effectiveSecurity(this.services.settings.get());
+    const security = effectiveSecurity(this.services.settings.get());
+    // The company's PCs may work on a member's too, but that one is the member's.
+    return security.otherPcs || !this.services.pcs.hasEmployer() ? security : { ...security, otherPcs: 'ask' };
   }
 
   /** The verdict, without asking anybody. */
