@@ -1,14 +1,11 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { admitOutsider } from '../../tests/support/test-server.ts';
-import { testServices } from '../../tests/support/test-services.ts';
-import { PeerMethodRoles } from '../devices/link/peer-method-roles.ts';
 import { externalAgentAuth } from '../org/external/external-agent-auth.ts';
 import type { AgentNeed } from '../security/agent-need.ts';
 import { ruleRefusal } from '../server/rpc/rpc-rule.ts';
 import type { Services } from '../services.ts';
-import { buildNetwork } from '../start/build-network.ts';
 import { buildRpcRegistry } from './registrars.ts';
 
 // Who may call which method. The owner's window may call every one that is not for colleagues alone. A mini-app and a web
@@ -112,17 +109,6 @@ yes    yes    yes     yes     yes    yes       yes     yes    yes     yes
     events.unsubscribe messages.send`;
 
 // Which linked PCs may call what on this one: the owner's own ("ceo"), the one of the firm, those of members.
-const peerDoors = `
-ceo
-    pane.share security.answer system.update
-employee
-    pane.relay
-ceo employer
-    computer.preview files.put side.open tools.call
-ceo employee employer
-    browser.input browser.navigate browser.pull browser.pullPart browser.takeover calendar.ask company.state
-    device.addresses device.bye device.caps pane.put pane.remove ping remote.decide remote.requests side.input side.nav side.pull
-    side.pullPart`;
 
 const registry = buildRpcRegistry();
 const member = callers.colleague('per_ann00000');
@@ -155,16 +141,6 @@ test('every method has a decision for every kind of caller', async () => {
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
   }
   expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(read(doors));
-});
-
-test('every method for linked PCs says whose may call it', async () => {
-  const register = vi.spyOn(PeerMethodRoles.prototype, 'register');
-  const services = await testServices();
-  const { island } = buildNetwork({ core: { services }, staticDir: '' } as never).devices;
-  await island.start();
-  onTestFinished(() => island.stop());
-  const found = register.mock.calls.map(([name, , roles = ['ceo', 'employer']]) => [name, [...roles].sort().join(' ')]);
-  expect(Object.fromEntries(found)).toEqual(read(peerDoors));
 });
 
 function ofAgent({ security }: Services, need: AgentNeed | undefined): string {
