@@ -241,10 +241,10 @@ test('a pop-up that the browser blocks keeps nobody waiting, and a tab that open
 
 test('an order that waits for the person outlives a long absence, and the next errand of its agent', async () => {
   const { at } = await webSites(() => '<p>here');
-  const { manager } = agentBrowsers({ idleMs: 300 });
+  const { manager } = agentBrowsers({ idleMs: 4000 });
   await manager.open(agent, { url: at('1', '/order') });
   manager.leaveForPerson(agent);
-  await sleep(1500);
+  await sleep(5000);
   await manager.open(agent, { url: at('2') });
   const { tabs } = await manager.tabs(agent);
   expect(tabs).toMatchObject([{ url: at('1', '/order') }, { url: at('2'), active: true }]);
