@@ -38,7 +38,7 @@ test('starts in order, leaves a private launch record, and stops in order', asyn
     pid: runtime.child.pid,
   });
   expect(statSync(recordFile).mode & 0o777).toBe(0o600);
-  expect(runtime.token).toMatch(/^[0-9a-f]{64}$/);
+  expect(runtime.token).toMatch(/^otl_[0-9a-f]{64}$/);
   expect(await runtime.call('system.info')).toMatchObject({ version: appVersion, dataDir: data });
   expect(JSON.parse(readFileSync(join(projectDir, 'package.json'), 'utf8')).version).toBe(appVersion);
 
@@ -80,14 +80,18 @@ test('a company that runs is not started a second time, but a copy of its launch
   await launchRuntime({ data });
 });
 
-test('a notice ends no runtime whose output nobody reads any more', async () => {
+test('notices end no runtime whose output nobody reads any more', async () => {
   const { runtime, say } = await talk();
   await runtime.call('settings.update', { security: defaultSecurity('secure') });
   for (const output of [runtime.child.stdout, runtime.child.stderr]) output?.destroy();
-  await say('[[tool:shell.exec {"command":"ls"}]]');
-  await expect.poll(() => runtime.call('security.requests')).toHaveLength(1);
+  for (const command of ['ls', 'pwd']) {
+    await say(`[[tool:shell.exec {"command":"${command}"}]]`);
+    await expect.poll(() => runtime.call('security.requests')).toHaveLength(1);
+    const [request] = await runtime.call('security.requests');
+    await runtime.call('security.answer', { id: request?.id, answer: 'decline' });
+  }
   await sleep(500);
-  expect(await runtime.call('security.requests')).toHaveLength(1);
+  expect(await runtime.call('security.requests')).toEqual([]);
 });
 
 test('a start that fails half-way stops what it had started, and says why', () => {
