@@ -77,6 +77,18 @@ test('a late "Allow once" wakes the agent and holds for that agent and step, onc
   expect((await askLate()).ok).toBe(false);
 });
 
+test('an agent is not woken for a step that ran in the same chat before', async () => {
+  const { askLate, answer, notes } = await secureCompany();
+  await askLate();
+  answer('once');
+  await askLate();
+  expect(notes()).toEqual([]);
+  await askLate();
+  answer('setting');
+  await askLate({ chatId: 'elsewhere' });
+  expect(notes()).toHaveLength(1);
+});
+
 test('requests and grants survive a restart', async () => {
   const { services, step, askLate, answer } = await secureCompany();
   await askLate({ fingerprint: 'granted' });

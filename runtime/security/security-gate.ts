@@ -22,7 +22,7 @@ import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from '.
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
-import { postBlockedLine } from './requests/tell-outcome.ts';
+import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
@@ -73,6 +73,12 @@ export class SecurityGate {
   /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
     const requests = given.map((request) => this.#forItsPeople(request));
+    const result = await this.#ask(given, requests);
+    if (result.ok) forgetWakes(this.services, requests);
+    return result;
+  }
+
+  async #ask(given: readonly GateRequest[], requests: readonly GateRequest[]): Promise<GateResult> {
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };

@@ -37,21 +37,31 @@ export function postAllowedLine(services: Services, request: SecurityRequest, ch
 /** For a request on which no step waits any more. */
 export function wakeAsker(
   services: Services,
-  { id, agentId, chatId, taskId, step }: SecurityRequest,
+  request: SecurityRequest,
   note: string,
   after: 'answer' | 'settings',
 ): void {
+  const { id, agentId, chatId, taskId, step } = request;
   const origin = chatId || taskId ? undefined : securityOrigin;
   const wake = () =>
     services.wakes.wake({
       agentId,
       reason: 'answer',
       note,
-      coalesceKey: `security:${id}`,
+      coalesceKey: wakeKey(request),
       conversationId: chatId,
       taskId,
       origin,
       wokenBy: wokenByTurn(services, step?.runId),
     });
   guarded(services.log, `security ${after} wake not queued`, wake, { id });
+}
+
+/** The step runs now, in a turn that another answer woke: a turn of its own would find nothing left to do. */
+export function forgetWakes({ wakes }: Services, steps: readonly GateRequest[]): void {
+  for (const step of steps) wakes.cancelKey(step.agentId, wakeKey(step));
+}
+
+function wakeKey({ chatId = '', fingerprint }: Pick<GateRequest, 'chatId' | 'fingerprint'>): string {
+  return `security:${chatId}:${fingerprint}`;
 }
