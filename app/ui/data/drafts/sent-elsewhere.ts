@@ -50,7 +50,9 @@ export function restOf(draft: Words, sent: Words): Words | undefined {
   const goesOnInWord = words !== '' && /^[\p{L}\p{N}]/u.test(rest);
   if (!text.startsWith(words) || goesOnInWord) return undefined;
   const isSent = ({ fileId }: Words['attachments'][number]) => sent.attachments.some((file) => file.fileId === fileId);
-  return { text: rest.trimStart(), attachments: draft.attachments.filter((file) => !isSent(file)) };
+  const attachments = draft.attachments.filter((file) => !isSent(file));
+  const isOther = !words && attachments.length === draft.attachments.length;
+  return isOther ? undefined : { text: rest.trimStart(), attachments };
 }
 
 /** A line is sent without the blanks around it. */
