@@ -42,7 +42,7 @@ export class TextFileModel {
   #turn = 0;
   /** What an earlier page had not saved, until the file has been read. */
   #left?: FileEdit;
-  #opened = false;
+  #finding?: Promise<void>;
   #keepTimer?: ReturnType<typeof setTimeout>;
 
   constructor(
@@ -61,10 +61,8 @@ export class TextFileModel {
   }
 
   async open(): Promise<void> {
-    if (!this.#opened) {
-      this.#opened = true;
-      this.#left = await this.kept?.find().catch(() => undefined);
-    }
+    this.#finding ??= this.#findLeft();
+    await this.#finding;
     await (this.unsaved ? this.poll() : this.load());
   }
 
@@ -153,6 +151,10 @@ export class TextFileModel {
       this.#left = undefined;
     });
     this.#keepSoon();
+  }
+
+  async #findLeft(): Promise<void> {
+    this.#left = await this.kept?.find().catch(() => undefined);
   }
 
   #takeUp(left: FileEdit | undefined): void {
