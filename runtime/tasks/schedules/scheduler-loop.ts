@@ -8,6 +8,7 @@ import { DueAnnouncer, type DueListener } from './due-announcer.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { PeriodicJobs } from './periodic-jobs.ts';
+import { planAnew } from './plan-anew.ts';
 import type { CatchUpLimits } from './plan-pass.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
@@ -72,6 +73,7 @@ export class SchedulerLoop {
         if (event === 'resume' || event === 'unlock') this.tick('power');
       }),
     ];
+    this.#planAnew(this.#wakeScanAt, false);
     this.#announcer.announce(wakes.dueAgents(this.#wakeScanAt));
     this.tick('start');
   }
@@ -120,11 +122,18 @@ export class SchedulerLoop {
       log.info('scheduler: clock jump detected', { driftMs });
       this.#beginSettling();
     }
+    if (driftMs < -clockJumpMs) this.#planAnew(now - clockJumpMs, true);
     this.#fireDue(now);
     this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
     this.#wakeScanAt = now;
     this.#jobs.runDue(now);
     this.arm();
+  }
+
+  #planAnew(after: number, wasSeen: boolean): void {
+    const plan = () => planAnew(this.services, this.store, after, { wasSeen });
+    guarded(this.services.log, 'schedules not planned anew', plan);
+    if (wasSeen) this.#jobs.planAnew();
   }
 
   #fireDue(now: number): void {
