@@ -6,7 +6,7 @@ import { newToken } from './new-token.ts';
 import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
 import { lockCompany } from './start/lock-company.ts';
-import { startRuntime } from './start/start-runtime.ts';
+import { startOrRestore } from './start/start-or-restore.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
 export async function runHeadless(installDir: string): Promise<void> {
@@ -28,7 +28,7 @@ export async function runHeadless(installDir: string): Promise<void> {
   const launchToken = process.env.OSTREL_TOKEN || newToken();
   const personToken = newToken();
   const outside = outsideOf(process.env, homedir());
-  const runtime = await startRuntime({ ...given, host, outside, version: appVersion, launchToken, personToken });
+  const runtime = await startOrRestore({ ...given, host, outside, version: appVersion, launchToken, personToken });
 
   // Before the line goes out: whoever reads it may stop the runtime at once.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -19,7 +19,8 @@ npm start -- --data <folder>   on the company in another folder
 npm start -- --headless        without a window: prints the address to open in a browser
 npm start -- --fake            a demo that needs no model
 
-Without a window it also takes --port <n>, --workspace <folder>, --peer lan|tailscale|off and --log.`;
+Without a window it also takes --port <n>, --workspace <folder>, --peer lan|tailscale|off and
+--log, and --restore, which puts the newest backup in place of data that can't be read.`;
 
 const { env } = process;
 const given = process.argv.slice(2).filter((arg) => arg !== '--headless');

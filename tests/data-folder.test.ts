@@ -77,11 +77,11 @@ test('an edit that cannot be used is refused, said so, and kept beside what repl
     .poll(() => textOf(inData('STATUS.md')))
     .toMatch(/prompts\/company-how\.md: not UTF-8 text.+agent folder notice/s);
   await runtime.call('agents.update', { id: agentId, patch: { name: 'Ada' } });
-  const refused = { human: '', problem: 'not-text' };
-  expect(await whatStands(runtime, agentId)).toEqual({ ...refused, system: '# How I work\nFirst.', ours: 'Ours.' });
+  const refused = { system: '# How I work\nFirst.', human: '', problem: 'not-text' };
+  expect(await whatStands(runtime, agentId)).toEqual({ ...refused, ours: 'Ours.' });
 
   const again = await crashAndRestart(runtime);
-  expect(await whatStands(again, agentId)).toEqual({ ...refused, system: '', ours: '' });
+  expect(await whatStands(again, agentId)).toEqual({ ...refused, ours: '' });
   expect(files.map(textOf)).toEqual(files.map(() => 'Grüße'));
 
   const home = tempFolder();
@@ -89,7 +89,12 @@ test('an edit that cannot be used is refused, said so, and kept beside what repl
   await again.call('agents.setHuman', { agentId, text: 'b' });
   await again.call('agents.setHome', { agentId, home });
   await again.call('texts.setCompany', { id: 'company-how', text: 'c' });
-  expect(await whatStands(again, agentId)).toEqual({ system: 'a', human: 'b', home, ours: 'c' });
+  expect(await whatStands(again, agentId)).toEqual({
+    system: '# How I work\nFirst.\n\n## My role\n\na',
+    human: 'b',
+    home,
+    ours: 'c',
+  });
   expect(files.map((file) => textOf(file.replace(/\.\w+$/, '.rejected$&')))).toEqual(files.map(() => 'Grüße'));
 });
 

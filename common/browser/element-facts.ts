@@ -1,4 +1,17 @@
-/** What a step on an element would touch, as far as its effect on others depends on it. */
+/** A field with something in it, as a person reads both. */
+export interface FilledField {
+  label: string;
+  value: string;
+  /** It takes several lines of text, or says that it takes a message. */
+  long?: true;
+  /** It takes files, whose names are the value. */
+  file?: true;
+}
+
+/**
+ * What a step would touch, as far as its effect on others depends on it. Whoever reads a web page, a window or a phone's
+ * screen fills in what that tells.
+ */
 export interface ElementFacts {
   role: string;
   name: string;
@@ -6,22 +19,33 @@ export interface ElementFacts {
   claimsRole?: true;
   /** Without query and fragment. */
   url: string;
+  /** The whole address, which nobody is shown. */
+  address: string;
+  title: string;
+  /** When the page was loaded, in milliseconds since 1970. */
+  loadedAt: number;
   /** Of buttons alone. */
   inputType?: string;
+  /** Of a drop-down: all that can be chosen. */
+  options?: { value: string; label: string }[];
   /** In a form, a dialog, or a composer without either. */
   inForm: boolean;
-  formHasText: boolean;
   formHasPayment: boolean;
   /** It takes several lines of text. */
   focusEditable: boolean;
   /** The name of the form's default button. */
   defaultSubmitName?: string;
+  /** Placeholder, label of the form and nearest heading. */
   nearbyText?: string;
-  /** SHA-256 of the texts about to be sent; empty when there are none. */
-  textHash: string;
-  /** Their beginning, long enough that what is masked in it is whole. */
-  preview: string;
+  /** What a person reads in the same part of the page, but for what is written in fields of several lines. */
+  around: string;
+  /** What the form says: to whom, how much, and the text. Secrets are left out. */
+  fields: FilledField[];
+  /** The same of all the page, where nobody writes a text around the element: its button may stand far from it. */
+  pageFields?: FilledField[];
+  /** What is to be paid for, line by line with its price, and the total. */
+  cart: string[];
 }
 
-/** An element that somebody agreed to. */
-export type AgreedElement = Pick<ElementFacts, 'role' | 'name'>;
+/** What must still be so when the step runs. */
+export type AgreedFacts = Partial<ElementFacts>;

@@ -1,33 +1,41 @@
 import type { ElementFacts } from '../browser/element-facts.ts';
+import type { PriceRules } from '../browser/price-words.ts';
 import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
+import type { editorIn } from './editor-frame.ts';
+import type { elementName } from './element-name.ts';
+import type { addressBadges, filledFields } from './filled-fields.ts';
+import type { readSurroundings } from './read-surroundings.ts';
+
+/** What goes into the page beside `describeElement`. */
+export interface PageParts {
+  nameOf: typeof elementName;
+  editorIn: typeof editorIn;
+  filledFields: typeof filledFields;
+  addressBadges: typeof addressBadges;
+  readSurroundings: typeof readSurroundings;
+  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string };
+  cardField: string;
+}
 
 /**
  * What a step on an element would touch: its control, the form, dialog or composer around it, and what is written there.
  */
-export function describeElement(
-  start: Element | null,
-  sha256: (text: string) => string,
-  rules: Pick<SecretFieldRules, 'paymentHosts'>,
-): ElementFacts | null {
-  const cardField =
-    '[autocomplete*="cc-" i], ' +
-    ['cardnumber', 'card_number', 'card-number', 'ccnum', 'cvc', 'cvv']
-      .map((word) => `input[name*="${word}" i], input[id*="${word}" i]`)
-      .join(', ');
+export function describeElement(start: Element | null, parts: PageParts): ElementFacts | null {
+  const { nameOf, editorIn, rules, cardField } = parts;
   const control =
     'button, a[href], input:not([type=hidden]), select, textarea, summary, [role=button], [role=link], ' +
     '[role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=textbox], [role=searchbox], [role=combobox]';
 
   const clip = (text: string | null | undefined, max: number) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, max);
-  const isEditable = (element: Element) => element instanceof HTMLElement && element.isContentEditable;
-  const isInput = (element: Element | null) => element instanceof HTMLInputElement;
+  const isEditable = (element: Element) =>
+    editorIn(element) !== undefined || (element instanceof HTMLElement && element.isContentEditable);
   const parentOf = (element: Element) =>
     element.parentElement ??
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
 
   const roleOf = (element: Element): string => {
     // Whatever it says of itself, nothing here knows what a click in it does.
-    if (element.matches('iframe, frame, object, embed')) return 'iframe';
+    if (element.matches('iframe, frame, object, embed')) return editorIn(element) ? 'textbox' : 'iframe';
     const said = element.getAttribute('role')?.trim().split(/\s+/)[0];
     if (said) return said;
     if (element instanceof HTMLInputElement) {
@@ -45,6 +53,8 @@ export function describeElement(
       };
       return byType[element.type] ?? 'textbox';
     }
+    // One that leads nowhere is pressed for what the page makes of it.
+    if (element.matches('a[href="#"], a[href^="javascript:" i]')) return 'button';
     if (element.matches('a')) return element.hasAttribute('href') ? 'link' : '';
     const byTag: Record<string, string> = {
       BUTTON: 'button',
@@ -59,47 +69,6 @@ export function describeElement(
       byTag[element.tagName] ?? (/^H[1-6]$/.test(element.tagName) ? 'heading' : isEditable(element) ? 'textbox' : '')
     );
   };
-
-  const nameOf = (element: Element): string => {
-    const attribute = (name: string) => element.getAttribute(name) ?? '';
-    const said = attribute('aria-label');
-    if (said.trim()) return said;
-    const root = element.getRootNode() as Document | ShadowRoot;
-    const labelled = attribute('aria-labelledby')
-      .split(/\s+/)
-      .filter(Boolean)
-      .map((id) => root.getElementById?.(id)?.textContent ?? '')
-      .join(' ');
-    if (labelled.trim()) return labelled;
-    if (element instanceof HTMLInputElement) {
-      if (['submit', 'button', 'reset'].includes(element.type)) return element.value || element.title;
-      if (element.type === 'image') return element.alt || element.value || element.title;
-    }
-    const labels = (element as HTMLInputElement).labels;
-    if (labels?.length) return [...labels].map((label) => label.textContent).join(' ');
-    if (element instanceof HTMLImageElement) return element.alt || element.title;
-    if (element.matches('input, textarea, select') || isEditable(element)) {
-      return attribute('placeholder') || attribute('data-placeholder') || attribute('title');
-    }
-    if (element.textContent?.trim()) return element.textContent;
-    const inner = element.querySelector('[aria-label], img[alt], svg title');
-    return inner?.getAttribute('aria-label') || inner?.getAttribute('alt') || inner?.textContent || attribute('title');
-  };
-
-  const writingIn = (element: Element): string => {
-    if (element.matches(cardField) || (isInput(element) && (element as HTMLInputElement).type === 'password'))
-      return '';
-    const value = (element as HTMLTextAreaElement).value;
-    // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not sent
-    return (typeof value === 'string' ? value : ((element as HTMLElement).innerText ?? '')).trim();
-  };
-  const isWritingField = (element: Element) =>
-    element.matches('textarea, [role=textbox]') ||
-    (isEditable(element) && !(element.parentElement && isEditable(element.parentElement)));
-  const writtenFields = (scope: Element) =>
-    [...scope.querySelectorAll('textarea, [contenteditable], [role=textbox]')].filter(
-      (element) => isWritingField(element) && writingIn(element),
-    );
 
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
@@ -122,27 +91,18 @@ export function describeElement(
   const form = (element as HTMLInputElement).form ?? element.closest('form');
   const dialog = element.closest('[role=form], [role=dialog], [role=alertdialog], dialog');
   const scope = form ?? dialog;
-  let fields = scope ? writtenFields(scope) : [];
-  for (let at: Element | null = scope ? null : element, level = 0; at && level < 5 && fields.length === 0; level++) {
-    const itself = level === 0 && isWritingField(at) && writingIn(at) ? [at] : [];
-    fields = [...itself, ...writtenFields(at)];
-    at = parentOf(at);
+  const fieldsIn = (part: Element) => {
+    const found = parts.filledFields(part, parts);
+    const isMail = found.some(({ long }) => long) && !found.some(({ value, long }) => !long && value.includes('@'));
+    return isMail ? [...parts.addressBadges(part), ...found] : found;
+  };
+  let fields = scope ? fieldsIn(scope) : [];
+  for (let at: Element | null = scope ? null : element, level = 0; at && level < 5; level++) {
+    const found = fieldsIn(at);
+    if (level === 0 || found.some(({ long }) => long)) fields = found;
+    at = found.some(({ long }) => long) ? null : parentOf(at);
   }
-  const line =
-    element instanceof HTMLInputElement && /^(text|search|email|url|tel)$/.test(element.type) && writingIn(element)
-      ? [element]
-      : [];
-  const texts = [...fields, ...line.filter((field) => !fields.includes(field))].map((field) =>
-    writingIn(field).slice(0, 5000),
-  );
-
-  // Whom a mail is for, how much is paid: it goes out too. A code is another one at each try.
-  const choices = [...(scope?.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select') ?? [])]
-    .filter(
-      ({ type, autocomplete }) =>
-        !/^(hidden|file|submit|button|image|reset)$/.test(type) && autocomplete !== 'one-time-code',
-    )
-    .map((field) => (/^(checkbox|radio)$/.test(field.type) ? String(field.matches(':checked')) : writingIn(field)));
+  const writes = fields.some(({ long }) => long);
 
   const headingNear = () => {
     for (let at: Element | null = element, level = 0; at && level < 5; level++) {
@@ -152,8 +112,8 @@ export function describeElement(
     }
     return '';
   };
-  const around = scope ?? element.closest('[role=region], section[aria-label]');
-  const nearby = [element.getAttribute('placeholder'), around?.getAttribute('aria-label'), headingNear()]
+  const region = scope ?? element.closest('[role=region], section[aria-label]');
+  const nearby = [element.getAttribute('placeholder'), region?.getAttribute('aria-label'), headingNear()]
     .map((text) => clip(text, 200))
     .filter(Boolean)
     .join(' · ');
@@ -161,23 +121,30 @@ export function describeElement(
   const buttonType =
     element instanceof HTMLButtonElement
       ? element.getAttribute('type') || 'submit'
-      : isInput(element) && /^(submit|button|image|reset|search)$/.test((element as HTMLInputElement).type)
-        ? (element as HTMLInputElement).type
+      : element instanceof HTMLInputElement && /^(submit|button|image|reset|search)$/.test(element.type)
+        ? element.type
         : undefined;
+  const options =
+    element instanceof HTMLSelectElement &&
+    [...element.options].slice(0, 500).map(({ value, label }) => ({ value, label: clip(label, 200) }));
 
   return {
     role: roleOf(element),
     name: clip(nameOf(element), 200),
     ...(element.getAttribute('role')?.trim() && !element.matches('input, select, textarea') && { claimsRole: true }),
     url: location.origin === 'null' ? location.href : location.origin + location.pathname,
+    address: location.href,
+    title: clip(document.title, 200),
+    loadedAt: performance.timeOrigin,
     ...(buttonType && { inputType: buttonType }),
-    inForm: scope !== null || fields.length > 0,
-    formHasText: fields.length > 0,
+    ...(options && { options }),
+    inForm: scope !== null || writes,
     formHasPayment: takesPayments(scope ?? document),
     focusEditable: element.matches('textarea') || isEditable(element),
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
-    textHash: texts.length + choices.length > 0 ? sha256([...texts, ...choices].join('\u0001')) : '',
-    preview: clip(texts.join(' · '), 5000),
+    fields,
+    ...(!writes && { pageFields: fieldsIn(document.body) }),
+    ...parts.readSurroundings(element, form ?? dialog, rules, cardField),
   };
 }

@@ -18,7 +18,7 @@ export const companyMethods = {
   'companies.remove': method().takesOnly('Takes a company off this PC, into the recycle bin.', {
     id: companyId.unlisted().about('Null is the first company.'),
   }),
-  'companies.export': method<{ path: string; bytes: number; secrets: number }>().takesOnly(
+  'companies.export': method<{ path: string; bytes: number; leftOut: string; secrets: number }>().takesOnly(
     'Writes a backup of a company with its secrets readable into a new folder.',
     { id: companyId.orNull().about('Default this company; null is the first.'), dir: is.text(4096) },
   ),

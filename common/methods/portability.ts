@@ -9,8 +9,8 @@ export const portabilityMethods = {
     'Writes an agent with its instructions, texts and notes into one stored file, which holds no secret.',
     { id: is.id, includeKnowledge: is.boolean.maybe() },
   ),
-  'system.backup': method<{ path: string; bytes: number }>().takesOnly(
-    'Copies the whole company into a new folder, from which it can be restored.',
+  'system.backup': method<{ path: string; bytes: number; leftOut: string }>().takesOnly(
+    "Copies the company into a new folder, from which it can be restored. Of the workspace, whose folder is the answer's leftOut, only the skills are in it.",
     { dir: path.maybe().about('An absolute path: an empty folder, or one that does not exist yet.') },
   ),
   'system.restore': method<Ok & { restartRequired: true }>().takesOnly(

@@ -19,6 +19,9 @@ export const repairMethods = {
   'repair.restore': method<Ok & { kept: string }>().takes('Puts the data file from before an update back.', {
     id: nullableText('One of the copies that repair.state lists.'),
   }),
+  'repair.restoreBackup': method().takes('Puts a whole backup in place of the company.', {
+    path: is.text(4096).about('One of the companyBackups that repair.state lists.'),
+  }),
   'repair.releases': method<ReleaseList>().takes('A page of the published versions.', { page: is.number() }),
   'repair.download': method<{ direct: boolean }>().takes("Opens a version in the person's browser.", {
     version: nullableText('Null for the list of releases.'),

@@ -2,7 +2,8 @@ import type { MainSkillProblem, SkillInfo } from './skill.ts';
 
 export const humanTextMax = 4000;
 
-export type SystemFileProblem = 'missing' | 'too-large' | 'not-text' | 'unreadable' | 'unwritable' | 'no-folder';
+export type SystemFileProblem =
+  'missing' | 'empty' | 'too-large' | 'not-text' | 'unreadable' | 'unwritable' | 'no-folder';
 
 /** What is wrong with an agent's SYSTEM.md, in words for the person. */
 export interface SystemFileNotice {

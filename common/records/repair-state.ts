@@ -38,6 +38,12 @@ export interface DataCopy {
   partial?: true;
 }
 
+/** A backup in the company's own folder for them. */
+export interface CompanyBackup {
+  path: string;
+  createdAt: number;
+}
+
 export interface RepairState {
   /** The runtime runs in repair mode; the fields that can be missing are there only then. */
   active: boolean;
@@ -49,8 +55,10 @@ export interface RepairState {
   canExportData?: boolean;
   /** A release has an installer for this PC. */
   platformAsset?: boolean;
-  /** The newest first. */
+  /** Copies of the data file alone, the newest first. */
   backups: DataCopy[];
+  /** Whole ones, the newest first. */
+  companyBackups: CompanyBackup[];
   /** The newest schema that this app can open. */
   appSchema: number;
 }

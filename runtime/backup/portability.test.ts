@@ -72,7 +72,8 @@ test('one backup runs at a time, and a restore takes its folder or its manifest'
     undefined,
     true,
   ]);
-  const { path } = await first;
+  const { path, leftOut } = await first;
+  expect(leftOut).toBe(services.paths.workspace);
   services.clock.advance(hourMs);
   services.files.reconcileOrphans();
   await services.files.reclaimer.idle();

@@ -19,8 +19,9 @@ export class Portability {
     return exportAgentFile(this.services, agentId, includeKnowledge);
   }
 
-  backup(dir?: string): Promise<{ path: string; bytes: number }> {
-    return this.#backup({ dir });
+  /** `leftOut` is the folder with the agents' files, of which a backup holds only the skills. */
+  async backup(dir?: string): Promise<{ path: string; bytes: number; leftOut: string }> {
+    return { ...(await this.#backup({ dir })), leftOut: this.services.paths.workspace };
   }
 
   /**

@@ -1,7 +1,6 @@
 import { basename } from 'node:path';
-import { firstChars } from '../../common/text/cut-text.ts';
+import { fitName } from '../../machine/files/numbered-paths.ts';
 
-const maxLength = 180;
 const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 /** A name from outside as one that every file system takes, and that leads into no other folder. */
@@ -12,6 +11,6 @@ export function safeFileName(given: string): string {
 /** The same for a name that may be hidden, as ".gitignore" in a folder that is copied whole. */
 export function safePathPart(given: string): string {
   const plain = given.replace(/[\p{Cc}<>:"/\\|?*]/gu, '_');
-  const name = firstChars(plain, maxLength).replace(/[. ]+$/, '') || 'file';
-  return windowsDevice.test(name) ? `_${name}` : name;
+  const name = fitName(plain.replace(/[. ]+$/, '')).replace(/[. ]+$/, '') || 'file';
+  return windowsDevice.test(name) ? fitName(`_${name}`) : name;
 }

@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path';
 import { type PeerMode, peerModes } from '../../common/settings/choices.ts';
 
 export const usage =
-  'usage: runtime-cli --data <dir> [--workspace <dir>] [--resources <dir>] [--ui <dir>] [--port <n>] [--peer lan|tailscale|off] [--fake] [--log]';
+  'usage: runtime-cli --data <dir> [--workspace <dir>] [--resources <dir>] [--ui <dir>] [--port <n>] [--peer lan|tailscale|off] [--restore] [--fake] [--log]';
 
 export interface CommandLine {
   dataDir: string;
@@ -11,12 +11,14 @@ export interface CommandLine {
   workspaceDir?: string;
   port?: number;
   peer?: PeerMode;
+  /** Puts the newest backup in place of data that cannot be read. */
+  restore?: boolean;
   fakeEngine: boolean;
   consoleLog: boolean;
 }
 
 const valued = ['data', 'workspace', 'resources', 'ui', 'port', 'peer'];
-const plain = ['fake', 'log'];
+const plain = ['restore', 'fake', 'log'];
 
 /** The first argument that means nothing here, such as a mistyped one. */
 function strangeArgument(args: string[]): string | undefined {
@@ -49,6 +51,7 @@ export function readCommandLine(args: string[], env: NodeJS.ProcessEnv, installD
     workspaceDir: workspace && resolve(workspace),
     port,
     peer,
+    restore: has('restore'),
     fakeEngine,
     consoleLog: has('log'),
   };

@@ -101,7 +101,8 @@ export class DesktopChild {
       dataDir: app.dataDir,
       resourcesDir,
       staticDir: join(installDir, 'ui'),
-      workspaceDir: env.OSTREL_WORKSPACE || undefined,
+      // The demo must not take the home folder's workspace from a company to come.
+      workspaceDir: env.OSTREL_WORKSPACE || (env.OSTREL_TEST_DATA ? join(app.dataDir, 'workspace') : undefined),
       fakeEngine: Boolean(env.OSTREL_TEST_DATA && env.OSTREL_FAKE_ENGINE),
       consoleLog: false,
       host,

@@ -22,7 +22,7 @@ export type RepairHandle = Pick<RuntimeHandle, 'attach' | 'shutdown'>;
  */
 export function startRepair(options: StartOptions, journal: BootState, problem: RepairProblem): RepairHandle {
   const { host, outside } = options;
-  const paths = makeDataPaths({ data: options.dataDir, resources: options.resourcesDir, home: outside.home });
+  const paths = makeDataPaths({ data: options.dataDir, resources: options.resourcesDir });
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
   log.warn('runtime starts in repair mode', { code: problem.code });
   const repair = new RepairMode({ dataDir: paths.data, host, outside, journal, log, problem });

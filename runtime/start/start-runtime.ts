@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
@@ -15,6 +15,8 @@ import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
+import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
+import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
 import { buildServices, type RuntimeCore } from './build-services.ts';
 import type { CommandLine } from './command-line.ts';
@@ -46,13 +48,13 @@ export interface RuntimeHandle {
 /** Brings a company up. A start that fails leaves nothing running, and its reason in the log. */
 export async function startRuntime(options: StartOptions): Promise<RuntimeHandle> {
   const startedAt = Date.now();
-  const { host, version } = options;
+  const { host, version, outside, workspaceDir } = options;
+  const dataDir = resolve(options.dataDir);
   const paths = ensureDataFolders(
     makeDataPaths({
-      data: options.dataDir,
+      data: dataDir,
       resources: options.resourcesDir,
-      workspace: options.workspaceDir,
-      home: options.outside.home,
+      workspace: workspaceDir ?? chooseWorkspace({ dataDir, outside, companies: host.app.companies }),
       // The companies of one PC share their model sign-ins.
       accounts: host.app.companies && join(host.app.companies.dir, 'logins'),
     }),
@@ -87,6 +89,9 @@ async function bringUp(
     const network = buildNetwork({ ...options, core, startedAt });
     shutdown.network = network;
     await guardedAsync(log, 'left processes not ended', () => services.supervisor.endLeftRunning());
+    if (!options.workspaceDir) {
+      await guardedAsync(log, 'files of the shared workspace not taken', () => takeUsedFiles(services));
+    }
     const leftOpen = reconcile(services);
     openCompany(services, { ...options, leftOpen, onStop: (stop) => shutdown.watchers.push(stop) });
 

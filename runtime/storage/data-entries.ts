@@ -34,6 +34,7 @@ const internalEntries = new Set([
   'engine-cwd',
   'engine-transcripts',
   'feedback-outbox',
+  'opened-files',
 ]);
 
 /** Managed by the app alone: never watched, never offered as the person's files. */

@@ -1,5 +1,4 @@
 import { mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
 /** The absolute folders one company's runtime works in. */
@@ -14,14 +13,13 @@ export interface DataPaths {
   temp: string;
 }
 
-type GivenFolders = Pick<DataPaths, 'data' | 'resources'> &
-  Partial<Pick<DataPaths, 'workspace' | 'accounts' | 'temp'>> & { home?: string };
+type GivenFolders = Pick<DataPaths, 'data' | 'resources'> & Partial<Pick<DataPaths, 'workspace' | 'accounts' | 'temp'>>;
 
 export function makeDataPaths(given: GivenFolders): DataPaths {
   const data = resolve(given.data);
   return {
     data,
-    workspace: resolve(given.workspace ?? join(given.home ?? homedir(), 'Ostrel')),
+    workspace: resolve(given.workspace ?? join(data, 'workspace')),
     resources: resolve(given.resources),
     blobs: join(data, 'blobs'),
     accounts: resolve(given.accounts ?? join(data, 'accounts')),

@@ -1,6 +1,7 @@
-import { copyFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { checkDataFolder } from '../../desktop/start/data-folder/check-data-folder.ts';
 import { FakeGitHub } from '../../fakes/fake-github.ts';
 import { copiesDir, copyFiles } from '../../machine/companies/data-copies.ts';
 import { writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
@@ -39,6 +40,31 @@ test.each(screens)('a damaged data file can be set aside: $name', async ({ scree
   await page.getByText('Restarting Tamsel…').waitFor();
   expect(app.host.requests).toEqual([['repairFresh', undefined]]);
   expect(await button('Try again').isDisabled()).toBe(true);
+});
+
+test.each([
+  ['damaged', (file: string) => writeFileSync(file, 'no database'.repeat(1000))],
+  ['emptied', (file: string) => writeFileSync(file, '')],
+  ['taken away', (file: string) => rmSync(file)],
+])('whoever opens the app on a data file that was %s is offered the newest backup first', async (_, harm) => {
+  const data = tempFolder();
+  const app = await desktopApp(data);
+  writeFileSync(join(data, 'theme.css'), ':root { --own: 1; }');
+  await app.call('system.backup');
+  await app.quit();
+  rmSync(join(data, 'theme.css'));
+  for (const ending of ['-wal', '-shm']) rmSync(databaseFile({ data }) + ending, { force: true });
+  harm(databaseFile({ data }));
+  expect(checkDataFolder({ dataDir: data, version: '1.0.0', note: () => {} })).toEqual({ kind: 'none' });
+
+  const page = await (await desktopApp(data)).openWindow();
+  await page.getByRole('heading', { name: 'Your data can’t be read' }).waitFor();
+  const first = page.getByRole('main').getByRole('button').first();
+  expect(await first.textContent()).toBe('Restore my newest backup');
+  await first.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
+  await page.getByRole('navigation', { name: 'Main' }).waitFor();
+  expect(readdirSync(data)).toContain('theme.css');
 });
 
 test('data is exported, versions are found, and a copy brings the company back', async () => {

@@ -15,6 +15,7 @@ import { startOrRepair } from '../../runtime/start/start-or-repair.ts';
 import { distDir, resourcesDir } from '../../scripts/folders.ts';
 import { newProfile } from '../page/browser.ts';
 import { desktopProcess } from '../page/desktop-process.ts';
+import { callers, callMethod } from '../support/call-method.ts';
 import { desktopOptions } from '../support/desktop-options.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 
@@ -78,6 +79,13 @@ export async function desktopApp(data: string, env: Environment = {}, reported?:
   });
   return {
     host,
+    quit: async () => (await runtime).shutdown('quit'),
+    async call<Name extends string>(method: Name, params = {}) {
+      const running = await runtime;
+      if (!('services' in running)) throw new Error('The company does not run.');
+      const { extras } = running.network;
+      return callMethod(running.services, method, params, callers.window, { extras });
+    },
     async openWindow(screen?: BrowserContextOptions) {
       const page = await (await newProfile(screen)).newPage();
       await page.addInitScript(desktopProcess, 'person-token');

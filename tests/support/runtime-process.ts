@@ -20,6 +20,8 @@ export interface RuntimeOptions {
   env?: Record<string, string>;
   /** Other devices may link with it. */
   peer?: 'lan' | 'off';
+  /** Further words of the command line. */
+  more?: string[];
   /** Another host to run on: the words before the command, and how its ports are reached from here. */
   on?: { command: string[]; reach(port: number): Promise<number> };
 }
@@ -36,9 +38,20 @@ export class RuntimeProcess {
     ui,
     env,
     peer = 'off',
+    more = [],
     on,
   }: RuntimeOptions): Promise<RuntimeProcess> {
-    const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', peer];
+    const args = [
+      '--data',
+      data,
+      '--workspace',
+      join(data, 'workspace'),
+      '--port',
+      String(port),
+      '--peer',
+      peer,
+      ...more,
+    ];
     if (ui) args.push('--ui', ui);
     const [program = '', ...before] = [...(on?.command ?? []), process.execPath];
     const child = spawn(program, [...before, runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {

@@ -16,8 +16,8 @@ export async function exportCompany({ id, label }: CompanyView): Promise<void> {
   if (!dir) return;
   const done = await runOrNotify(() => rpc.call('companies.export', { id, dir }), 'Could not export the company');
   if (!done) return;
-  const { path, secrets } = done;
-  const body = `${path} – secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
+  const { path, leftOut, secrets } = done;
+  const body = `${path} – without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
   const show = { label: 'Show', run: () => openPathWithSystem(path) };
   showToast({ title: `${label} exported`, body, action: show }, exportedMs);
 }

@@ -7,6 +7,7 @@ import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { companyFolder, companyIds, removalMark } from '../../../machine/companies/companies.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
+import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { isHeld } from '../data-folder/is-held.ts';
 import { instanceLock } from '../launch/single-instance.ts';
 import { isRemoved, readRemovalMark } from './removal-mark.ts';
@@ -93,9 +94,8 @@ function moveFirstAside(companies: SweepOptions['companies']): string {
   const { first, dir } = companies;
   const lock = holdFile(instanceLock(first));
   if (!lock) throw new Error('the company was opened again');
-  const wanted = join(dir, `${basename(first)} – removed ${new Date().toISOString().slice(0, 10)}`);
-  let aside = wanted;
-  for (let count = 2; existsSync(aside); count++) aside = `${wanted} (${count})`;
+  const name = `${basename(first)} – removed ${new Date().toISOString().slice(0, 10)}`;
+  const aside = freePath(dir, name, { isFolder: true });
   mkdirSync(aside, { recursive: true });
   const moved: string[] = [];
   try {

@@ -27,8 +27,8 @@ type FolderCheck =
  * Sets a company aside that this version cannot open, so that the runtime starts afresh and offers to take its data
  * over. Nothing is deleted, and what another process runs stays.
  */
-export function checkDataFolder({ dataDir, version, note: line, now = Date.now() }: FolderFacts): FolderCheck {
-  const problem = attempt(() => findDataProblem(dataDir, version));
+export function checkDataFolder({ dataDir, note: line, now = Date.now() }: FolderFacts): FolderCheck {
+  const problem = attempt(() => findDataProblem(dataDir));
   if (!problem) return { kind: 'none' };
   if (isHeld(dataDir)) return { kind: 'held' };
   const { reason, schema } = problem;

@@ -3,7 +3,6 @@ import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
-import { copiesDir, copyFiles } from '../../../machine/companies/data-copies.ts';
 import { readOldProfileNote, writeOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
@@ -59,37 +58,20 @@ test('a company that this version cannot open is set aside whole, with the keys 
 });
 
 test.each([
-  ['a new folder', () => {}, { kind: 'none' }],
-  ['a damaged file', damage, 'unreadable'],
-  ['a damaged file with a copy from before an update', damageAfterUpdate, { kind: 'none' }],
-  ['an update that failed', failedUpdate(version), 'migration_failed'],
-  ['an update that another version could not do', failedUpdate('0.9.0'), { kind: 'none' }],
-] as const)('%s', (_, arrange, expected) => {
-  const { make, factsOf } = folders();
+  ['new', () => {}],
+  ['damaged', (dir: string) => writeFileSync(join(dir, 'ostrel.db'), 'no data'.repeat(999))],
+  ['left by an update that failed', failedUpdate],
+])('nothing begins anew by itself in a folder that is %s', (_, arrange) => {
+  const { make, factsOf, names } = folders();
   const dataDir = make('company');
   arrange(dataDir);
-  const checked = checkDataFolder(factsOf(dataDir));
-  expect('note' in checked ? checked.note.reason : checked).toEqual(expected);
+  expect([checkDataFolder(factsOf(dataDir)), names()]).toEqual([{ kind: 'none' }, ['company']]);
 });
 
-function damage(dir: string) {
-  writeFileSync(join(dir, 'ostrel.db'), 'no data'.repeat(999));
-}
-
-function damageAfterUpdate(dir: string) {
-  damage(dir);
-  mkdirSync(copiesDir(dir), { recursive: true });
-  databaseAt(135, copyFiles(dir, 'old').data).close();
-  const manifest = { id: 'old', appVersion: '0.9.0', schema: 135, createdAt: 1 };
-  writeFileSync(copyFiles(dir, 'old').manifest, JSON.stringify(manifest));
-}
-
-function failedUpdate(by: string) {
-  return (dir: string) => {
-    databaseAt(135, join(dir, 'ostrel.db')).close();
-    const repair = { code: 'migration_failed', dataSchema: 100 };
-    writeFileSync(join(dir, 'boot.json'), JSON.stringify({ version: by, repair }));
-  };
+function failedUpdate(dir: string) {
+  databaseAt(135, join(dir, 'ostrel.db')).close();
+  const repair = { code: 'migration_failed', dataSchema: 100 };
+  writeFileSync(join(dir, 'boot.json'), JSON.stringify({ version, repair }));
 }
 
 test('data under the old product name stays there, and a new company starts beside it', () => {

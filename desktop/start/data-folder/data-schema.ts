@@ -15,13 +15,9 @@ export function hasDataFile(dataDir: string): boolean {
 
 /** The version of a company's data, 0 when it says none. */
 export function dataSchema(dataDir: string): number | 'unreadable' | 'unknown' {
-  return schemaOf(dataFile(dataDir));
-}
-
-export function schemaOf(file: string): number | 'unreadable' | 'unknown' {
   let db: Sqlite.Database | undefined;
   try {
-    db = new Sqlite(file, { readonly: true, fileMustExist: true });
+    db = new Sqlite(dataFile(dataDir), { readonly: true, fileMustExist: true });
     // A damaged file often opens, and fails only here.
     db.prepare('SELECT count(*) FROM sqlite_master').get();
     if (!db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'meta'").get()) return 0;

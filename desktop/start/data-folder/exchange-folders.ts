@@ -5,6 +5,7 @@ import { randomSymbols } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
 import { writeOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
+import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
@@ -16,14 +17,8 @@ export class Stranded extends Error {}
 /** A free name beside the data folder. */
 export function asideFolder(dataDir: string, now: number): string {
   const [day, time] = new Date(now).toISOString().split('T');
-  const wanted = join(
-    dirname(dataDir),
-    `${basename(dataDir)} – set aside ${day} ${time?.slice(0, 5).replace(':', '.')}`,
-  );
-  for (let count = 1; ; count++) {
-    const folder = count === 1 ? wanted : `${wanted} (${count})`;
-    if (!existsSync(folder)) return folder;
-  }
+  const name = `${basename(dataDir)} – set aside ${day} ${time?.slice(0, 5).replace(':', '.')}`;
+  return freePath(dirname(dataDir), name, { isFolder: true });
 }
 
 /** Moves the data folder aside and another one into its place. When it fails, and is not stranded, nothing moved. */

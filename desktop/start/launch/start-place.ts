@@ -1,5 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
+import { furtherCompanies, usualFolder } from '../../../machine/companies/company-folders.ts';
 import type { LaunchWords } from './launch-words.ts';
 
 export interface StartPlace {
@@ -26,15 +27,6 @@ export function startPlace({ company, data }: LaunchWords, machine: Machine): St
   }
   if (company === undefined) return undefined;
   const first = data ?? usualFolder(machine);
-  const dir = join(dirname(first), 'Tamsel Companies');
+  const dir = join(dirname(first), furtherCompanies);
   return { dataDir: company === null ? first : join(dir, company), company, companies: { first, dir } };
-}
-
-/** Beside the folder of the product's former name, whose data a first start takes over. */
-function usualFolder({ platform, env, home }: Machine): string {
-  const configs = {
-    darwin: join(home, 'Library', 'Application Support'),
-    win32: env.APPDATA || join(home, 'AppData', 'Roaming'),
-  }[platform as string];
-  return join(configs ?? (env.XDG_CONFIG_HOME || join(home, '.config')), 'Tamsel');
 }

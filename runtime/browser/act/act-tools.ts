@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { inTab, ofBrowser, tabField } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
-import { shownSteps } from './shown-step.ts';
+import { shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields } from './step-fields.ts';
 
 const callFields = {
@@ -28,6 +28,7 @@ export const actTool = defineTool({
   needs: { ...inTab, files: ['files'], access: 'read' },
   describe: ({ tab, ...step }, context) => ({
     summary: shownSteps(context, [step], tab),
+    given: wholeSteps(context, [step], tab),
     reversible: !step.submit,
     external: step.submit === true,
   }),
@@ -49,6 +50,7 @@ export const batchTool = defineTool({
     const labels = shownSteps(context, steps, tab);
     return {
       summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
+      given: wholeSteps(context, steps, tab),
       reversible: !submits,
       external: submits,
     };

@@ -1,94 +1,114 @@
+import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
-import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { readElement } from '../reading/read-element.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
-import {
-  type CommitCapability,
-  classifyStep,
-  clickActions,
-  commitCapability,
-  pressKind,
-  type StepVerdict,
-} from './classify-step.ts';
+import { classifyStep, commitCapability } from './classify-step.ts';
+import { usedElsewhere } from './site-use.ts';
+import type { CommitCapability, StepFacts } from './step-facts.ts';
+import { agreedFacts, fingerprintOf } from './step-identity.ts';
+import { clickActions, pressKind } from './step-kinds.ts';
+import { questionSummary, questionText } from './step-question.ts';
 
-interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value' | 'secretId'> {
+interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value' | 'values' | 'files' | 'secretId'> {
   /** The agent says that it sends, pays, books or signs in. */
   submit?: boolean;
 }
 
-const verbs: Record<CommitCapability, string> = {
-  message: 'send a message',
-  publish: 'publish a post',
-  money: 'pay or order',
-};
+interface Reading {
+  /** What the step acts on; nothing when there is nothing. */
+  target(): Promise<ElementFacts | null>;
+  /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
+  shown(text: string): string;
+  /** What the page asks in a window of its own, and gets a yes to. */
+  asks: string;
+  /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
+  isOutdated(since: number): boolean;
+}
 
-/** Only these can send what a page holds. */
-export function mayCommit({ action, key = '', value = '', secretId }: CommitStep): boolean {
-  if (clickActions.includes(action)) return true;
-  // The driver presses the key of each letter, and a stored secret may have blanks.
-  if (action === 'type') return /[\r\n ]/.test(value) || secretId !== undefined;
+const outdatedText =
+  'Another tab of mine used this site since this page was loaded, so what it says of the basket and the amount may be old. Nothing was done. I reload the page, read it, and take the step again.';
+const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
+
+/** Only these can send what a page holds. Filling a field sends nothing, or every site would ask at each letter. */
+function mayCommit({ action, key = '' }: CommitStep): boolean {
+  if (clickActions.includes(action) || ['type', 'select', 'upload', 'drag'].includes(action)) return true;
   return action === 'press' && pressKind(key) !== undefined;
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
-export function commitChecksOn({ services, agent, runId }: ToolContext): boolean {
-  const capabilities = Object.keys(verbs) as CommitCapability[];
-  const verdicts = attempt(() =>
-    capabilities.map((capability) => services.security.check({ agentId: agent.id, runId, capability })),
-  );
-  return !verdicts?.every((verdict) => verdict === 'open');
+export function commitChecksOn({ services, agent, runId }: Pick<ToolContext, 'services' | 'agent' | 'runId'>): boolean {
+  return !commitsFreely(services, agent.id, runId);
+}
+
+/** Whether sending, publishing and paying are open; without an agent, as far as the settings say. */
+export function commitsFreely({ security }: Pick<Services, 'security'>, agentId = '', runId?: string): boolean {
+  const verdicts = attempt(() => capabilities.map((capability) => security.check({ agentId, capability, runId })));
+  return verdicts?.every((verdict) => verdict === 'open') === true;
 }
 
 /**
- * Asks for a step that would send, publish or pay; throws the refusal. What it gives must still be the element when the
- * step runs.
+ * Asks for a step that would send, publish or pay; throws the refusal. What it gives must still be so when the step runs.
  */
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  readTarget: () => Promise<ElementFacts | null>,
-  asks = '',
-): Promise<AgreedElement | undefined> {
+  { target, shown, asks, isOutdated }: Reading,
+): Promise<AgreedFacts | undefined> {
   if (!mayCommit(step) && !asks) return undefined;
-  const facts = await readTarget();
-  const { role = '', name = '', url = '', textHash = '', preview = '' } = facts ?? {};
+  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
-  const singleLine = !/[\r\n]/.test(typed);
-  const verdict = classifyStep({ ...facts, action: step.action, key: step.key, singleLine, asks }, step.submit);
-  const capability = commitCapability(verdict, url);
-  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
-  if (!capability || services.security.check({ agentId: agent.id, runId, capability }) === 'open') return undefined;
+  const judge = async () => {
+    const found = await target();
+    const facts: StepFacts = {
+      ...found,
+      action: step.action,
+      key: step.key,
+      singleLine: !/[\r\n]/.test(typed),
+      asks,
+      chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
+      files: step.files?.map((path) => basename(path)),
+      careful: isCareful(context),
+    };
+    const verdict = classifyStep(facts, step.submit);
+    const capability = commitCapability(verdict, facts.url);
+    const isOld = capability === 'money' && isOutdated(facts.loadedAt ?? 0);
+    const fingerprint = capability && fingerprintOf(facts, verdict, capability, step);
+    return fingerprint && { facts, verdict, capability, isOld, fingerprint };
+  };
 
-  const host = tryParseUrl(url)?.hostname ?? '';
-  const fingerprint = stepFingerprint('browser.commit', {
-    host,
-    kind: verdict.kind,
-    role,
-    name,
-    text: textHash + typed + asks,
-  });
-  const shown = (part: string) => firstChars(oneLine(services.secrets.redact(part)), 120);
-  const text = [preview, typed].filter(Boolean).map(shown).join(' · ');
+  const judged = await judge();
+  if (!judged || services.security.check({ agentId: agent.id, capability: judged.capability, runId }) === 'open') {
+    return undefined;
+  }
+  const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (isOld) throw new OstrelError('conflict', outdatedText);
+  const agreed = agreedFacts(facts, capability);
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
     capability,
-    summary: summaryOf(step, verdict, capability, host, name, text),
-    fingerprint: `${fingerprint}:${capability}`,
+    summary: shown(questionSummary(facts, verdict, capability)),
+    given: shown(questionText(facts, capability, typed)),
+    fingerprint,
+    async readAgain() {
+      const now = await judge().catch(() => undefined);
+      const isSame = now && !now.isOld && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
+      return isSame ? now.fingerprint : undefined;
+    },
     chatId,
     taskId,
     runId,
     signal,
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
-  return { role, name };
+  return agreed;
 }
 
 /** Before each step in an agent's own browser. `submits` has what the agent says of each. */
@@ -97,26 +117,19 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
   const { services, agent } = context;
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
     const { session } = await services.browsers.tabOf(agent.id);
-    const readTarget = async () => {
+    const target = async () => {
       const facts = await readElement(page, step, timeoutMs);
-      // The agent reads the question too, when it is refused.
       await services.browsers.refreshHidden(session, page);
-      return facts && { ...facts, preview: session.hidden.redact(facts.preview, page.url()) };
+      return facts;
     };
-    return approveStep(context, { ...step, submit: submits[index] }, readTarget, session.questions.allowed);
+    const shown = (text: string) => session.hidden.redact(text, page.url());
+    const asks = session.questions.allowed;
+    const isOutdated = (since: number) => usedElsewhere(page, since);
+    return approveStep(context, { ...step, submit: submits[index] }, { target, shown, asks, isOutdated });
   };
 }
 
-function summaryOf(
-  { action, key }: CommitStep,
-  { kind, reason }: StepVerdict,
-  capability: CommitCapability,
-  host: string,
-  name: string,
-  preview: string,
-): string {
-  const what = [action.replaceAll('_', ' '), action === 'press' && key, name && `"${firstChars(name, 60)}"`];
-  const text = preview && ` – text: "${preview}"`;
-  const effect = `${kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
-  return `Browser on ${host || 'a page'}: ${what.filter(Boolean).join(' ')} ${effect} (${reason})${text}`;
+/** In Secure mode, and in a turn for somebody other than the owner, what is unknown counts as sending. */
+function isCareful({ services, runId }: ToolContext): boolean {
+  return services.security.current().mode !== 'trust' || colleagueView(services, runId) !== undefined;
 }

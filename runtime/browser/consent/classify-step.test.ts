@@ -1,10 +1,30 @@
 import { expect, test } from 'vitest';
-import { classifyStep, commitCapability, type StepFacts } from './classify-step.ts';
+import { classifyStep, commitCapability } from './classify-step.ts';
+import type { StepFacts } from './step-facts.ts';
 
-const text = { inForm: true, formHasText: true };
+const written = { label: 'Text', value: 'Hello', long: true } as const;
+const text = { inForm: true, fields: [written] };
 const social = { url: 'https://www.reddit.com/r/a' };
 const button = (name: string, facts: Partial<StepFacts> = {}) => ({ action: 'click', role: 'button', name, ...facts });
 const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', role: 'textbox', ...facts });
+
+const priced = { around: 'Blue cup 12.50 € Total 12.50 €' };
+const savedCard = { around: 'Visa •••• 4242 Total 12.50 €' };
+const transfer = {
+  inForm: true,
+  fields: [
+    { label: 'IBAN', value: 'DE02 1203 0000 0000 2020 51' },
+    { label: 'Betrag', value: '20' },
+    { ...written, label: 'Verwendungszweck' },
+  ],
+};
+const invoiceMail = { ...text, around: 'Please pay 20 € to DE02 1203 0000 0000 2020 51' };
+const dropDown = (chosen: string, facts: Partial<StepFacts> = {}) => ({
+  ...{ action: 'select', role: 'combobox', chosen: [chosen], ...facts },
+  options: ['Choose…', 'Send now', 'Buy now', 'Pay by invoice', 'Priority'].map((label, index) => ({
+    ...{ value: String(index), label },
+  })),
+});
 
 const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('Post'), 'publish'],
@@ -34,7 +54,7 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('a b c d e f g h i j k l m', { ...text, nearbyText: '5 €' }), 'money'],
   [button('Remember me', { role: 'checkbox', ...text }), undefined],
   [button('Weiter', text), undefined],
-  [enter({ nearbyText: 'Search', inForm: true, formHasText: true }), undefined],
+  [enter({ nearbyText: 'Search', ...text }), undefined],
   [enter({ nearbyText: 'Write a message', focusEditable: true }), 'message'],
   [enter({ nearbyText: 'Add a comment', focusEditable: true }), 'publish'],
   [enter({ focusEditable: true }), 'message', 'Enter in a multi-line field of unknown purpose'],
@@ -67,6 +87,65 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [{ ...enter({ focusEditable: true }), key: 'Control+Enter' }, 'message'],
   [{ action: 'type', role: 'textbox', nearbyText: 'Nachricht', focusEditable: true }, 'message'],
 ];
+
+const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
+  ...['Confirm payment', 'Zahlung bestätigen', 'Make payment', 'Jetzt überweisen', 'Send money'].map(
+    (name): [string, object, boolean] => [name, {}, true],
+  ),
+  ['Order', priced, true],
+  ['Transfer 20 €', priced, true],
+  ['Bestätigen', savedCard, true],
+  ['Confirm', { around: 'Seat 12 for 5 €?' }, true],
+  ['OK', savedCard, true],
+  ['Los geht’s', savedCard, true],
+  ['', savedCard, true],
+  ['Senden', transfer, true],
+  ['Transfer', transfer, true],
+  ['Order', {}, false],
+  ['Confirm', {}, false],
+  ['OK', priced, false],
+  ...['Add to cart', 'In den Warenkorb', 'Details', 'Sort order', 'Order history', 'Wish list', 'Payment methods'].map(
+    (name): [string, object, boolean] => [name, priced, false],
+  ),
+  ...['Weiter', 'Change address', 'Apply coupon'].map((name): [string, object, boolean] => [name, savedCard, false]),
+  ['Send', invoiceMail, false],
+];
+
+test.each(money)('"%s" beside %j pays: %s', (name, facts, pays) => {
+  expect(commitCapability(classifyStep(button(name, facts))) === 'money').toBe(pays);
+});
+
+const secure: [StepFacts, inTrustMode: string | undefined, inSecureMode: string | undefined][] = [
+  [{ ...enter(text), key: 'Alt+S' }, 'message', 'message'],
+  [{ ...enter(text), key: 'Control+A' }, undefined, undefined],
+  [{ ...enter(text), key: 'Alt+S', fields: [] }, undefined, undefined],
+  [{ ...enter({ ...text, role: 'document' }), key: 's' }, undefined, 'message'],
+  [{ ...enter(text), key: 's' }, undefined, undefined],
+  [{ action: 'type', singleLine: true, role: 'document', ...text }, undefined, 'message'],
+  [{ ...button('Send', text), action: 'right_click' }, 'message', 'message'],
+  [{ ...button('Send', text), action: 'drag' }, 'message', 'message'],
+  [dropDown('1', text), 'message', 'message'],
+  [dropDown('Send now'), 'message', 'message'],
+  [dropDown('2'), 'money', 'money'],
+  [dropDown('Pay by invoice', priced), undefined, undefined],
+  [dropDown('Priority', text), undefined, 'message'],
+  [dropDown('Priority', { ...text, defaultSubmitName: 'Send' }), undefined, undefined],
+  [{ ...button('Send now', { role: 'option', claimsRole: true }) }, 'message', 'message'],
+  [{ action: 'upload', role: 'button', name: 'Attach', files: ['prices.csv'] }, undefined, 'message'],
+  [button('Do it', text), undefined, 'message'],
+  [button('Save page', text), undefined, 'message'],
+  [button('Do it', { fields: [{ label: 'File', value: 'prices.csv', file: true }] }), undefined, 'message'],
+  [button('Do it'), undefined, undefined],
+  [button('Do it', savedCard), undefined, 'money'],
+  ...['Attach a file', 'Bold', 'Cancel', 'Open in new window', 'Save as draft'].map(
+    (name): [StepFacts, undefined, undefined] => [button(name, text), undefined, undefined],
+  ),
+];
+
+test.each(secure)('%j asks for "%s" in Trust AI mode and for "%s" in Secure mode', (facts, trust, careful) => {
+  expect(commitCapability(classifyStep(facts))).toBe(trust);
+  expect(commitCapability(classifyStep({ ...facts, careful: true }))).toBe(careful);
+});
 
 test.each(cases)('%j needs the right "%s"', (facts, capability, reason) => {
   const verdict = classifyStep(facts);

@@ -1,90 +1,124 @@
-import type { Frame, Page } from 'playwright-core';
-import type { AgreedElement, ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
+import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
+import { priceRules } from '../../../common/browser/price-words.ts';
 import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import { clickedElement } from '../../../common/in-page/clicked-element.ts';
-import { describeElement } from '../../../common/in-page/describe-element.ts';
+import { describeElement, type PageParts } from '../../../common/in-page/describe-element.ts';
+import { editorIn } from '../../../common/in-page/editor-frame.ts';
+import { elementName } from '../../../common/in-page/element-name.ts';
+import { addressBadges, cardField, filledFields } from '../../../common/in-page/filled-fields.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
-import { pageSha256 } from '../../../common/in-page/sha256.ts';
+import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
-import { clickActions } from '../consent/classify-step.ts';
+import { messageFieldWords } from '../consent/label-words.ts';
+import { clickActions, keyActions } from '../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
-import { clickedPlace } from '../steps/clicked-place.ts';
+import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-place.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
-
-function describeClicked(
-  element: Element | null,
-  offset: Point | null,
-  find: typeof clickedElement,
-  describe: typeof describeElement,
-  sha256: typeof pageSha256,
-  rules: typeof secretFieldRules,
-): ElementFacts | null {
-  return describe(element && find(element, offset), sha256, rules);
-}
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
+interface Touch {
+  /** It is clicked there, or in its middle. */
+  click?: { at?: Point };
+}
+
+interface Touched {
+  element: Scripted;
+  touch: Touch;
+}
+
+const parts: PageParts & { clickedElement: typeof clickedElement; describeElement: typeof describeElement } = {
+  nameOf: elementName,
+  editorIn,
+  filledFields,
+  addressBadges,
+  readSurroundings,
+  rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts, message: messageFieldWords.source },
+  cardField,
+  clickedElement,
+  describeElement,
+};
+
+/** Runs in the page. */
+function readTouched(element: Element | null, { click }: Touch, page: typeof parts): ElementFacts | null {
+  const touched = element && click ? page.clickedElement(element, click.at ?? null) : element;
+  return page.describeElement(touched, page);
+}
+
+/** Runs in the page. */
+function isEditorFrame(element: Element | null, find: typeof editorIn): boolean {
+  return find(element) !== undefined;
+}
+
+/** Runs in the page. */
+function guardTouched(
+  element: Element | null,
+  touch: Touch,
+  agreed: AgreedFacts,
+  read: typeof readTouched,
+  guard: typeof guardPress,
+  page: typeof parts,
+): PressGuard {
+  return guard(() => read(element, touch, page), agreed);
+}
+
 /** What the step would click, or what its keys would go to. */
-export async function readElement(
-  page: Page,
-  { action, target, offset }: TargetedStep,
-  timeout: number,
-): Promise<ElementFacts | null> {
+export async function readElement(page: Page, step: TargetedStep, timeout: number): Promise<ElementFacts | null> {
+  const { target } = step;
   try {
     const element = target && resolveTarget(page, target);
     if (target?.ref && !(await answerWithin(timeout, page.getByRef(target.ref).count()).catch(() => 0))) {
       throw goneError(target);
     }
-    if (!element || !clickActions.includes(action)) {
-      // What takes no focus leaves the keys to whatever has it.
-      await element?.focus({ timeout });
-      return await answerWithin(timeout, readFocused(page.mainFrame()));
-    }
-    // Some buttons change once the pointer is there.
-    const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
-    await clicked.hover({ position, timeout });
-    const script = elementScript(
-      describeClicked,
-      position ?? null,
-      clickedElement,
-      describeElement,
-      pageSha256,
-      secretFieldRules,
-    );
-    return await answerWithin(timeout, clicked.evaluate(script));
+    const found = await touchElement(page, element, step, timeout);
+    if (!found) return null;
+    return await answerWithin(timeout, found.element.evaluate(elementScript(readTouched, found.touch, parts)));
   } catch (error) {
     throw actionError(error, target);
   }
 }
 
-async function readFocused(frame: Frame): Promise<ElementFacts | null> {
-  const focused = (await frame.evaluateHandle(focusedElement)).asElement();
-  const inner = await focused?.contentFrame();
-  if (inner) return readFocused(inner);
-  return focused ? focused.evaluate(elementScript(describeElement, pageSha256, secretFieldRules)) : null;
-}
-
-/** Fails unless the element is still the one that the person agreed to. */
-export async function recheckElement(
+/** From now on a press passes only while the page says what was agreed to. */
+export async function guardElement(
   page: Page,
+  element: ElementHandle | undefined,
   step: TargetedStep,
-  agreed: AgreedElement,
+  agreed: AgreedFacts,
   timeout: number,
-): Promise<void> {
-  const found = await readElement(page, step, timeout);
-  if (found && found.role === agreed.role && found.name === agreed.name) return;
-  const now = found ? inWords(found) : 'nothing';
-  throw new OstrelError(
-    'conflict',
-    `The element is not what the person agreed to any more (it was ${inWords(agreed)}, it is ${now}) – nothing was done. Take a new browser.snapshot and ask again.`,
-  );
+): Promise<JSHandle<PressGuard> | undefined> {
+  const found = await touchElement(page, element, step, timeout);
+  const script = found && elementScript(guardTouched, found.touch, agreed, readTouched, guardPress, parts);
+  return script && answerWithin(timeout, found.element.evaluateHandle(script));
 }
 
-function inWords({ role, name }: AgreedElement): string {
-  return JSON.stringify(`${role} ${name}`.trim());
+/** Some elements change once the pointer or the keyboard is there. */
+async function touchElement(
+  page: Page,
+  element: ActedOn | undefined,
+  { action, offset }: TargetedStep,
+  timeout: number,
+): Promise<Touched | undefined> {
+  if (element && clickActions.includes(action)) {
+    const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
+    await clicked.hover({ position, timeout });
+    return { element: clicked, touch: { click: { at: position } } };
+  }
+  if (element && !keyActions.includes(action)) return { element, touch: {} };
+  // What takes no focus leaves the keys to whatever has it.
+  await element?.focus({ timeout });
+  const focused = await answerWithin(timeout, focusedIn(page.mainFrame()));
+  return focused && { element: focused, touch: {} };
+}
+
+async function focusedIn(frame: Frame): Promise<ElementHandle | undefined> {
+  const focused = (await frame.evaluateHandle(focusedElement)).asElement() ?? undefined;
+  const isEditor = await focused?.evaluate(elementScript(isEditorFrame, editorIn));
+  const inner = isEditor ? null : await focused?.contentFrame();
+  return inner ? focusedIn(inner) : focused;
 }

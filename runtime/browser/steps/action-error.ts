@@ -4,7 +4,7 @@ import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { targetName } from './resolve-target.ts';
 
 const staleRef =
-  /invalid frame in aria-ref|aria-ref.*(not found|stale|unknown)|no element.*ref|ref .*(not found|does not match)/i;
+  /invalid frame in aria-ref|aria-ref.*(not found|stale|unknown)|no element.*ref|ref .*(not found|does not match)|not attached to the dom/i;
 const timeoutReasons: [RegExp, string][] = [
   [/not visible/i, 'it is not visible'],
   [/not enabled/i, 'it is disabled'],

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isFileField } from '../../../common/in-page/is-file-field.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import type { BrowserStep } from './browser-step.ts';
+import type { ActedOn } from './clicked-place.ts';
 import type { ActionPlace } from './perform-action.ts';
 
 /** False for a button, behind which most sites keep the file field. */
@@ -12,7 +13,7 @@ export function takesFiles(element: Locator, timeout: number): Promise<boolean> 
 
 /** Presses a button that asks for files, and gives it these. */
 export async function chooseFiles(
-  element: Locator,
+  element: ActedOn,
   { files = [] }: BrowserStep,
   { page, timeoutMs: timeout, pressMs: delay }: ActionPlace,
 ): Promise<void> {

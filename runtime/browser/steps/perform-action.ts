@@ -1,8 +1,8 @@
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
-import { clickedPlace } from './clicked-place.ts';
+import { type ActedOn, clickedPlace } from './clicked-place.ts';
 import { reloadPage } from './reload-page.ts';
 
 const furthestScroll = 20_000;
@@ -51,7 +51,7 @@ export function checkStep({ action, target, value, values, key, files, amount = 
 }
 
 /** One checked action on an element. */
-export async function actOnElement(element: Locator, step: BrowserStep, place: ActionPlace): Promise<void> {
+export async function actOnElement(element: ActedOn, step: BrowserStep, place: ActionPlace): Promise<void> {
   const { action, value = '', values, key = '', files = [] } = step;
   const { timeoutMs: timeout, pressMs: delay } = place;
   switch (action) {
@@ -64,7 +64,7 @@ export async function actOnElement(element: Locator, step: BrowserStep, place: A
     case 'fill':
       return element.fill(value, { timeout });
     case 'type':
-      return element.pressSequentially(value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
+      return typeText(element, value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
       return element.press(pressedKeys(key), { timeout });
     case 'select':
@@ -87,6 +87,10 @@ export async function actOnElement(element: Locator, step: BrowserStep, place: A
     default:
       return actOnPage(step, place);
   }
+}
+
+function typeText(element: ActedOn, text: string, options: { delay: number; timeout: number }): Promise<void> {
+  return 'pressSequentially' in element ? element.pressSequentially(text, options) : element.type(text, options);
 }
 
 /** One checked action without an element. */

@@ -1,16 +1,19 @@
 import { resolve } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { Point } from '../../../common/pointer/timed-point.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
-import { recheckElement } from '../reading/read-element.ts';
+import { noteSiteUse } from '../consent/site-use.ts';
+import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
-import { enterStored, receiverOf } from './enter-stored.ts';
+import { checkPoint, clickAtPoint } from './click-at-point.ts';
+import type { ActedOn } from './clicked-place.ts';
+import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
+import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
 
@@ -26,8 +29,8 @@ interface RunOptions extends StepOptions {
 }
 
 interface ReadyStep extends BrowserStep {
-  /** The host that may get the stored value. */
-  receiver?: string;
+  /** Who may get the stored value. */
+  receiver?: Receiver;
 }
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
@@ -63,19 +66,21 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   // The person may have been asked for the secret.
   if (given.secretId) checkGoesOn(page, options);
   let acts = false;
-  const approve = async (action = given.action) => {
-    const asked = { ...given, action };
+  const inTurn: TakeStep = async (act, action = given.action) => {
+    const asked = { ...given, files, action };
     const agreed = await before?.(index, asked, page, timeoutMs);
-    if (agreed) {
-      // The person had minutes to answer.
-      checkGoesOn(page, options);
-      await recheckElement(page, asked, agreed, timeoutMs);
-    }
-    acts = true;
+    // The person had minutes to answer.
+    if (agreed) checkGoesOn(page, options);
+    await inPageTurn(page, async () => {
+      checkNotStopped(options);
+      acts = true;
+      noteSiteUse(page);
+      await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act());
+    });
   };
+  const files = step.files?.map((path) => uploadPath(workspace, path));
   try {
-    const files = step.files?.map((path) => uploadPath(workspace, path));
-    return await runStep(page, { ...step, files }, options, approve);
+    return await runStep(page, { ...step, files }, options, inTurn);
   } catch (error) {
     // A window for a payment closes itself at the click that pays.
     if (acts && page.isClosed()) throw new OstrelError('unknown_effect', closedText, { cause: error });
@@ -83,20 +88,25 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   }
 }
 
-function checkGoesOn(page: Page, { stop, signal }: RunOptions): void {
+function checkNotStopped({ stop, signal }: RunOptions): void {
   signal?.throwIfAborted();
   const stopped = stop();
   if (stopped) throw new OstrelError('conflict', stopped);
+}
+
+function checkGoesOn(page: Page, options: RunOptions): void {
+  checkNotStopped(options);
   if (page.isClosed()) throw new OstrelError('not_found', 'The tab closed.');
 }
 
-/** `approve` comes last, since a page may change its buttons as the pointer moves to them. It takes what is really done. */
-async function runStep(
-  page: Page,
-  step: ReadyStep,
-  { motion: style, pace, timeoutMs }: RunOptions,
-  approve: (action?: BrowserAction) => Promise<void>,
-) {
+/**
+ * Asks for the step where it must, then takes it, on the given element where there is one. `action` is what is really
+ * done.
+ */
+type TakeStep = (act: (element?: ActedOn) => Promise<void>, action?: BrowserAction) => Promise<void>;
+
+/** The step is asked for last, since a page may change its buttons as the pointer moves to them. */
+async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeoutMs }: RunOptions, take: TakeStep) {
   const { action, target, offset } = step;
   checkStep(step);
   const place: ActionPlace = { page, timeoutMs, pressMs: 0 };
@@ -104,8 +114,7 @@ async function runStep(
     throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
   }
   if (!target) {
-    await approve();
-    await actOnPage(step, place);
+    await take(() => actOnPage(step, place));
     return undefined;
   }
   const element = resolveTarget(page, target);
@@ -113,53 +122,34 @@ async function runStep(
   if (target.ref && (await answerWithin(timeoutMs, element.count()).catch(() => 0)) === 0) throw goneError(target);
   if (offset && atPoint.includes(action)) {
     await checkPoint(element, offset, timeoutMs);
-    await approve();
-    await clickAtPoint(element, step, offset, timeoutMs);
+    await take((agreed = element) => clickAtPoint(agreed, step, offset, timeoutMs));
     return undefined;
   }
   const asks = action === 'upload' && !(await takesFiles(element, timeoutMs));
   const done = asks ? 'click' : action;
   const point =
     style && underPointer.includes(done) && (await moveToElement(page, element, { style, pace, timeoutMs }));
-  await approve(done);
-  if (step.receiver !== undefined) {
-    await enterStored(page, step, step.receiver, timeoutMs);
+  const { receiver } = step;
+  if (receiver !== undefined) {
+    await take(() => enterStored(page, step, receiver, timeoutMs));
     return undefined;
   }
   const act = asks ? chooseFiles : actOnElement;
-  await act(element, step, { ...place, pressMs: point ? point.pressMs : 0 });
+  await take((agreed = element) => act(agreed, step, { ...place, pressMs: point ? point.pressMs : 0 }), done);
   return point || undefined;
-}
-
-async function checkPoint(element: Locator, point: Point, timeout: number): Promise<void> {
-  const box = await element.boundingBox({ timeout }).catch(() => null);
-  if (!box || (point.x <= box.width && point.y <= box.height)) return;
-  const [x, y, width, height] = [point.x, point.y, box.width, box.height].map(Math.round);
-  throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
-}
-
-async function clickAtPoint(
-  element: Locator,
-  { action }: BrowserStep,
-  position: Point,
-  timeout: number,
-): Promise<void> {
-  if (action === 'double_click') return element.dblclick({ position, timeout });
-  if (action === 'hover') return element.hover({ position, timeout });
-  return element.click({ position, timeout, button: action === 'right_click' ? 'right' : 'left' });
 }
 
 async function secretValue(
   page: Page,
   { action, target, secretId }: BrowserStep,
-  { secret, timeoutMs }: RunOptions,
+  { secret, careOf, timeoutMs }: RunOptions,
 ): Promise<Pick<ReadyStep, 'value' | 'receiver'>> {
   if (!secretId) return {};
   if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
   if (!target) throwBadRequest(`${action} needs a target element.`);
-  const receiver = await receiverOf(page, target, timeoutMs);
-  const value = await secret(secretId, receiver);
+  const receiver = await receiverOf(page, target, careOf?.(secretId) ?? 'covered', timeoutMs);
+  const value = await secret(secretId, receiver.host);
   // Nobody was asked about the Enter that it would press.
   if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
   return { value, receiver };

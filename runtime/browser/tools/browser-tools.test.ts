@@ -5,12 +5,19 @@ import type { AgentBrowserFrame } from '../../../common/records/live-view.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import type { Services } from '../../services.ts';
 import { webSites } from '../browser.test-support.ts';
 
 async function browsingAgent() {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
   return { services, mara, call: toolsOf(services, mara, { conversationId: chat([mara]) }) };
+}
+
+/** All that the person reads before they answer. */
+function questionOf({ security }: Pick<Services, 'security'>): string {
+  const [request] = security.requests();
+  return request ? `${request.summary}\n${request.text}` : '';
 }
 
 const shop = `<title>Shop</title><h1>Basket</h1>
@@ -59,7 +66,7 @@ test('an agent works on a page with what its tools say of it, and never reads wh
     ],
   });
   expect(filled.text).toMatch(/^Batch: 2 of 3 steps done – step 3 \(click button "Cancel"\) failed: /);
-  expect(filled.text).toMatch(/textbox "Coupon" .*hidden field value/);
+  expect(filled.text).toMatch(/textbox "Coupon" .*: ••••/);
   expect(filled.isError).toBe(false);
   const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
   expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
@@ -68,8 +75,9 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
     /^Waited .*did not come in time/,
   );
-  const spied = await call('browser.eval', { expression: 'document.querySelector("textarea").value' });
-  expect(spied.text).toContain('---\nRing twice');
+  await call('browser.act', { action: 'reload' });
+  const debugged = await call('browser.eval', { expression: 'document.title' });
+  expect(debugged.text).toContain('---\nShop');
 }, 90_000);
 
 test('an order waits for the person, who agrees to the button as it is then', async () => {
@@ -107,7 +115,7 @@ test('an order waits for the person, who agrees to the button as it is then', as
   const request = await asked();
   await page.evaluate(`document.querySelector('form button').textContent = 'Place order again'`);
   services.security.answer(request, 'once');
-  expect((await swapped).text).toContain('The element is not what the person agreed to any more');
+  expect((await swapped).text).toContain('their answer does not cover it');
   expect(hits.filter((hit) => hit.endsWith('/done'))).toEqual([]);
 
   await page.reload();
@@ -142,11 +150,11 @@ test('what a click presses and where keys go decides, not what the agent names',
   expect(told.text).toContain('The page asked and got a no: "Pay 20 € now?"');
   const ways = [
     [{ action: 'click', css: '#asking' }, 'says yes to "pay 20 now"'],
-    [{ action: 'press', key: 'Enter', ref: message }, 'text: "Hello"'],
-    [{ action: 'press', key: 'Enter' }, 'text: "Hello"'],
-    [{ action: 'press', key: 'Enter', css: 'h1' }, 'text: "Hello"'],
-    [{ action: 'press', key: 'Enter+Tab', ref: message }, 'text: "Hello"'],
-    [{ action: 'type', ref: message, value: ' and bye\n' }, 'text: "Hello · and bye"'],
+    [{ action: 'press', key: 'Enter', ref: message }, 'In "Message": Hello'],
+    [{ action: 'press', key: 'Enter' }, 'In "Message": Hello'],
+    [{ action: 'press', key: 'Enter', css: 'h1' }, 'In "Message": Hello'],
+    [{ action: 'press', key: 'Enter+Tab', ref: message }, 'In "Message": Hello'],
+    [{ action: 'type', ref: message, value: ' and bye\n' }, 'In "Message": Hello\nTyped now: and bye'],
     [{ action: 'click', css: '#pictured img' }, 'click "Pay now" would pay'],
     [{ action: 'click', text: 'More' }, 'click "Pay now" would pay'],
     [{ action: 'check', css: '#tick' }, 'check "Pay now" would pay'],
@@ -159,7 +167,7 @@ test('what a click presses and where keys go decides, not what the agent names',
   ] as const;
   for (const [way, question] of ways) {
     const refused = call('browser.act', way);
-    await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toContain(question);
+    await expect.poll(() => questionOf(services), { timeout: 10_000 }).toContain(question);
     services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
     expect((await refused).isError).toBe(true);
   }
@@ -168,12 +176,11 @@ test('what a click presses and where keys go decides, not what the agent names',
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
   expect((await call('browser.act', { action: 'check', css: '#terms' })).text).toContain('"Agreed"');
 
-  // Where the question ends in the middle of it.
   await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-Lkq83hfA92hdkAk2', createdBy: 'human' });
   const value = `${'word '.repeat(22)}sk-Lkq83hfA92hdkAk2`;
   await call('browser.act', { action: 'fill', ref: message, value });
   const refused = call('browser.act', { action: 'press', key: 'Enter', ref: message });
-  await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toMatch(/word secret:/);
+  await expect.poll(() => questionOf(services), { timeout: 10_000 }).toMatch(/word secret:/);
   services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
   await refused;
 }, 90_000);
@@ -224,16 +231,15 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     ['browser.subscribe', {}],
     ['browser.navigate', { action: 'reload' }],
   ];
-  for (const scope of [callers.agent(mara), callers.script]) {
-    for (const [method, params] of ways) {
-      const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
-      await expect(answer, method).rejects.toThrow('has taken over my browser');
-    }
-    await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
-    expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
-      { url: '', title: 'A person uses it now.' },
-    ]);
+  const scope = callers.agent(mara);
+  for (const [method, params] of ways) {
+    const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
+    await expect(answer, method).rejects.toThrow('has taken over my browser');
   }
+  await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
+  expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
+    { url: '', title: 'A person uses it now.' },
+  ]);
   await browserView.takeover(mara, { on: false, by: person });
   const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
   for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);

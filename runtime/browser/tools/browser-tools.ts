@@ -45,8 +45,9 @@ function withBrowser(tool: ToolDefinition): ToolDefinition {
   return {
     ...tool,
     worksWhen: {
-      here: hasBrowser,
-      why: () => 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
+      here: (services) => hasBrowser(services) && tool.worksWhen?.here(services) !== false,
+      why: (name) =>
+        tool.worksWhen?.why?.(name) ?? 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
     },
   };
 }

@@ -1,16 +1,18 @@
-import type { Page } from 'playwright-core';
 import { errorText } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { textResult } from '../../tools/tool-result.ts';
-import { commitChecksOn } from '../consent/approve-step.ts';
+import { errorResult, textResult } from '../../tools/tool-result.ts';
+import { commitChecksOn, commitsFreely } from '../consent/approve-step.ts';
+import { holdsSecret } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
-const mayChange =
-  'This script may change the page, so it did not run. I act with browser.act, which asks where it must.';
+const notHere =
+  'browser.eval did not run: a script could send, publish or pay unseen, and one of these is asked about first here. I read with browser.find, browser.snapshot and browser.extract, and act with browser.act.';
+const secretThere =
+  'This page has a password or another secret in it, so no script runs here until it is loaded anew (browser.act reload). I read it with browser.find or browser.snapshot.';
 const longest = 4000;
 const longestRunMs = 30_000;
 
@@ -23,6 +25,8 @@ export const evalTool = defineTool({
   ...ofBrowser,
   waitsOn: 'page',
   needs: inTab,
+  worksWhen: { here: (services) => commitsFreely(services), why: () => notHere },
+  refusedNow: (context) => (commitChecksOn(context) ? notHere : undefined),
   describe: ({ expression }) => ({
     summary: `Run a script in the browser page: ${firstChars(oneLine(expression), 120)}`,
     given: expression,
@@ -32,11 +36,13 @@ export const evalTool = defineTool({
   async run({ expression, tab: wanted }, context) {
     const { browsers } = context.services;
     const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
-    // A script could press the very button that browser.act asks for first.
-    const run = commitChecksOn(context) ? readOnly(page, expression) : page.evaluate<unknown>(expression);
-    const value = await answerWithin(longestRunMs, run).then(asText, (error: unknown) => {
-      return `Error: ${firstChars(firstLine(errorText(error)), 300)}`;
-    });
+    if (await holdsSecret(page)) return errorResult(secretThere);
+    const value = await answerWithin(longestRunMs, page.evaluate<unknown>(expression)).then(
+      asText,
+      (error: unknown) => {
+        return `Error: ${firstChars(firstLine(errorText(error)), 300)}`;
+      },
+    );
     // The script may have read what the person typed.
     await browsers.refreshHidden(session, page);
     const text = maskSetupKeys(session.hidden.redact(value, page.url()), session.texts.get(page));
@@ -50,24 +56,6 @@ export const evalTool = defineTool({
     return { ...textResult(lines.join('\n')), structured: { tab } };
   },
 });
-
-/** Stops a script at its first step that might change anything. */
-async function readOnly(page: Page, expression: string): Promise<unknown> {
-  const devtools = await page.context().newCDPSession(page);
-  try {
-    const { result, exceptionDetails } = await devtools.send('Runtime.evaluate', {
-      expression,
-      throwOnSideEffect: true,
-      returnByValue: true,
-      timeout: longestRunMs,
-    });
-    const failure = exceptionDetails?.exception?.description ?? exceptionDetails?.text;
-    if (failure === undefined) return result.value;
-    throw new Error(/side-effect/i.test(failure) ? mayChange : failure);
-  } finally {
-    await devtools.detach().catch(() => {});
-  }
-}
 
 function asText(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));

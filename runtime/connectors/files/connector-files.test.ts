@@ -26,6 +26,28 @@ function filesWith(mcp: Entries | string = {}, mail: Entries | string = {}) {
 
 const idsOf = (files: ConnectorFiles) => readConnectors(files).connectors.map(({ id }) => id);
 
+test.each([
+  ['emptied', ''],
+  ['cut off', '{"mcpServers": {"Ta'],
+  ['filled with zeros', '\0\0\0'],
+])('apps outlive a file that a crash has %s', (_, left) => {
+  const { pathOf, textOf } = filesWith({ Tasks: server });
+  const kept = new Map<string, unknown>();
+  const memoryOf = (label: string) => ({
+    recall: () => kept.get(label),
+    keep: (value: unknown) => void kept.set(label, value),
+  });
+  const start = () => openConnectorFiles(join(pathOf('..')), { memoryOf });
+  const before = idsOf(start());
+  writeFileSync(pathOf('mcp.json'), left);
+  const files = start();
+  expect([before, idsOf(files), start().mcp.isWhole()]).toEqual([['tasks'], ['tasks'], false]);
+
+  files.mcp.prepare();
+  // What somebody may have been writing stays for them to mend.
+  expect(textOf('mcp.json')).toBe(left || `${JSON.stringify({ mcpServers: { Tasks: server } }, null, 2)}\n`);
+});
+
 describe('reading', () => {
   test('missing files are no connectors, and are made', () => {
     const data = tempFolder();

@@ -5,11 +5,19 @@ import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { jsonProblem } from '../../storage/text-files/json-problem.ts';
-import { OpenFile } from '../../storage/text-files/open-file.ts';
+import { OpenFile, type ValueMemory } from '../../storage/text-files/open-file.ts';
+
+const isEmpty = 'it is empty';
 
 export const connectorSections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
 
 export type ConnectorFileKind = keyof typeof connectorSections;
+
+interface ConnectorFileOptions {
+  log?: Log;
+  writes?: OwnWrites;
+  memoryOf?(label: string): ValueMemory;
+}
 
 /** One of the two files in which the person declares apps. Its entries stand by name in one section. */
 class ConnectorFile {
@@ -18,7 +26,7 @@ class ConnectorFile {
   readonly section: string;
   readonly #file: OpenFile<JsonObject>;
 
-  constructor(kind: ConnectorFileKind, dataDir: string, options: { log?: Log; writes?: OwnWrites }) {
+  constructor(kind: ConnectorFileKind, dataDir: string, { memoryOf, ...options }: ConnectorFileOptions) {
     this.name = `${kind}.json`;
     this.label = `${dataEntries.connectors}/${this.name}`;
     this.section = connectorSections[kind];
@@ -29,6 +37,7 @@ class ConnectorFile {
       limits: { maxBytes: 2 * mebibyte },
       empty: {},
       parse: (text) => parseConnectorFile(text, this.section),
+      memory: memoryOf?.(this.label),
     });
   }
 
@@ -58,12 +67,13 @@ class ConnectorFile {
     this.#file.write(`${JSON.stringify(content, null, 2)}\n`, check);
   }
 
-  /** Writes an empty file where there is none. */
+  /** Writes an empty file where there is none, and what a crash has emptied again as it was. */
   prepare(): void {
-    const { text, problem } = this.read();
-    if (text !== undefined || problem !== undefined) return;
-    this.write({ [this.section]: {} }, () => {
-      if (this.changedSince(undefined)) throw new Error(`${this.label} appeared meanwhile.`);
+    const { text, value, problem } = this.read();
+    const wasEmptied = problem === isEmpty;
+    if (text !== undefined || (problem !== undefined && !wasEmptied)) return;
+    this.write({ [this.section]: {}, ...value }, () => {
+      if (this.changedSince(wasEmptied ? '' : undefined)) throw new Error(`${this.label} was changed meanwhile.`);
     });
   }
 
@@ -77,14 +87,15 @@ export interface ConnectorFiles {
   mail: ConnectorFile;
 }
 
-export function openConnectorFiles(dataDir: string, options: { log?: Log; writes?: OwnWrites } = {}): ConnectorFiles {
+export function openConnectorFiles(dataDir: string, options: ConnectorFileOptions = {}): ConnectorFiles {
   return { mcp: new ConnectorFile('mcp', dataDir, options), mail: new ConnectorFile('mail', dataDir, options) };
 }
 
 export function parseConnectorFile(text: string, section: string): { value: JsonObject } | { problem: string } {
+  if (!text.trim()) return { problem: isEmpty };
   let value: unknown;
   try {
-    value = JSON.parse(text || '{}');
+    value = JSON.parse(text);
   } catch (error) {
     return { problem: jsonProblem(error) };
   }

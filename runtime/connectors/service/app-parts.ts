@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
+import type { ValueMemory } from '../../storage/text-files/open-file.ts';
 import type { MailConnector } from '../files/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
@@ -52,7 +54,11 @@ export class AppParts {
   constructor(readonly options: AppPartsOptions) {
     const { services, kv, signIn, connect, timers } = options;
     const { paths, log, rootWatcher, clock, settings } = services;
-    this.files = openConnectorFiles(paths.data, { log, writes: rootWatcher });
+    this.files = openConnectorFiles(paths.data, {
+      log,
+      writes: rootWatcher,
+      memoryOf: (label) => lastGood(services, label),
+    });
     this.kept = new KeptState(kv);
     this.consent = new AppConsent(services, kv, this.kept);
     this.guards = new LoginGuards(clock);
@@ -176,4 +182,15 @@ export class AppParts {
       return false;
     }
   }
+}
+
+/** In the database, where a crash that spoils the file cannot reach it. */
+function lastGood({ kv, clock }: Pick<Services, 'kv' | 'clock'>, label: string): ValueMemory {
+  const place = ['last-good-files', label] as const;
+  return {
+    recall: () => kv.get(...place),
+    keep(value) {
+      if (!isDeepStrictEqual(kv.get(...place), value)) kv.set(...place, value, clock.now());
+    },
+  };
 }

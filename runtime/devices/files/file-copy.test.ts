@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
@@ -16,28 +17,33 @@ async function copying(name: string, total: number, drops: Record<number, 'befor
   new FileReceiver(services);
   const signal = new AbortController().signal;
   let calls = 0;
-  const pieces = { ms: 0, underWay: 0, most: 0 };
+  const pieces = { ms: 0, underWay: 0, most: 0, awaited: 0 };
   // A link that drops takes all with it that is under way.
   let isDown = false;
   const dropped = new OstrelError('unavailable', 'The link dropped');
-  const call = async (_: string, __: string, params: { resume?: boolean }) => {
+  const call = async (_: string, __: string, params: { resume?: boolean; offset?: number }) => {
     if (isDown && !params.resume) throw dropped;
     const drop = drops[++calls];
     isDown = drop !== undefined;
     if (drop === 'before') throw dropped;
     pieces.most = Math.max(pieces.most, ++pieces.underWay);
     const answer = await put(JSON.parse(JSON.stringify(params)), 'dev_home0000000', signal);
+    // No answer but the first goes out before so many pieces are there, however busy this machine is.
+    while (params.offset && pieces.most < pieces.awaited) await nextRound();
     services.clock.advance(pieces.ms);
     pieces.underWay--;
     if (drop === 'after') throw dropped;
     return answer;
   };
-  const copy = new FileCopy(
-    { ...services, devices: { call } as never },
-    { id: 'dev_b', name: 'Laptop' },
-    { name, total, signal },
-  );
-  return { services, copy, pieces, inbox: join(services.paths.workspace, 'inbox', 'linked PC') };
+  const another = (name: string, total: number) =>
+    new FileCopy({ ...services, devices: { call } as never }, { id: 'dev_b', name: 'Laptop' }, { name, total, signal });
+  return {
+    services,
+    copy: another(name, total),
+    another,
+    pieces,
+    inbox: join(services.paths.workspace, 'inbox', 'linked PC'),
+  };
 }
 
 test('a file arrives whole although the link drops, and beside one of the same name', async () => {
@@ -59,9 +65,10 @@ test('a slow link carries one piece of a file at a time', async () => {
   writeFileSync(path, Buffer.alloc(6 * mebibyte));
   const { copy, pieces } = await copying('film.mp4', 12 * mebibyte);
   await copy.begin({ folder: true });
+  pieces.awaited = 4;
   await copy.sendFile(path, 6 * mebibyte, 'quick');
   expect(pieces.most).toBe(4);
-  Object.assign(pieces, { ms: 1500, most: 0 });
+  Object.assign(pieces, { ms: 1500, most: 0, awaited: 0 });
   await copy.sendFile(path, mebibyte, 'slow');
   await copy.sendFile(path, 5 * mebibyte, 'slower');
   expect(pieces.most).toBe(1);
@@ -79,6 +86,46 @@ test('a folder comes in at once when it is whole, and never outside its place', 
   expect(await copy.send({ done: true })).toMatchObject({ path: join(inbox, 'Plans'), files: 2 });
   expect(readdirSync(join(inbox, 'Plans'))).toEqual(expect.arrayContaining(['.gitignore', 'empty']));
   expect(readdirSync(services.paths.workspace)).toEqual(['inbox']);
+});
+
+test('what arrives at once under one name is all there, and a folder keeps its name whole', async () => {
+  const root = tempFolder();
+  const { another, inbox } = await copying('', 0);
+  const texts = ['one', 'two', 'three'];
+  for (const text of texts) writeFileSync(join(root, text), text);
+  const paths = await Promise.all(
+    texts.map(async (text) => {
+      const copy = another('Plan.md', 5);
+      await copy.begin({});
+      return String((await copy.sendFile(join(root, text), text.length)).path);
+    }),
+  );
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(texts);
+  const folders = await Promise.all(
+    texts.map(async (text) => {
+      const copy = another('v1.2 final', 5);
+      await copy.begin({ folder: true });
+      await copy.sendFile(join(root, text), text.length, text);
+      return String((await copy.send({ done: true })).path);
+    }),
+  );
+  expect(folders.map((path) => readdirSync(path))).toEqual(texts.map((text) => [text]));
+  expect(readdirSync(inbox)).toContain('v1.2 final (2)');
+});
+
+test('a folder arrives whole, whatever its names become here and wherever the link drops', async () => {
+  const root = tempFolder();
+  const names = ['Why:.md', 'Why?.md', `${'计'.repeat(120)}1.md`, `${'计'.repeat(120)}2.md`];
+  for (const [index] of names.entries()) writeFileSync(join(root, String(index)), String(index));
+  for (let drop = 2; drop < 2 + names.length; drop++) {
+    const { copy, inbox } = await copying('Notes', 99, { [drop]: 'after' });
+    await copy.begin({ folder: true });
+    for (const [index, name] of names.entries()) await copy.sendFile(join(root, String(index)), 1, name);
+    expect(await copy.send({ done: true })).toMatchObject({ files: names.length });
+    const folder = join(inbox, 'Notes');
+    const texts = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+    expect(texts.sort(), `drop ${drop}`).toEqual(['0', '1', '2', '3']);
+  }
 });
 
 test.each([

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { cp, mkdir, rename, rm, stat } from 'node:fs/promises';
-import { dirname, extname, join } from 'node:path';
+import { cp, mkdir, open, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { OstrelError, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { numberedPaths } from '../../../machine/files/numbered-paths.ts';
 import { safePathPart } from '../../media/safe-file-name.ts';
 import { appendPiece } from '../../media/store/file-pieces.ts';
 import type { Landing } from './choose-landing.ts';
@@ -79,7 +80,9 @@ export class IncomingCopy {
       return this.result;
     }
     if (request.resume === true && request.rel === undefined) return {};
-    const rel = safeRelative(request.rel);
+    // Two names over there may become one here, so the place alone does not say which file is meant.
+    const given = asText(request.rel);
+    const rel = safeRelative(given);
     const target = join(this.part, rel);
     if (request.dir === true) {
       await mkdir(target, { recursive: true });
@@ -87,14 +90,14 @@ export class IncomingCopy {
     }
     const part = join(dirname(target), `.${this.announced.id}.part`);
     if (request.resume === true) {
-      const path = this.#placed.get(rel);
+      const path = this.#placed.get(given);
       return path ? { path } : { have: await sizeOf(part) };
     }
     await mkdir(dirname(target), { recursive: true });
     if (!(await this.#append(part, request))) return {};
     if (this.#placed.size >= maxFiles) throw new OstrelError('conflict', 'A folder holds at most 200,000 files.');
-    const path = await moveInto(dirname(target), target.slice(dirname(target).length + 1), part);
-    this.#placed.set(rel, path);
+    const path = await moveInto(dirname(target), basename(target), part);
+    this.#placed.set(given, path);
     const { dir, isOpen } = this.landing;
     // A folder that is open may get parts that are not, such as what git would run.
     this.#isPartlyClosed ||= !isOpen(join(dir, this.announced.name, rel));
@@ -125,24 +128,43 @@ export class IncomingCopy {
     const { dir, openInbox, isOpen } = this.landing;
     const { name } = this.announced;
     const isClosed = this.#isPartlyClosed || !isOpen(join(dir, name));
-    return moveInto(isClosed ? await openInbox() : dir, name, this.part);
+    return moveInto(isClosed ? await openInbox() : dir, name, this.part, this.announced.isFolder);
   }
 }
 
-/** Never over what is there: "a.txt" becomes "a (2).txt". */
-async function moveInto(dir: string, name: string, from: string): Promise<string> {
-  const ending = extname(name);
-  const stem = ending ? name.slice(0, -ending.length) : name;
-  for (let nth = 1; ; nth++) {
-    const path = join(dir, nth === 1 ? name : `${stem} (${nth})${ending}`);
-    if (await stat(path).catch(() => undefined)) continue;
-    await rename(from, path).catch(async (error) => {
-      if (systemErrorCode(error) !== 'EXDEV') throw error;
-      await cp(from, path, { recursive: true, errorOnExist: true, force: false });
-      await rm(from, { recursive: true });
-    });
+/** The name is taken first: others may arrive under it at the same moment. */
+async function moveInto(dir: string, name: string, from: string, isFolder = false): Promise<string> {
+  const paths = numberedPaths(dir, name, { isFolder });
+  let path = paths.next().value;
+  while (!(await takeName(path, isFolder))) path = paths.next().value;
+  try {
+    await replaceEmpty(path, from, isFolder);
     return path;
+  } catch (error) {
+    await rm(path, { recursive: true, force: true });
+    throw error;
   }
+}
+
+async function takeName(path: string, isFolder: boolean): Promise<boolean> {
+  try {
+    if (isFolder) await mkdir(path);
+    else await (await open(path, 'wx')).close();
+    return true;
+  } catch (error) {
+    if (systemErrorCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
+
+async function replaceEmpty(path: string, from: string, isFolder: boolean): Promise<void> {
+  // Windows moves no folder onto another one, not even onto an empty one.
+  if (isFolder && process.platform === 'win32') await rmdir(path);
+  await rename(from, path).catch(async (error) => {
+    if (systemErrorCode(error) !== 'EXDEV') throw error;
+    await cp(from, path, { recursive: true });
+    await rm(from, { recursive: true });
+  });
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -80,6 +80,8 @@ test.each(
     "the company's text": ({ services }, id) =>
       writeFiles(services.paths.data, { 'prompts/company-how.md': `The logo is media:${id}` }),
     'a page': ({ services }, id) => writeFiles(services.paths.data, { 'pages/desk.html': `<img src="/files/${id}">` }),
+    'a page that an agent made in the workspace': ({ services }, id) =>
+      writeFiles(services.paths.workspace, { 'shop/site/menu.html': `<img src="/files/${id}">` }),
     "an agent's avatar": avatarIn('agents'),
     "a colleague's avatar": avatarIn('people'),
     "a chat's picture": ({ chat, ben }, image) => chat([ben], { settings: { image } }),

@@ -35,7 +35,7 @@ interface ReclaimerOptions {
   /** Where the store writes its parts. */
   tempDir: string;
   folders: TextFolders;
-  /** Called before files go: notes that were written by hand may name them by now. */
+  /** Called before files go: notes and pages that were written by hand may name them by now. */
   readNotes?(): Promise<void>;
   /** A file stays at least this long after it was last stored. */
   graceMs?: number;

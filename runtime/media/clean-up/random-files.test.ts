@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -116,6 +117,17 @@ async function playFiles(seed: number): Promise<void> {
       if (!id) return;
       writeFiles(paths.data, { 'pages/desk.html': `<img src="/files/${id}">` });
       places.set('page', [id]);
+    },
+    workspacePage() {
+      const id = knownFile();
+      if (!id) return;
+      writeFiles(paths.workspace, { 'site/index.html': `<img src="/files/${id}">` });
+      places.set('workspace', [id]);
+    },
+    /** Whoever chose it has closed the page before sending anything. */
+    async forgottenUpload() {
+      const dataBase64 = Buffer.from(`${seed}: upload ${all.length}`).toString('base64');
+      all.push((await callMethod(services, 'files.upload', { name: 'a.txt', dataBase64 })).id);
     },
     async task() {
       const [file, named] = [await anyFile(), await anyFile()];

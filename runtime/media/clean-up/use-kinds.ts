@@ -10,6 +10,7 @@ import { wordings } from '../../turns/ledger/thread-store.ts';
 import { starts } from '../../turns/sessions/session-records.ts';
 import { namedInTexts, workspaceSkills } from './named-in-texts.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
+import { workspacePages } from './workspace-pages.ts';
 
 export interface FileUse {
   kind: string;
@@ -30,7 +31,7 @@ interface UseKind {
 }
 
 /** What an agent has read and was told, or what is being deleted, does not keep a file that nothing else names any more. */
-const copies = [reclaimNamespace, memoryBlobsNamespace, wordings, starts, forgettingNamespace]
+const copies = [reclaimNamespace, memoryBlobsNamespace, workspacePages, wordings, starts, forgettingNamespace]
   .map((ns) => `'${ns}'`)
   .join();
 
@@ -77,7 +78,12 @@ export const useKinds: UseKind[] = [
       ...workspaceSkills(folders.workspace),
     ],
   },
-  { kind: 'page', words: 'a page of the workspace', texts: inData('pages') },
+  {
+    kind: 'page',
+    words: 'a page of the workspace',
+    sql: `SELECT NULL FROM kv WHERE ns = '${workspacePages}' AND ${holds('value')}`,
+    texts: inData('pages'),
+  },
   { kind: 'event', words: 'an appointment', sql: `SELECT NULL FROM calendar_events WHERE ${holds('notes')}` },
   {
     kind: 'feedback',

@@ -26,5 +26,5 @@ export function runnableExtension(path: string): string | undefined {
 export function openNameOf({ name, mime }: StoredFile): string {
   const safe = safeFileName(name);
   const extension = extensionOf(safe) ? undefined : extensionOfType(mime);
-  return extension ? `${safe}.${extension}` : safe;
+  return extension ? safeFileName(`${safe}.${extension}`) : safe;
 }

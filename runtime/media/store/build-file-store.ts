@@ -2,6 +2,7 @@ import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import type { Services } from '../../services.ts';
 import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
+import { scanWorkspacePages } from '../clean-up/workspace-pages.ts';
 import { readPdfText } from '../documents/pdf-text.ts';
 import { FileStore } from './file-store.ts';
 
@@ -17,7 +18,10 @@ export function buildFileStore(services: Services): FileStore {
     pdfText: (bytes) => readPdfText(paths, bytes),
     stored: (file) => services.media.onFileStored(file),
     removed: (id) => services.media.onFileRemoved(id),
-    readNotes: () => scanMemoryBlobs(db, services.knowledge.memory.root, clock.now()),
+    async readNotes() {
+      await scanMemoryBlobs(db, services.knowledge.memory.root, clock.now());
+      await scanWorkspacePages(db, paths.workspace, clock.now());
+    },
     missing: (id) => fetchStoredFile(services, id),
   });
 }

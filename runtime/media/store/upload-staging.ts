@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { removeStale } from '../clean-up/remove-stale.ts';
 import { safeFileName } from '../safe-file-name.ts';
 import { appendPiece } from './file-pieces.ts';
+import { storeUpload } from './store-upload.ts';
 
 const maxOpen = 32;
 const maxIdleMs = 30 * minuteMs;
@@ -91,10 +92,8 @@ export class UploadStaging {
     const { files } = this.services;
     try {
       const isSmall = received <= uploadLimits.singleBytes;
-      return {
-        received,
-        file: await (isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime)),
-      };
+      const store = async () => (isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime));
+      return { received, file: await storeUpload(this.services, store) };
     } finally {
       await this.#end(upload);
     }

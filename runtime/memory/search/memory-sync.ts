@@ -1,10 +1,11 @@
 import { basename } from 'node:path';
 import { guarded } from '../../../machine/log/log.ts';
+import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
-import { noteMemoryBlobs, scanMemoryBlobs } from '../memory-blobs.ts';
+import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
 
@@ -45,7 +46,7 @@ export class MemorySync {
 
   noteBlobs(file: string): void {
     const { db, clock, log } = this.services;
-    const note = () => noteMemoryBlobs(db, file, this.memory.raw(file), clock.now());
+    const note = () => noteNamedFiles(db, memoryBlobsNamespace, file, this.memory.raw(file), clock.now());
     guarded(log, 'memory: the stored files of a memory file were not noted', note, { file });
   }
 

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { AgentCore } from './agent-core.ts';
 
 async function agentWithFolder(home?: string) {
   const services = await testServices();
@@ -37,6 +38,25 @@ test('an edit by hand counts; an unusable file leaves the last text in use and i
   org.update(id, { instructions: 'Saved.' });
   expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
 });
+
+test.each([
+  ['emptied', ''],
+  ['left with blank lines', '\n\n'],
+  ['half written by a power cut', '# How\0\0\0\0'],
+])(
+  'instructions outlive a file that was %s, also over a restart, until they are cleared in the app',
+  async (_, left) => {
+    const services = await agentWithFolder();
+    const { org, id, systemFile, read } = services;
+    const restart = () => new AgentCore(services);
+    writeFileSync(systemFile, left);
+    expect([org.instructions(id), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
+    expect([restart().inUse(id), read('SYSTEM.md')]).toEqual([false, left]);
+
+    org.update(id, { instructions: '' });
+    expect([org.instructions(id), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
+  },
+);
 
 test('a file that is removed while the app runs comes back', async () => {
   const { systemFile, read } = await agentWithFolder();

@@ -2,16 +2,23 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { SystemFileNotice, SystemFileProblem } from '../../../common/records/agent-folder-info.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
+import type { ReadResult } from '../../../machine/files/read-text-file.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';
 import { readManifest } from './agent-manifest.ts';
 import { systemNotice } from './system-notices.ts';
 
+/** By agent, in the database: a crash that empties the file cannot reach it there. */
+const keptTexts = 'agent-system-texts';
+
 /** One agent's SYSTEM.md. The file is the truth; while it cannot be used, the text read last stands in for it. */
 export class SystemFile {
   readonly #document: TextDocument<SystemFileProblem>;
   #lastText?: string;
+  /** Read or written last, also before this start. */
+  #kept?: string;
 
   constructor(
     private readonly services: Services,
@@ -24,6 +31,7 @@ export class SystemFile {
       writes: services.rootWatcher,
       onNotice: () => this.#noticeChanged(),
     });
+    this.#kept = services.kv.get<string>(keptTexts, agentId);
   }
 
   get notice(): SystemFileNotice | undefined {
@@ -32,12 +40,15 @@ export class SystemFile {
   }
 
   get inUse(): boolean {
-    return this.#document.safeCheck().kind === 'ok';
+    return this.#check().kind === 'ok';
   }
 
   read(): string {
-    const result = this.#document.safeCheck();
-    if (result.kind === 'ok') this.#lastText = result.text;
+    const result = this.#check();
+    if (result.kind === 'ok') this.#use(result.text);
+    if (result.kind === 'problem') this.#lastText ??= this.#kept;
+    // Deleted while the app was closed, it is meant to be gone.
+    if (result.kind === 'missing' && this.#lastText === undefined) this.#forget();
     if (result.kind === 'missing') this.#document.setNotice(this.#everExisted() ? 'missing' : undefined);
     else this.#document.setNotice(result.kind === 'problem' ? result.problem : undefined);
     return this.#lastText ?? '';
@@ -46,12 +57,12 @@ export class SystemFile {
   /** Says whether the file changed. One that cannot be used is kept beside the new one. */
   write(text: string): boolean {
     const next = normalizeText(text);
-    const current = this.#document.safeCheck();
+    const current = this.#check();
     if (current.kind === 'ok' && current.text === next) {
       this.read();
       return false;
     }
-    if (current.kind === 'problem') this.#document.keepRejected();
+    if (current.kind === 'problem' && current.problem !== 'empty') this.#document.keepRejected();
     try {
       this.#put(next);
     } catch (error) {
@@ -67,10 +78,10 @@ export class SystemFile {
 
   /** Writes the folder with this text, which is in use from now on even when the disk refuses it. */
   writeFolder(text: string, writeManifest: () => void): void {
-    this.#lastText = normalizeText(text);
+    this.#use(normalizeText(text));
     try {
       writeManifest();
-      this.#put(this.#lastText);
+      this.#put(this.#lastText ?? '');
     } catch (error) {
       this.services.log.warn('agent folder not written', { agentId: this.agentId, error: errorText(error) });
       this.#document.setNotice('unwritable');
@@ -83,13 +94,32 @@ export class SystemFile {
   }
 
   forgetLostText(): void {
-    if (this.lostText() !== undefined) this.#lastText = undefined;
+    if (this.lostText() !== undefined) this.#forget();
+  }
+
+  #forget(): void {
+    if (this.#kept !== undefined) this.services.kv.delete(keptTexts, this.agentId);
+    this.#lastText = this.#kept = undefined;
   }
 
   #put(text: string): void {
     this.#document.write(text && `${text}\n`);
-    this.#lastText = text;
+    this.#use(text);
     this.#document.setNotice(undefined);
+  }
+
+  #use(text: string): void {
+    this.#lastText = text;
+    if (text === this.#kept) return;
+    this.#kept = text;
+    const { kv, clock, log } = this.services;
+    guarded(log, 'text of SYSTEM.md not kept', () => kv.set(keptTexts, this.agentId, text, clock.now()));
+  }
+
+  /** A crashed editor or a power cut leaves an empty file, so only the app's own counts as no instructions. */
+  #check(): ReadResult | { kind: 'problem'; problem: 'empty' } {
+    const result = this.#document.safeCheck();
+    return result.kind === 'ok' && !result.text && this.#kept ? { kind: 'problem', problem: 'empty' } : result;
   }
 
   #everExisted(): boolean {

@@ -38,9 +38,17 @@ export const registerRepairRpc = registrar(repairMethods, {
         .then(() => ({ ok: true })),
   },
   'repair.restore': {
-    agent: 'setup',
+    agent: 'person',
     secure: true,
     run: async ({ id }, context) => ({ ok: true, kept: await repairOf(context).restore(id) }),
+  },
+  'repair.restoreBackup': {
+    agent: 'person',
+    secure: true,
+    run: async ({ path }, context) => {
+      await repairOf(context).restoreBackup(path);
+      return { ok: true };
+    },
   },
   'repair.releases': {
     agent: 'open',

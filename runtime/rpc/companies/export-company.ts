@@ -1,18 +1,23 @@
-import { existsSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { Result } from '../../../common/methods/methods.ts';
+import { isScript } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { companyById, listCompanies } from '../../../machine/companies/companies.ts';
+import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { callCompany } from '../../companies/call-company.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 type Exported = Result<'companies.export'>;
 
+export const exportSummary = 'Export a whole company, with all its passwords and cards as plain text';
 const maxNameChars = 60;
 
 /** A running company exports itself: only its runtime can read its secrets. */
@@ -27,12 +32,13 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
     throwBadRequest("Choose a folder outside the company's data folder for the export.");
   }
   const name = company?.label ?? services.settings.get().profile.company;
-  const folder = freeFolder(join(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`));
-  const { path, bytes } = await extras.portability.backup(folder);
+  if (isScript(scope)) await askHere(services, dir, signal);
+  const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
+  const { path, bytes, leftOut } = await extras.portability.backup(folder);
   try {
     const byAgent = scope.kind === 'owner' && !scope.person;
     const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { path, bytes, secrets: count };
+    return { path, bytes, leftOut, secrets: count };
   } catch (error) {
     // It would pass for an export.
     rmSync(path, { recursive: true, force: true });
@@ -40,17 +46,28 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
   }
 };
 
+/** Another company of this PC calls without a name, as any program could. */
+async function askHere({ security }: Services, dir: string, signal: AbortSignal): Promise<void> {
+  const answer = await security.gate({
+    agentId: 'company',
+    runId: undefined,
+    agentName: 'Another company on this PC',
+    capability: 'accounts',
+    eachTime: true,
+    summary: exportSummary,
+    given: `Into the folder ${dir}`,
+    fingerprint: stepFingerprint('companies.export', { dir }),
+    signal,
+  });
+  if (answer.ok) return;
+  const text = 'Nothing was exported: that company asks for your yes first, under its Tasks. After it, export again.';
+  throw new OstrelError('forbidden', text);
+}
+
 function folderName(name: string): string {
   const line = name
     .replace(/[<>:"/\\|?*\p{Cc}]+/gu, ' ')
     .replace(/\s+/g, ' ')
     .trim();
   return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
-}
-
-function freeFolder(base: string): string {
-  for (let n = 1; ; n++) {
-    const folder = n === 1 ? base : `${base} (${n})`;
-    if (!existsSync(folder)) return folder;
-  }
 }

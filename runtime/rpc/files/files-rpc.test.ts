@@ -1,5 +1,5 @@
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
@@ -64,7 +64,7 @@ test('a colleague gets only files of their chats, and uploads only speech and sc
   expect(await upload('a.wav')).toBe('Too much speech was sent in a short time. Wait a few minutes.');
 });
 
-test('nothing is opened that could run, lies outside or is on an unknown host; an edited copy is made anew', async () => {
+test('nothing is opened that could run, lies outside or is on an unknown host', async () => {
   const services = await testServices();
   const { paths, files } = services;
   const open = (method: string, params: object) => callMethod(services, method, params).then(() => 'opened', errorText);
@@ -85,15 +85,28 @@ test('nothing is opened that could run, lies outside or is on an unknown host; a
     ['files.uploadPath', { path: '//nas/a.txt' }, 'nas is another computer'],
   ];
   for (const [method, params, outcome] of cases) expect(await open(method, params)).toContain(outcome);
+});
 
-  const note = await files.put(Buffer.from('true'), 'note');
-  const copy = await services.openCopies.of(note);
-  await expect.poll(() => Date.now()).toBeGreaterThan(Date.now() + 20);
-  writeFileSync(copy, 'fake');
-  expect([await services.openCopies.of(note), readFileSync(copy, 'utf8')]).toEqual([
-    expect.stringMatching(/note\.txt$/),
-    'true',
-  ]);
+test('what the person writes into an opened attachment is there at the next opening, and never swept away', async () => {
+  const services = await testServices();
+  const { files, clock } = services;
+  const opened = async (text: string, name = 'note') => {
+    const { id } = await files.put(Buffer.from(text), name);
+    await callMethod(services, 'files.open', { id });
+    const path = String(services.host.requests.at(-1)?.[1]);
+    return { path, text: () => readFileSync(path, 'utf8') };
+  };
+  const [edited, unchanged, crashed] = [await opened('draft'), await opened('film'), await opened('sheet')];
+  writeFileSync(edited.path, 'draft, signed');
+  writeFileSync(crashed.path, '');
+  expect([(await opened('draft')).text(), (await opened('sheet')).text()]).toEqual(['draft, signed', 'sheet']);
+  expect(edited.path).toMatch(/note\.txt$/);
+
+  for (const { path } of [edited, unchanged]) utimesSync(dirname(path), 1, 1);
+  clock.advance(Date.now());
+  await opened('another');
+  await expect.poll(() => existsSync(unchanged.path)).toBe(false);
+  expect((await opened('draft')).text()).toBe('draft, signed');
 });
 
 test('the copy of a file that was merely shown goes after a day', async () => {

@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { storeUpload } from '../../media/store/store-upload.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { personUpload } from '../chats/colleagues/person-upload.ts';
@@ -12,7 +13,7 @@ export const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, 
   if (bytes.length > uploadLimits.singleBytes) {
     throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
   }
-  return services.files.put(bytes, name, mime);
+  return storeUpload(services, () => services.files.put(bytes, name, mime));
 };
 
 export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
@@ -34,10 +35,7 @@ export const uploadPath: Handler<'files.uploadPath'> = async (params, { services
   if (params.unasked && services.security.check(step) !== 'open') {
     throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
   }
-  const { files, clock } = services;
-  const before = clock.now();
-  const file = await files.putPath(path);
   // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
-  if (params.unasked !== undefined && file.createdAt >= before) files.reclaim([file.id], before + dayMs);
-  return file;
+  const keptMs = params.unasked === undefined ? undefined : dayMs;
+  return storeUpload(services, () => services.files.putPath(path), keptMs);
 };

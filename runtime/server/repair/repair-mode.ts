@@ -11,8 +11,12 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { checkBackup } from '../../backup/check-backup.ts';
+import { companyBackups } from '../../backup/company-backups.ts';
+import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
+import { makeDataPaths } from '../../storage/data-paths.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
@@ -60,7 +64,11 @@ export class RepairMode {
 
   state(): RepairState {
     const { dataDir, host, problem } = this.options;
-    const common = { backups: listPreUpgradeCopies(dataDir), appSchema: currentSchema };
+    const common = {
+      backups: listPreUpgradeCopies(dataDir),
+      companyBackups: companyBackups(dataDir),
+      appSchema: currentSchema,
+    };
     if (!problem) return { active: false, ...common };
     const legacyFolder = legacyDataFolder(dataDir, problem);
     return {
@@ -110,15 +118,27 @@ export class RepairMode {
   restore(id: string | null): Promise<string> {
     const { dataDir, journal, log } = this.options;
     return this.#once(async (problem) => {
-      if (isKeyringProblem(problem)) refuse('Set up the system keyring before restoring data.');
-      if (problem.code === 'device_key_unavailable') {
-        refuse('Restoring a copy does not recover the device identity key.');
-      }
+      refuseWithoutKey(problem);
       const kept = await putCopyBack(dataDir, this.#copyThatOpensHere(id), this.#clock.now());
       journal.clearRepair();
       log.info('repair: copy restored', { id, kept, pruned: pruneRepairCopies(dataDir, kept) });
       await this.#restart();
       return kept;
+    });
+  }
+
+  /** The next start puts the backup in place, and keeps what it replaces. */
+  restoreBackup(path: string): Promise<void> {
+    const { dataDir, host, journal, log } = this.options;
+    return this.#once(async (problem) => {
+      refuseWithoutKey(problem);
+      const backup = companyBackups(dataDir).find((each) => each.path === path);
+      if (!backup) throw new OstrelError('not_found', 'This backup is no longer there.', { details: { path } });
+      await checkBackup(makeDataPaths({ data: dataDir, resources: host.app.resourcesDir }), path);
+      stageRestore(dataDir, path, this.#clock.now());
+      journal.clearRepair();
+      log.info('repair: backup restored', { path });
+      await this.#restart();
     });
   }
 
@@ -212,6 +232,11 @@ export class RepairMode {
       this.#busy = false;
     }
   }
+}
+
+function refuseWithoutKey(problem: RepairProblem): void {
+  if (isKeyringProblem(problem)) refuse('Set up the system keyring before restoring data.');
+  if (problem.code === 'device_key_unavailable') refuse('Restoring a copy does not recover the device identity key.');
 }
 
 function refuse(message: string, details?: Record<string, unknown>): never {

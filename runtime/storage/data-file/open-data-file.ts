@@ -6,6 +6,7 @@ import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
 import { reasonOf, refuseDamaged, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
+import { refuseLostData } from './refuse-lost-data.ts';
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -23,7 +24,9 @@ interface OpenOptions {
 export function openDataFile(options: OpenOptions): Database {
   refuseLegacyFolder(options.file, options.dataDir);
   // Before a writable connection exists: merely opening and closing one may change the file.
-  refuseUnknownSchema(schemaBeforeOpening(options.file));
+  const schema = schemaBeforeOpening(options.file);
+  if (schema === 0) refuseLostData(options.file, options.dataDir);
+  refuseUnknownSchema(schema);
 
   let db: Database | undefined;
   try {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { Settings } from '../../../common/settings/settings.ts';
@@ -107,11 +116,14 @@ describe('an edit of the file', () => {
   it.each([
     ['a bad section', { '"work": "codex"': '"work": "off"', '"ollama"': '"Bad Id": {}, "ollama"' }],
     ['a broken file', { '"$schema"': '' }],
+    ['an emptied file', ''],
+    ['a file cut off in its first comment', '// Tams'],
   ])('keeps the last good values of %s through a restart and the next change', async (_, replacements) => {
     const { store, edit, file, restart } = await company();
     const defaults = store.get();
     const good = store.update({ routing: { work: 'codex' }, providers: { ollama: { name: 'Mine' } } });
-    edit(replacements);
+    if (typeof replacements === 'string') writeFileSync(file, replacements);
+    else edit(replacements);
     expect([restart().get(), restart().notice()]).toEqual([good, expect.stringContaining(staying)]);
     restart().update({ providers: { other: { url: 'https://ai.example.com/v1' } } });
     expect(Object.keys(restart().get().providers ?? {})).toEqual(['ollama', 'other']);
@@ -131,6 +143,22 @@ describe('an edit of the file', () => {
     expect([text(), events.length]).toEqual([written, 1]);
   });
 
+  it.each([
+    ['says "{}"', '{}', true],
+    ['says "{}" at a start', '{}', false],
+    ['is gone at a start', undefined, false],
+  ])('goes back to the defaults when it %s, and keeps what stood there', async (_, text, runs) => {
+    const { store, file, paths, restart } = await company();
+    const defaults = store.get();
+    const before = store.update({ profile: { name: 'Ada' }, providers: { ollama: { name: 'Mine' } } });
+    if (text === undefined) rmSync(file);
+    else writeFileSync(file, text);
+    if (runs) store.fromDisk();
+    expect(restart().get()).toEqual(defaults);
+    renameSync(join(paths.data, 'settings.before-defaults.json'), file);
+    expect(restart().get()).toEqual(before);
+  });
+
   it('resets missing sections and drops what is no longer known', async () => {
     const { store, file, log } = await company();
     const defaults = store.get();
@@ -143,6 +171,7 @@ describe('an edit of the file', () => {
   it.each([
     ['{ "profile": { "name": "half', 'is not valid JSON'],
     ['[1, 2]', 'is not a JSON object'],
+    [' \n', 'is empty'],
     ['{}\0', 'is not a text file'],
     ['{}'.padEnd(1024 * 1024 + 1), 'is too large to use'],
   ])('that cannot be used stays untouched, and is kept when the app must write (%#)', async (broken, problem) => {

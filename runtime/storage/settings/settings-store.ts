@@ -133,8 +133,9 @@ export class SettingsStore {
     const parsed = this.#file?.read();
     const inForce = this.#state?.settings;
     const reference = inForce ?? (kv && appliedSecurity(kv));
-    // Deleting the file while the app is closed is the way to start from the defaults.
-    const base = inForce ?? (kv && parsed ? lastGoodSettings(kv, this.#defaults) : this.#defaults);
+    const before = inForce ?? (kv ? lastGoodSettings(kv, this.#defaults) : this.#defaults);
+    // Deleting the file while the app is closed is the way to start from the defaults, as is "{}".
+    const base = inForce || parsed ? before : this.#defaults;
     const lastGood = withSecurityOf(reference ?? {}, base);
     const unchanged: State = { settings: lastGood, held: new Map(), problems: [] };
 
@@ -144,6 +145,10 @@ export class SettingsStore {
       return { ...unchanged, whole: parsed.whole };
     }
     const state = parsed ? this.#apply(parsed.data, lastGood, reference !== undefined) : unchanged;
+    const dropsAll = !parsed || Object.keys(parsed.data).length === 0;
+    if (dropsAll && !this.#keepBefore(before, state.settings)) {
+      return { ...unchanged, whole: 'settings.json asks for the defaults, but the earlier settings cannot be kept' };
+    }
     this.#write(state);
     return state;
   }
@@ -159,6 +164,11 @@ export class SettingsStore {
     this.#file?.keepCopy();
     held.delete('security');
     return { settings: withSecurityOf(lastGood, settings), held, problems: [...problems, securityRefusal] };
+  }
+
+  #keepBefore(before: Settings, now: Settings): boolean {
+    const isSame = isDeepStrictEqual(withSecurityOf(now, before), now);
+    return isSame || (this.#file?.keepBefore(renderSettingsFile(before, this.#defaults.profile)) ?? true);
   }
 
   #write({ settings, held, problems }: State): boolean {

@@ -24,6 +24,13 @@ interface OpenFileOptions<Value> {
   /** Made for one read: its problems are neither logged nor listed. */
   oneOff?: boolean;
   writes?: OwnWrites;
+  /** Keeps the last good value over a restart, for files whose loss would be grave. */
+  memory?: ValueMemory;
+}
+
+export interface ValueMemory {
+  recall(): unknown;
+  keep(value: unknown): void;
 }
 
 const problemTexts: Record<ReadProblem, string> = {
@@ -36,6 +43,7 @@ const problemTexts: Record<ReadProblem, string> = {
 export class OpenFile<Value> {
   readonly #document: TextDocument;
   #good: { value: Value; text?: string };
+  #hasRead = false;
   #problem: string | undefined;
   #seen: ReadResult | undefined;
 
@@ -73,6 +81,20 @@ export class OpenFile<Value> {
 
   /** Gives the problem that keeps the result from being used. */
   #takeIn(result: ReadResult): string | undefined {
+    const problem = this.#problemOf(result);
+    const { memory, empty, parse } = this.options;
+    if (problem === undefined) memory?.keep(this.#good.value);
+    else if (!this.#hasRead && memory) {
+      // Checked like a file, since another version of the app may have kept it.
+      const recalled = memory.recall();
+      const parsed = recalled === undefined ? { value: empty } : parse(JSON.stringify(recalled));
+      if ('value' in parsed) this.#good = parsed;
+    }
+    this.#hasRead = true;
+    return problem;
+  }
+
+  #problemOf(result: ReadResult): string | undefined {
     if (result.kind === 'problem') return problemTexts[result.problem];
     if (result.kind === 'missing') {
       this.#good = { value: this.options.empty };

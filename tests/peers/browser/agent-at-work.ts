@@ -28,12 +28,12 @@ export async function agentAtWork() {
       const handle = (name: string) => `secret://${fields.find(({ field }) => field === name)?.id}`;
       return { user: handle('username'), password: handle('password') };
     },
-    /** The words of the question that comes next, which gets a yes. */
+    /** All words of the question that comes next, which gets a yes. */
     async allow(): Promise<string> {
       await expect.poll(() => page.call('security.requests')).toHaveLength(1);
       const [request] = await page.call('security.requests');
       await page.call('security.answer', { id: request?.id, answer: 'once' });
-      return request?.summary ?? '';
+      return `${request?.summary}\n${request?.text}`;
     },
   };
 }

@@ -60,7 +60,10 @@ test('an agent answers a mail with a file once the person agrees to what it send
       { action: 'click', ref: refOf(popUp, 'button "Send"'), submit: true },
     ],
   });
-  expect(await allow()).toMatch(/click "Send" would send a message .*Ben Öz.*Here it is\./);
+  const asked = await allow();
+  expect(asked).toContain('click "Send" would send a message');
+  expect(asked).toContain('In "To": Ben Öz <ben@shop.test>');
+  expect(asked).toContain('In "Message Body": Here it is.');
   await sending;
   await expect.poll(() => office.delivered).toHaveLength(1);
   const sent = await judge(office.delivered[0]!.raw);

@@ -1,12 +1,25 @@
 import type { ComponentChildren } from 'preact';
-import type { RepairState } from '../../../../common/records/repair-state.ts';
+import type { DataCopy, RepairState } from '../../../../common/records/repair-state.ts';
+import { fullTime } from '../../controls/time-texts.ts';
 import { RepairButton } from './repair-button.tsx';
 import type { RepairActions } from './use-repair-actions.ts';
 
-/** For data that this version cannot open: keep it or begin anew. */
-export function FirstChoices({ state, actions }: { state: RepairState; actions: RepairActions }) {
-  const { problem, canExportData, canStartFresh, platformAsset } = state;
+interface FirstChoicesProps {
+  state: RepairState;
+  /** Copies of the data file that this version can open. */
+  copies: DataCopy[];
+  actions: RepairActions;
+}
+
+/** For data that this version cannot open: bring it back, keep it or begin anew. */
+export function FirstChoices({ state, copies: [copy], actions }: FirstChoicesProps) {
+  const { problem, canExportData, canStartFresh, platformAsset, companyBackups } = state;
   const bridge = problem?.bridgeVersions[0];
+  const [backup] = companyBackups;
+  const copyIsNewer = copy && copy.createdAt > (backup?.createdAt ?? 0);
+  const newest = copyIsNewer
+    ? { kind: `restore:${copy.id}`, at: copy.createdAt, restore: () => actions.restore(copy) }
+    : backup && { kind: `restore:${backup.path}`, at: backup.createdAt, restore: () => actions.restoreBackup(backup) };
   return (
     <div class="choices">
       {bridge && (
@@ -22,9 +35,22 @@ export function FirstChoices({ state, actions }: { state: RepairState; actions: 
           </RepairButton>
         </Choice>
       )}
+      {!bridge && newest && (
+        <Choice hint={`From ${fullTime(newest.at)}. What came later is not in it.`}>
+          <RepairButton actions={actions} kind={newest.kind} large variant="primary" onClick={newest.restore}>
+            Restore my newest backup
+          </RepairButton>
+        </Choice>
+      )}
       {!bridge && canExportData && (
         <Choice hint="Save a ZIP copy of your data in Downloads.">
-          <RepairButton actions={actions} kind="export" large variant="primary" onClick={actions.exportData}>
+          <RepairButton
+            actions={actions}
+            kind="export"
+            large
+            variant={newest ? undefined : 'primary'}
+            onClick={actions.exportData}
+          >
             Export my data
           </RepairButton>
         </Choice>

@@ -8,7 +8,7 @@ interface Note {
 
 /** The last thing that the person did on the repair screen. */
 export interface RepairAction {
-  /** "retry", "restore:<id of the copy>", "fresh", "export", "diagnostics", "download" or "versions". */
+  /** "retry", "restore:<id of a copy, or path of a backup>", "fresh", "export", "diagnostics", "download" or "versions". */
   kind: string;
   /** What the runtime said when it began. */
   state: RepairState;

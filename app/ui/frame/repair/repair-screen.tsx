@@ -18,7 +18,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
   const [moreOpen, setMoreOpen] = useState(false);
   const [versionsOpen, setVersionsOpen] = useState(false);
   const actions = useRepairActions(state);
-  const { problem, backups, appSchema } = state;
+  const { problem, backups, companyBackups, appSchema } = state;
   if (!problem) return null;
 
   const copyOpensHere = ({ schema }: DataCopy) => schema <= appSchema;
@@ -74,7 +74,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
 
           {hasChoices ? (
             <>
-              <FirstChoices state={state} actions={actions} />
+              <FirstChoices state={state} copies={usable} actions={actions} />
               <div class="quiet">
                 {otherVersion('ghost')}
                 {problem.bridgeVersions.length > 0 && exportData}
@@ -110,7 +110,14 @@ export function RepairScreen({ state }: { state: RepairState }) {
               {diagnostics}
             </div>
           )}
-          {canRestore && <DataCopies usable={usable} newer={backups.length - usable.length} actions={actions} />}
+          {canRestore && (
+            <DataCopies
+              backups={companyBackups}
+              usable={usable}
+              newer={backups.length - usable.length}
+              actions={actions}
+            />
+          )}
           {hasChoices && problem.detail && !more && (
             <Fold label="Technical details">
               <p class="detail">{problem.detail}</p>

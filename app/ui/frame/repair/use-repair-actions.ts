@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
-import type { DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
+import type { CompanyBackup, DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -58,6 +58,18 @@ export function useRepairActions(state: RepairState) {
       await run(`restore:${copy.id}`, async () => {
         await rpc.call('repair.restore', { id: copy.id });
         return 'Restored. Starting again…';
+      });
+    },
+    async restoreBackup({ path, createdAt }: CompanyBackup) {
+      const agreed = await confirmDialog({
+        title: 'Restore this backup?',
+        body: `From ${fullTime(createdAt)}. What came later is not in it. Your current data is moved to a separate folder in the data folder and kept.`,
+        confirmLabel: 'Restore',
+      });
+      if (!agreed) return;
+      await run(`restore:${path}`, async () => {
+        await rpc.call('repair.restoreBackup', { path });
+        return 'Restoring…';
       });
     },
     async startFresh() {

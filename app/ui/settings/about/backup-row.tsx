@@ -9,7 +9,7 @@ import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 
 export function BackupRow() {
-  const [saved, setSaved] = useState<{ path: string; bytes: number; at: number }>();
+  const [saved, setSaved] = useState<{ path: string; bytes: number; leftOut: string; at: number }>();
   const [busy, run] = useBusyAction();
 
   const backUp = (dir?: string) =>
@@ -24,8 +24,8 @@ export function BackupRow() {
       label="Back up"
       hint={
         saved
-          ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)}`
-          : 'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins; keep it private'
+          ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · without the agents’ files in ${saved.leftOut}`
+          : 'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private'
       }
     >
       <Button variant="ghost" disabled={!saved} onClick={() => saved && openPcPath(saved.path)}>

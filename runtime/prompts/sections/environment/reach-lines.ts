@@ -1,10 +1,13 @@
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
+import { homeWorkspace } from '../../../storage/workspace/choose-workspace.ts';
+import { hasTakenFiles } from '../../../storage/workspace/take-used-files.ts';
 import { pathsOf } from '../../../tools/places/platform.ts';
 import type { Reach } from '../reach.ts';
 
-export function folderLines({ paths, outside }: Services, { tools, caps }: Reach, platform: NodeJS.Platform): string[] {
+export function folderLines(services: Services, { tools, caps }: Reach, platform: NodeJS.Platform): string[] {
+  const { paths, outside } = services;
   const inData = (entry: string) => pathsOf(platform).join(paths.data, entry);
   const readsFiles = caps.ownTools || ['files.read', 'files.list', 'files.search'].some((name) => tools.has(name));
   const search =
@@ -14,6 +17,8 @@ export function folderLines({ paths, outside }: Services, { tools, caps }: Reach
   const find = tools.has('knowledge.find') ? ' knowledge.find finds a note by the names and words of a job.' : '';
   return presentTexts([
     `Workspace: ${paths.workspace} – the team's working folder (projects and the files I make).`,
+    hasTakenFiles(services) &&
+      `${homeWorkspace(outside.home)} is another company's workspace now. What I used there is copied to ours, under the same names.`,
     readsFiles && outside.home && `The person's own files: ${outside.home} and its folders${search}.`,
     readsFiles &&
       `Data folder: ${paths.data} – the Tamsel system's own files (settings.json, theme.css, agents' SYSTEM.md, skills, prompts); ${inData(dataEntries.readme)} maps them.`,

@@ -1,7 +1,8 @@
 import { closeSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
+import { numberedPaths } from '../../../../machine/files/numbered-paths.ts';
 import type { Services } from '../../../services.ts';
 import { pathWithin } from '../../real-path.ts';
 
@@ -14,10 +15,9 @@ export function exportTarget({ paths, outside }: Services, file: string | undefi
 /** Writes a new file that only the person can read, numbered when the name is taken, and gives its path. */
 export function writeExportFile(target: string, text: string): string {
   mkdirSync(dirname(target), { recursive: true });
-  const extension = extname(target);
-  const stem = target.slice(0, target.length - extension.length);
-  for (let number = 1; ; number++) {
-    const file = number === 1 ? target : `${stem} (${number})${extension}`;
+  const paths = numberedPaths(dirname(target), basename(target));
+  for (;;) {
+    const file = paths.next().value;
     const handle = openNew(file);
     if (handle === undefined) continue;
     try {

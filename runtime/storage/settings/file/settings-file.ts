@@ -6,7 +6,7 @@ import { normalizeText } from '../../../../common/text/normalize-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { type ReadProblem, type ReadResult, readTextFile } from '../../../../machine/files/read-text-file.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
-import type { Log } from '../../../../machine/log/log.ts';
+import { guarded, type Log } from '../../../../machine/log/log.ts';
 import { dataEntries } from '../../data-entries.ts';
 import { TextDocument } from '../../text-files/text-document.ts';
 import type { DefaultContext } from '../registry/definitions.ts';
@@ -57,6 +57,17 @@ export class SettingsFile {
   /** The text last read goes to settings.rejected.json before it is written over. */
   keepCopy(): void {
     this.#keepCopy = true;
+  }
+
+  /** Keeps settings that the person's file does without, and says whether that worked. */
+  keepBefore(text: string): boolean {
+    const { dataDir, writes, log } = this.options;
+    return (
+      guarded(log, 'earlier settings not kept', () => {
+        writeFileAtomic(join(dataDir, 'settings.before-defaults.json'), text, writes);
+        return true;
+      }) === true
+    );
   }
 
   /** Says whether the file holds the text now. */

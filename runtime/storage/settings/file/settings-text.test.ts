@@ -12,7 +12,7 @@ const notJson = { whole: 'settings.json is not valid JSON' };
 it.each([
   ['comments and trailing commas', '{ /* a */ "a": [1, 2, /* b */ ], // "c\n }', { data: { a: [1, 2] } }],
   ['marks inside strings', '{"a": "x // \\" /* ,} \\\\", "b": 1}', { data: { a: 'x // " /* ,} \\', b: 1 } }],
-  ['only comments', '// a\n/* never closed', { data: {} }],
+  ['only comments', '// a\n/* never closed', { whole: 'settings.json is empty' }],
   ['a comment inside a number', '{"a": 1/**/2}', notJson],
   ['two commas', '{"a": [1,,]}', notJson],
   ['a list', '[]', { whole: 'settings.json is not a JSON object' }],

@@ -1,0 +1,130 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { webSites } from '../browser.test-support.ts';
+
+const letter = `${'We meet at the usual place on Monday. '.repeat(8)}The alarm code is 4711.`;
+
+const pages: Record<string, string> = {
+  '/shop': `<h1>Checkout</h1> <button onclick="document.title = 'Shown'">Details</button> <p>Shipping 4.00 €</p>
+    <table><tr><td>Blue cup</td><td><input aria-label="Pieces" value="1" oninput="sum()"></td><td>12.50 €</td></tr></table>
+    <p>Total <b id="total">16.50</b> €</p>
+    <button id="buy" onclick="fetch('/ordered/' + document.querySelector('input').value)">Order</button>
+    <script>const sum = () => { total.textContent = document.querySelector('input').value * 12.5 + 4 }</script>`,
+  '/mail': `<form onsubmit="go(); return false"><input aria-label="To" value="ben@shop.test"> <input type="file" onchange="go()">
+    <textarea aria-label="Message" onkeydown="event.altKey && event.key === 's' && go()">${letter}</textarea>
+    <select aria-label="When" onchange="go()"><option>Later</option><option value="1">Send now</option></select>
+    <div role="button" tabindex="0" onpointerdown="go()">Go</div> <button>Send</button></form>
+    <script>const go = () => fetch('/sent/' + document.querySelector('input').value)</script>`,
+};
+
+async function atWork(path: string, security: Partial<SecuritySettings>) {
+  const { services, mara, chat } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { at, hits } = await webSites((asked) => pages[asked.replace(/\?.*/, '')]);
+  services.settings.update({ security });
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const address = at('1', path);
+  await call('browser.open', { url: address });
+  const question = async () => {
+    await expect.poll(() => services.security.requests(), { timeout: 10_000 }).toHaveLength(1);
+    const [{ id, summary, text = '' } = { id: '', summary: '' }] = services.security.requests();
+    return { summary, text, answer: (choice: 'once' | 'decline') => services.security.answer(id, choice) };
+  };
+  const effects = () => hits.filter((hit) => /sent|ordered/.test(hit)).map((hit) => hit.replace('127.0.0.1', ''));
+  return { services, call, address, question, effects };
+}
+
+test('a yes to one piece orders no more, whatever another part of the agent types meanwhile', async () => {
+  const { call, question, effects, address: shop } = await atWork('/shop', { mode: 'trust', money: 'ask' });
+  expect((await call('browser.act', { action: 'click', text: 'Details' })).text).toContain('"Shown"');
+  const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Order' });
+  const changed = order();
+  const shown = await question();
+  expect(shown.summary).toMatch(/^Browser on 127\.0\.0\.1: click "Order" would pay or order – Total 16\.50 €$/);
+  expect(shown.text).toContain('\n  Shipping 4.00 €\n  Blue cup 1 12.50 €\n  Total 16.50 €');
+  await call('browser.act', { action: 'fill', label: 'Pieces', value: '999' });
+  shown.answer('once');
+  expect((await changed).text).toContain('their answer does not cover it');
+  expect(effects()).toEqual([]);
+
+  // The page would go on showing what was in the basket before.
+  const stale = order();
+  const waiting = await question();
+  await call('browser.open', { url: `${shop}?pieces=999`, newTab: true });
+  waiting.answer('once');
+  expect((await stale).isError).toBe(true);
+  await call('browser.tabs', { activate: 't1' });
+  expect((await order()).text).toContain('Another tab of mine used this site');
+  expect(effects()).toEqual([]);
+
+  await call('browser.act', { action: 'reload' });
+  await call('browser.act', { action: 'fill', label: 'Pieces', value: '2' });
+  const ordered = order();
+  (await question()).answer('once');
+  expect((await ordered).text).toContain('done');
+  expect(effects()).toEqual(['/ordered/2']);
+}, 60_000);
+
+test('before a mail goes out the person reads all of it, and it goes to nobody else', async () => {
+  const { call, question, effects } = await atWork('/mail', { mode: 'trust', message: 'ask' });
+  const send = () => call('browser.act', { action: 'click', role: 'button', name: 'Send' });
+  const changed = send();
+  const shown = await question();
+  expect(shown.text).toContain(`In "To": ben@shop.test\nIn "Message": ${letter}`);
+  await call('browser.act', { action: 'fill', label: 'To', value: 'eve@evil.test' });
+  shown.answer('once');
+  expect((await changed).isError).toBe(true);
+  expect(effects()).toEqual([]);
+}, 60_000);
+
+test('in Secure mode nothing goes out unasked, whichever way it is pressed', async () => {
+  const { services, call, question, effects } = await atWork('/mail', { mode: 'secure', web: 'yes' });
+  writeFileSync(join(services.paths.workspace, 'prices.csv'), 'blue cup,12.50');
+  const ways = [
+    { action: 'press', key: 'Alt+S', label: 'Message' },
+    { action: 'right_click', role: 'button', name: 'Go' },
+    { action: 'select', label: 'When', values: ['1'] },
+    { action: 'press', label: 'When', key: 'ArrowDown' },
+    { action: 'type', label: 'When', value: 's' },
+    { action: 'upload', css: '[type=file]', files: ['prices.csv'] },
+  ];
+  for (const way of ways) {
+    const refused = call('browser.act', way);
+    (await question()).answer('decline');
+    expect((await refused).isError, way.action).toBe(true);
+  }
+  expect(effects()).toEqual([]);
+  const uploaded = call('browser.act', { action: 'upload', css: '[type=file]', files: ['prices.csv'] });
+  const { summary, answer } = await question();
+  expect(summary).toContain('with prices.csv may send a message (the site gets the file)');
+  answer('once');
+  expect((await uploaded).text).toContain('done');
+  expect(effects()).toEqual(['/sent/ben@shop.test']);
+}, 90_000);
+
+test('a batch is asked about in words', async () => {
+  const { services, call, question } = await atWork('/mail', { mode: 'secure', web: 'yes' });
+  services.settings.update({ security: { web: 'ask' } });
+  const steps = [
+    { action: 'fill', label: 'Message', value: 'Hello\nBen' },
+    { action: 'select', label: 'When', values: ['Send now'] },
+  ];
+  const refused = call('browser.batch', { steps });
+  const { text, answer } = await question();
+  expect(text).toBe('1. fill field "Message": Hello\n  Ben\n2. select field "When": Send now');
+  answer('decline');
+  await refused;
+}, 60_000);
+
+test('no script acts where the person is asked first', async () => {
+  const { services, call, effects } = await atWork('/shop', { mode: 'trust', money: 'ask' });
+  const expression = '({ then() { buy.click() } })';
+  expect((await call('browser.eval', { expression })).text).toContain('I read with browser.find');
+  expect(effects()).toEqual([]);
+  services.settings.update({ security: { money: 'yes' } });
+  expect((await call('browser.eval', { expression: 'document.title' })).isError).toBe(false);
+}, 60_000);

@@ -1,0 +1,39 @@
+// How a step reaches a page: by a click, by keys, or by what it puts into a field.
+
+/** The driver ticks a box with a click, and some pages act as soon as any button of the mouse goes down. */
+export const clickActions = ['click', 'double_click', 'right_click', 'check', 'uncheck'];
+export const keyActions = ['press', 'type'];
+
+type PressKind = 'enter' | 'shift enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
+
+const modifiers = /^(control|ctrl|meta|cmd|command|controlormeta|alt|altgraph|shift)(left|right)?$/;
+const commanding = /^(control|ctrl|meta|cmd|command|controlormeta|alt)(left|right)?$/;
+/** They move, delete or leave. */
+const quietKeys = /^(tab|escape|esc|backspace|delete|insert|capslock|numlock)$/;
+/** They move too, and choose in a drop-down. */
+const arrowKeys = /^(home|end|pageup|pagedown|(arrow)?(up|down|left|right))$/;
+/** With Control: select, copy, paste, cut, undo, redo, find, and how a text looks. */
+const editingKeys = /^(key)?[acvxzyfbiu]$/;
+
+/**
+ * What a key may set off; nothing for one that only edits or moves. The driver presses the keys of a combination in turn,
+ * and holds each down for the next: after "Tab" in "Tab+Enter", something else has the keyboard.
+ */
+export function pressKind(key: string): PressKind | undefined {
+  const keys = key.toLowerCase().replace(/\s/g, '').split('+');
+  const last = keys.findLastIndex((one) => /^(enter|numpadenter|return|space)$/.test(one));
+  if (last < 0) return otherKind(keys);
+  const held = keys.slice(0, last);
+  if (!held.every((one) => modifiers.test(one))) return 'elsewhere';
+  if (keys[last] === 'space') return 'space';
+  return held.some((one) => one.startsWith('shift')) ? 'shift enter' : 'enter';
+}
+
+function otherKind(keys: string[]): PressKind | undefined {
+  const pressed = keys.filter((one) => !modifiers.test(one) && !quietKeys.test(one) && !arrowKeys.test(one));
+  if (pressed.length === 0) return keys.some((one) => arrowKeys.test(one)) ? 'arrow' : undefined;
+  const commands = keys.filter((one) => commanding.test(one));
+  if (commands.length === 0) return pressed.some((one) => /^f\d+$/.test(one)) ? 'shortcut' : 'letter';
+  const edits = !commands.some((one) => one.startsWith('alt')) && pressed.every((one) => editingKeys.test(one));
+  return edits ? undefined : 'shortcut';
+}

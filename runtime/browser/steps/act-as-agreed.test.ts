@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { agentBrowsers, webSites } from '../browser.test-support.ts';
+import { readElement } from '../reading/read-element.ts';
+import { actAsAgreed } from './act-as-agreed.ts';
+
+const page = `<form onsubmit="fetch('/sent/' + to.value); return false"><input id="to" value="ben"> <button>Send</button></form>`;
+
+test.each([
+  ['the page changes while the driver waits for the button', `to.value = 'eve'`, 'changed', []],
+  ['the button is made anew', `document.querySelector('button').outerHTML = '<button>Send</button>'`, 'attached', []],
+  ['nothing changes', '0', undefined, ['127.0.0.1/sent/ben']],
+])(
+  'a press reaches only what was agreed to: %s',
+  async (_name, change, refusal, sent) => {
+    const { manager } = agentBrowsers();
+    const { at, hits } = await webSites(() => page);
+    await manager.open('mara', { url: at('1') });
+    const { page: tab } = await manager.tabOf('mara');
+    const step = { action: 'click', target: { css: 'button' } } as const;
+    const { name, fields } = (await readElement(tab, step, 5000)) ?? {};
+    const pressed = actAsAgreed(tab, step, { name, fields }, 5000, async (element) => {
+      await tab.evaluate(change);
+      await element?.click({ timeout: 5000 });
+    });
+    if (refusal) await expect(pressed).rejects.toThrow(refusal);
+    else await pressed;
+    await expect.poll(() => hits.filter((hit) => hit.includes('/sent'))).toEqual(sent);
+  },
+  60_000,
+);

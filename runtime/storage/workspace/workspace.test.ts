@@ -1,0 +1,103 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeHost } from '../../../fakes/fake-host.ts';
+import { resourcesDir } from '../../../scripts/folders.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { desktopOptions } from '../../../tests/support/desktop-options.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { startRuntime } from '../../start/start-runtime.ts';
+import { chooseWorkspace } from './choose-workspace.ts';
+
+/** A PC with a home folder, on which companies start as the desktop app starts them. */
+function pc() {
+  const home = tempFolder();
+  const outside = { home, env: {} };
+  const first = join(home, '.config', 'Tamsel');
+  const companies = { first, dir: join(home, '.config', 'Tamsel Companies') };
+  const shared = join(home, 'Ostrel');
+  const start = async (dataDir: string, workspaceDir?: string) => {
+    const options = desktopOptions(new FakeHost({ dataDir, resourcesDir, companies }));
+    const runtime = await startRuntime({ ...options, outside: { ...options.outside, home }, workspaceDir });
+    onTestFinished(() => runtime.shutdown('test'));
+    return runtime;
+  };
+  const place = (dataDir: string) => chooseWorkspace({ dataDir, outside });
+  const begin = (dataDir: string) => writeFiles(dataDir, { 'ostrel.db': '' });
+  return { home, first, companies, shared, start, place, begin, second: join(companies.dir, 'company-2') };
+}
+
+test("a company's files are safe from the next company's of the same name, and go on being found", async () => {
+  const { first, second, shared, start } = pc();
+  const before = await start(second, shared);
+  const { org, chats } = before.services;
+  const agent = org.list()[0]!;
+  const chat = chats.list()[0]!;
+  const prices = join(shared, 'Price list.md');
+  const system = join(second, 'agents', agent.id, 'SYSTEM.md');
+  writeFiles(shared, {
+    'Price list.md': 'Bakery',
+    'secret.md': "another company's",
+    'skills/bill/SKILL.md': `Add the prices from ${prices}.`,
+    'shop/menu.md': 'Bread',
+    'shop/deep/er.md': 'Rye',
+    'no-mail.csv': 'jo@x.test',
+  });
+  writeFiles(second, { 'connectors/mail.json': '{"sales":{"contactStopFile":"no-mail.csv"}}' });
+  writeFiles(second, { [`agents/${agent.id}/SYSTEM.md`]: `I work in \`${shared}/shop\`, never in ${shared}/gone.` });
+  await before.services.chats.send({ conversationId: chat.id, authorId: agent.id, body: `See [it](<${prices}>).` });
+  await before.shutdown('update');
+  // The start after the update was killed in the middle of a copy.
+  writeFiles(join(second, 'workspace'), { '.taking.part/menu.md': 'Bre' });
+
+  const { services } = await start(second);
+  const { workspace } = services.paths;
+  const text = (path: string) => readFileSync(join(workspace, path), 'utf8');
+  writeFiles(shared, { 'Price list.md': 'Studio' });
+
+  expect(workspace).toBe(join(second, 'workspace'));
+  expect(['Price list.md', 'shop/menu.md', 'shop/deep/er.md', 'no-mail.csv'].map(text)).toEqual([
+    'Bakery',
+    'Bread',
+    'Rye',
+    'jo@x.test',
+  ]);
+  expect(text('skills/bill/SKILL.md')).toBe(`Add the prices from ${join(workspace, 'Price list.md')}.`);
+  expect(readFileSync(system, 'utf8')).toBe(`I work in \`${workspace}/shop\`, never in ${shared}/gone.`);
+  expect(['secret.md', '.taking.part'].filter((path) => existsSync(join(workspace, path)))).toEqual([]);
+  expect(existsSync(join(shared, 'shop/menu.md'))).toBe(true);
+  await callMethod(services, 'files.openPath', { path: prices }, callers.window);
+  expect((services.host as FakeHost).requests.at(-1)).toEqual(['openPath', join(workspace, 'Price list.md'), false]);
+
+  expect((await start(first)).services.paths.workspace).toBe(shared);
+});
+
+test('what the person deletes after that stays deleted', async () => {
+  const { second, shared, start } = pc();
+  const before = await start(second, shared);
+  writeFiles(shared, { 'skills/bill/SKILL.md': 'Bill' });
+  await before.shutdown('update');
+  const copy = join(second, 'workspace', 'skills');
+  await (await start(second)).shutdown('quit');
+  expect(existsSync(copy)).toBe(true);
+  rmSync(copy, { recursive: true });
+  await start(second);
+  expect(existsSync(copy)).toBe(false);
+});
+
+test('one company alone works in the home folder, and stays the one', () => {
+  const { home, first, second, shared, place, begin } = pc();
+  const [lone, other] = [join(home, 'lone'), join(home, 'other')];
+  const own = (folder: string) => join(folder, 'workspace');
+  expect([lone, lone].map(place)).toEqual([shared, shared]);
+  begin(lone);
+  expect([first, other, second, lone].map(place)).toEqual([own(first), own(other), own(second), shared]);
+  // The other one is gone: whoever has a folder by now keeps it.
+  mkdirSync(own(other), { recursive: true });
+  rmSync(lone, { recursive: true });
+  expect([other, first].map(place)).toEqual([own(other), shared]);
+  begin(first);
+  rmSync(join(shared, '.tamsel-company.json'));
+  expect([lone, first].map(place)).toEqual([own(lone), shared]);
+});

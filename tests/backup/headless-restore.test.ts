@@ -1,0 +1,24 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { databaseFile } from '../../runtime/storage/data-paths.ts';
+import { firstChat, storedBodies } from '../page/chat-page.ts';
+import { launchRuntime } from '../support/runtime.ts';
+
+test('without a window, a damaged company names its newest backup, and starts from it only when told to', async () => {
+  const runtime = await launchRuntime();
+  const { data } = runtime;
+  const { chatId } = await firstChat(runtime);
+  await runtime.call('messages.send', { conversationId: chatId, body: 'before' });
+  const { path } = await runtime.call('system.backup');
+  await runtime.stop();
+  for (const ending of ['-wal', '-shm']) rmSync(databaseFile({ data }) + ending, { force: true });
+  writeFileSync(databaseFile({ data }), 'no database'.repeat(1000));
+
+  await expect(launchRuntime({ data })).rejects.toThrow(`${path}\nStart with --restore`);
+  const restored = await launchRuntime({ data, more: ['--restore'] });
+  expect(await storedBodies(restored, chatId)).toEqual(['before']);
+  await restored.call('messages.send', { conversationId: chatId, body: 'after' });
+  await restored.stop();
+  // A service's command line keeps the flag.
+  expect(await storedBodies(await launchRuntime({ data, more: ['--restore'] }), chatId)).toEqual(['before', 'after']);
+});
