@@ -131,6 +131,18 @@ test('half an answer that an update cut off is no part of what the agent takes f
   expect(answers(room).map(({ body }) => body)).toEqual(['It begins with a dragon.']);
 });
 
+test('work that failed while the clock was a month ahead is not put off by a month', async () => {
+  const { chat, say, next, pass, attempts, ben } = await testTurns();
+  say(chat([ben]), 'Which colour?');
+  const turn = await next();
+  await pass(30 * 24 * 60 * minute);
+  await turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  expect(attempts).toEqual([]);
+  await pass(-30 * 24 * 60 * minute);
+  await pass(5 * minute);
+  await (await next()).end('Blue');
+});
+
 test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {
   const steered: { text: string; taken?: () => void }[] = [];
   const steer = async (_: string, text: string, taken?: () => void) => steered.push({ text, taken }) > 0;

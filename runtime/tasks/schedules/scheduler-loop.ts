@@ -73,7 +73,7 @@ export class SchedulerLoop {
         if (event === 'resume' || event === 'unlock') this.tick('power');
       }),
     ];
-    this.#planAnew(this.#wakeScanAt, false);
+    this.#planAnew(this.#wakeScanAt, 0);
     this.#announcer.announce(wakes.dueAgents(this.#wakeScanAt));
     this.tick('start');
   }
@@ -122,7 +122,7 @@ export class SchedulerLoop {
       log.info('scheduler: clock jump detected', { driftMs });
       this.#beginSettling();
     }
-    if (driftMs < -clockJumpMs) this.#planAnew(now - clockJumpMs, true);
+    if (driftMs < -clockJumpMs) this.#planAnew(now - clockJumpMs, -driftMs);
     this.#fireDue(now);
     this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
     this.#wakeScanAt = now;
@@ -130,10 +130,14 @@ export class SchedulerLoop {
     this.arm();
   }
 
-  #planAnew(after: number, wasSeen: boolean): void {
-    const plan = () => planAnew(this.services, this.store, after, { wasSeen });
-    guarded(this.services.log, 'schedules not planned anew', plan);
-    if (wasSeen) this.#jobs.planAnew();
+  /** The clock went back by so much, or perhaps did before the start. */
+  #planAnew(after: number, backMs: number): void {
+    const { log, wakes } = this.services;
+    guarded(log, 'schedules not planned anew', () =>
+      planAnew(this.services, this.store, after, { wasSeen: backMs > 0 }),
+    );
+    guarded(log, 'wakes not planned anew', () => wakes.clockSetBack(backMs));
+    if (backMs > 0) this.#jobs.planAnew();
   }
 
   #fireDue(now: number): void {
