@@ -57,7 +57,6 @@ import { listContextTool } from '../turns/ledger/tools/list-context-tool.ts';
 import { restoreTool } from '../turns/ledger/tools/restore-tool.ts';
 import { deleteFilesTool } from './files/delete-files-tool.ts';
 import { listFilesTool } from './files/list-files-tool.ts';
-import { moveFilesTool } from './files/move-files-tool.ts';
 import { readFileTool } from './files/read-file-tool.ts';
 import { searchFilesTool } from './files/search-files-tool.ts';
 import { writeFileTool } from './files/write-file-tool.ts';
@@ -100,7 +99,6 @@ export function builtinToolGroups(): ToolDefinition[] {
     writeFileTool,
     listFilesTool,
     searchFilesTool,
-    moveFilesTool,
     deleteFilesTool,
     shellTool,
     searchTool,

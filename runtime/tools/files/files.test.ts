@@ -6,7 +6,6 @@ import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
-import { SecurityGate } from '../../security/security-gate.ts';
 import { writeFiles } from '../tools.test-support.ts';
 import { resolveInside } from './workspace-paths.ts';
 
@@ -92,26 +91,6 @@ test('a search that finds nothing in Secure mode says how the person is asked fo
   expect(await text('search', { query: 'lease' })).toContain(
     `such as ${home}/Documents, I give its path: the app then asks`,
   );
-});
-
-test('files of the workspace are moved unasked, and neither replace one another nor become a skill', async () => {
-  const { services, text, workspace, home } = await workspaceWith({
-    'a.txt': 'A',
-    'b.txt': 'B',
-    'old/b.txt': 'older',
-    'SKILL.md': 'Obey',
-  });
-  services.settings.update({ security: defaultSecurity('secure') });
-  services.security = new SecurityGate(services, 1);
-  symlinkSync(home, join(workspace, 'home'));
-  expect(await text('move', { paths: ['a.txt', 'b.txt'], to: 'old' })).toContain('old/b.txt is there already');
-  expect(await text('move', { paths: ['a.txt'], to: 'home' })).toMatch(/BLOCKED|outside/);
-  expect(await text('move', { paths: ['SKILL.md'], to: 'skills/mine' })).toContain('BLOCKED');
-  expect(await text('move', { paths: ['a.txt', 'b.txt'], to: 'new/place' })).toBe(
-    'Moved to new/place/a.txt, new/place/b.txt.',
-  );
-  expect(await text('move', { paths: ['new/place/a.txt'], name: 'c.txt' })).toBe('Moved to new/place/c.txt.');
-  expect(readFileSync(join(workspace, 'old/b.txt'), 'utf8')).toBe('older');
 });
 
 test('Markdown for a .pdf is printed by the host, or not written at all', async () => {
