@@ -27,7 +27,7 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     if (!takeover || !autoFocus || document.activeElement?.matches(typedInto)) return;
     picture.surface.current?.focus({ preventScroll: true });
   }, [takeover]);
-  if (!takeover) return {};
+  if (!takeover) return { onClick: props.onWatcherClick };
 
   function onKey(event: KeyboardEvent & { currentTarget: HTMLElement }, type: 'down' | 'up'): void {
     if (event.target !== event.currentTarget || event.defaultPrevented) return;

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import { Centered } from '../../controls/empty-state.tsx';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { authorName } from '../../data/organisation.ts';
@@ -67,6 +67,11 @@ export function AgentBrowserView({
     );
   }
 
+  function sayHowToUse(): void {
+    const title = canCall('browser.takeover') ? 'Press "Take over" to click and type here' : 'You can only watch here';
+    showToast({ title, tag: 'take-over' }, 5000);
+  }
+
   const reopens = openAt !== undefined && state?.open === false && canCall('browser.takeover');
   const steers = open && canCall('browser.navigate') && (taken || !state.takeover);
   const status = browserStatus({
@@ -108,6 +113,7 @@ export function AgentBrowserView({
             <RemoteFrameView
               frame={frame}
               takeover={takesInput}
+              onWatcherClick={sayHowToUse}
               alt={`Browser of ${name}${title && `: ${title}`}`}
               send={(tab, input) => rpc.call('browser.input', { agentId, tab, input, seat: pageSeat })}
               onError={(refusal) => setRefused(errorText(refusal))}

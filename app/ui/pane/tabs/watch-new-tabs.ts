@@ -27,7 +27,7 @@ export function watchNewTabs(): () => void {
       if (!workspaceReady.value) return;
       const before = known;
       const byAgents = Object.keys(workspaceTabs.value).flatMap((space) =>
-        tabsOf(space).flatMap((tab) => (tab.by ? { space, key: `${space} ${tab.id}` } : [])),
+        tabsOf(space).flatMap((tab) => (tab.by ? { space, key: `${space} ${tab.id} ${tab.by.at}` } : [])),
       );
       known = new Set(byAgents.map(({ key }) => key));
       if (!before) return;
