@@ -40,8 +40,8 @@ test('a question without a reason is asked in the strip, and own words in the me
   expect(await runtime.call('tasks.list', { status: ['done'] })).toMatchObject([{ title: 'Which hall?' }]);
 });
 
-test('a browser that an agent shows marks the closed pane, each time', async () => {
-  const { page, model, say } = await openScriptedChat();
+test('a browser that an agent shows marks the closed pane, each time and after an absence', async () => {
+  const { page, runtime, profile, model, say, runsAre } = await openScriptedChat();
   const pane = page.getByRole('button', { name: 'Browser', exact: true });
   const mark = page.getByRole('img', { name: 'New tab' });
   for (const _ of [1, 2]) {
@@ -52,4 +52,10 @@ test('a browser that an agent shows marks the closed pane, each time', async () 
     await mark.waitFor({ state: 'detached' });
     await pane.click();
   }
+  await page.close();
+  model.reply({ tool: 'browser.show' }, 'Open the side pane.');
+  await say('Show me later.');
+  await runsAre('done', 'done', 'done');
+  const back = await openPage(runtime, { profile });
+  await back.getByRole('img', { name: 'New tab' }).waitFor();
 });

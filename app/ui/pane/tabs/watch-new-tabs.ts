@@ -5,19 +5,27 @@ import { chatAreaOpen, chatsWithArea } from '../../foundation/chat-area.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { chatsWithNewTabs, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
+import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 
+const seenKey = 'ot.workspaceSeen';
+
 const paneOpen = () => (compactLayout.value ? workspaceSheetOpen : workspaceOpen).value;
 
-/** Marks the pane that an agent opened a tab in while the person had it closed. */
+/** When an agent last put a tab into the pane. */
+const lastPut = () => Math.max(...tabsOf(GLOBAL_SPACE).map(({ by }) => Number(by?.at) || 0), 0);
+
+/** Marks the pane that an agent opened a tab in while the person had it closed, or was away. */
 export function watchNewTabs(): () => void {
   keepTabs();
   let known: Set<string> | undefined;
   return together(
     effect(() => {
-      if (paneOpen()) workspaceHasNewTab.value = false;
+      if (!paneOpen()) return;
+      workspaceHasNewTab.value = false;
+      if (workspaceReady.value) writeLocal(seenKey, String(lastPut()));
     }),
     effect(() => {
       const unseen = chatsWithNewTabs.value.filter((id) => !chatsWithArea.value.includes(id));
@@ -30,7 +38,10 @@ export function watchNewTabs(): () => void {
         tabsOf(space).flatMap((tab) => (tab.by ? { space, key: `${space} ${tab.id} ${tab.by.at}` } : [])),
       );
       known = new Set(byAgents.map(({ key }) => key));
-      if (!before) return;
+      if (!before) {
+        if (!paneOpen() && lastPut() > Number(readLocal(seenKey) ?? 0)) workspaceHasNewTab.value = true;
+        return;
+      }
       const places = byAgents.flatMap(({ space, key }) => (before.has(key) ? [] : space));
       markNewTabs(places);
     }),
