@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 
+/** Its beginning tells every company of this PC that it must never be shown (`app-tokens.ts`). */
 export function newToken(): string {
-  return randomBytes(32).toString('hex');
+  return `otl_${randomBytes(32).toString('hex')}`;
 }

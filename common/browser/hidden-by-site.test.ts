@@ -6,7 +6,7 @@ const mark = '[hidden field value]';
 
 test('a page that calls every word a secret, and thousands more, blinds its agent on no other site', () => {
   const hidden = new HiddenBySite();
-  hidden.learnStored('pin1');
+  hidden.learnStored('pin1', shop);
   hidden.learn(['rosebud', 'Tr0ub4dor&3'], bank);
   hidden.learn(['Add', 'basket', 'the whole shop'], hostile);
   for (let start = 0; start < 5000; start += 100)

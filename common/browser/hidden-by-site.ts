@@ -27,7 +27,9 @@ export class HiddenBySite {
     return this.#sites.get(urlHost(url))?.isEmpty === false;
   }
 
-  learnStored(value: string): void {
+  /** `url`: where it was entered. */
+  learnStored(value: string, url: string): void {
+    this.#at(url).learnStored(value);
     this.#everywhere.learnStored(value);
   }
 

@@ -108,6 +108,10 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
     redirect: '<a href="/hop">go</a>',
     'redirect in a tab': '<a target="_blank" href="/hop">go</a>',
     script: `<button onclick="window.open('CLOSED')">go</button>`,
+    'script in a frame': `<iframe name="inner" srcdoc="<script>onmessage = () => (top.location = 'CLOSED')</script>"></iframe>
+      <button onclick="inner.postMessage('')">go</button>`,
+    'script in a tab that is there': `<button onclick="const tab = window.open('about:blank');
+      setTimeout(() => (tab.location = 'CLOSED'), 50)">go</button>`,
     form: '<form method="post" action="CLOSED"><button>go</button></form>',
     'loaded ahead': `<script type="speculationrules">{"prefetch":[{"urls":["CLOSED"],"eagerness":"immediate"}]}</script>
       <a href="CLOSED">go</a>`,
@@ -152,6 +156,37 @@ test('a worker that a site left in the browser does not answer for it once it is
     expect(changes.text).not.toContain('from the worker');
   }
   expect(hits.slice(before).filter((hit) => hit.startsWith('127.0.0.3'))).toEqual([]);
+}, 60_000);
+
+test('on open sites Secure mode changes nothing: links into the middle of a page, two tabs with one address, the cache', async () => {
+  const script = { 'content-type': 'text/javascript', 'cache-control': 'max-age=600' };
+  const page = `<script src="/script.js"></script><a target="_blank" href="/text#part">part</a>
+    <button onclick="window.open('/text')">open</button> <iframe src="FAR"></iframe>`;
+  const { at, hits } = await webSites((path) => {
+    if (path === '/script.js') return { headers: script, body: '' };
+    return /text|frame/.test(path) ? '<title>Text</title>' : page.replace('FAR', at('3', '/frame'));
+  });
+  const { manager } = agentBrowsers({ rules: { active: () => true, open: (_, site) => site === '127.0.0.1' } });
+  for (const path of ['/', '/again']) await manager.open(agent, { url: at('1', path) });
+  const steps = ['part', 'open', 'open'].map((text) => ({ action: 'click', target: { text } }) as const);
+  await manager.batch(agent, { steps });
+  const { tabs } = await manager.tabs(agent);
+  expect(tabs.map(({ title, url }) => `${title} ${url}`).slice(1)).toEqual(
+    ['/text#part', '/text', '/text'].map((path) => `Text ${at('1', path)}`),
+  );
+  expect(hits.filter((hit) => hit.endsWith('/script.js'))).toHaveLength(1);
+  expect(hits.filter((hit) => hit.endsWith('/text'))).toHaveLength(3);
+  expect(hits.filter((hit) => hit.endsWith('/frame'))).toHaveLength(2);
+}, 60_000);
+
+test('the person goes wherever they like in Secure mode, also where their address leads on', async () => {
+  const { at } = await webSites((path) => (path === '/hop' ? { to: at('3', '/there') } : '<title>There</title>'));
+  const { manager } = agentBrowsers({ rules: { active: () => true, open: () => false } });
+  await manager.openForPerson(agent, at('1', '/hop'));
+  const view = manager.viewOf(agent);
+  expect(view?.active?.url()).toBe(at('3', '/there'));
+  const page = view?.active && (await view.personOpen(view.active, at('2', '/hop')));
+  expect(page?.url()).toBe(at('3', '/there'));
 }, 60_000);
 
 test('a form that is sent into a new tab arrives whole in Secure mode too', async () => {

@@ -10,13 +10,13 @@ import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
 import { noteSiteUse } from './consent/site-use.ts';
-import { hiddenFieldMasks } from './reading/hidden-fields.ts';
 import { isChallengeResponse } from './reading/human-check.ts';
 import { pageLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
 import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';
 import { readFieldValue } from './reading/read-field-value.ts';
 import { readSetupTexts } from './reading/read-setup-texts.ts';
+import { readSecretFields, secretFieldMasks } from './reading/secret-fields.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './sessions/browser-session.ts';
 import {
   activePage,
@@ -24,9 +24,9 @@ import {
   openPages,
   takeHeldSite,
   takeNews,
+  withPersonStep,
   withSitePass,
 } from './sessions/browser-sessions.ts';
-import { readHiddenFields } from './sessions/observe-secret-fields.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
@@ -99,7 +99,7 @@ export class BrowserManager {
 
   /** The same for the person, whom no takeover keeps out. */
   async openForPerson(agentId: string, url: string): Promise<void> {
-    await this.#navigate(agentId, { url });
+    await withPersonStep(await this.#sessions.session(agentId), () => this.#navigate(agentId, { url }));
   }
 
   async snapshot(agentId: string, { tab, use }: TabCall = {}): Promise<PageState> {
@@ -124,7 +124,7 @@ export class BrowserManager {
           options.secret &&
           (async (id, host) => {
             const value = (await options.secret?.(id, host)) ?? '';
-            if (!options.isReadable?.(id)) session.hidden.learnStored(value);
+            if (options.careOf?.(id) !== 'shown') session.hidden.learnStored(value, `http://${host}`);
             return value;
           }),
         tab: found.tab,
@@ -145,7 +145,7 @@ export class BrowserManager {
   async screenshot(agentId: string, { tab, use, fullPage = false }: TabCall & { fullPage?: boolean } = {}) {
     const found = await this.tabOf(agentId, tab, use);
     const { session, page } = found;
-    const mask = await hiddenFieldMasks(page);
+    const mask = secretFieldMasks(page);
     const data = await page
       .screenshot({ type: 'jpeg', quality: 70, scale: 'css', timeout: 20_000, fullPage, mask, maskColor: '#000000' })
       .catch((error: unknown) => {
@@ -252,8 +252,8 @@ export class BrowserManager {
   }
 
   /** Learns what stands in the page's secret fields, before any of its text goes to the agent. */
-  refreshHidden(session: BrowserSession, page: Page): Promise<void> {
-    return readHiddenFields(page, session.hidden);
+  async refreshHidden(session: BrowserSession, page: Page): Promise<void> {
+    await readSecretFields(page, session.hidden);
   }
 
   isOpen(agentId?: string): boolean {

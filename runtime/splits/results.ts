@@ -2,11 +2,14 @@ import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
+import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
 import { stepDigest } from './step-lines.ts';
 import type { ShownGroup, StepDigest } from './texts/results-text.ts';
 import { resultsText, toolResultsText } from './texts/results-text.ts';
+
+const groupsLookedAt = 20;
 
 export interface PendingResults {
   splitIds: string[];
@@ -30,6 +33,7 @@ export function pendingResults(
   const groups = core.store.listGroups({ agentId, thread, statuses: ['running', 'settled'] }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
     if (group.conversationId !== conversationId && hasOriginWake(core, group)) return [];
+    if (!isOpenNow(core.services, group)) return [];
     const parts = core.partsOf(group);
     const unread = parts.filter(isUnread);
     return unread.length > 0 ? { group, parts, shown: unread } : [];
@@ -56,8 +60,10 @@ export function readResults(
   agentId: string,
   { groupId, idx, thread }: { groupId?: string; idx?: number; thread?: string },
 ): { text: string; group?: SplitGroup } {
-  const newest = (of?: string) => core.store.listGroups({ agentId, thread: of, limit: 1 })[0];
-  const group = groupId ? core.store.getGroup(groupId) : (thread && newest(thread)) || newest();
+  const isOpen = (one: SplitGroup) => isOpenNow(core.services, one);
+  const newest = (of?: string) => core.store.listGroups({ agentId, thread: of, limit: groupsLookedAt }).find(isOpen);
+  const named = groupId ? core.store.getGroup(groupId) : (thread && newest(thread)) || newest();
+  const group = named && isOpen(named) ? named : undefined;
   if (groupId && !group) throw new OstrelError('not_found', `I have no split group ${groupId}.`);
   if (!group) return { text: 'I have no split results yet.' };
   if (group.agentId !== agentId) {

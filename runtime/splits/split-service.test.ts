@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled } from '../../tests/support/test-turns.ts';
+import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
 test('parts start when the turn that split ends, build on each other, and come back into its next turns', async () => {
@@ -176,4 +178,18 @@ test('a turn that reads the last results in a call answers the person with them'
   services.splits.results(ben, { runId: merging.runId });
   await merging.end('The Ritz and the 8:15.');
   expect([states(group), answers(room).at(-1)?.body]).toEqual(['gathered: done done', 'The Ritz and the 8:15.']);
+});
+
+test('a turn for a colleague does not learn what the owner’s parts brought back', async () => {
+  const { services, ben, ann, origin, split, next } = await benSplits();
+  const { id: groupId } = split(['Salaries', 'Trains']);
+  await origin.end('My parts are on it.');
+  await (await next()).end('Ann earns the least');
+  const { id: runId } = services.runs.start({ agentId: ben, trigger: 'message' });
+  const call = toolsOf(services, ben, { runId });
+  const read = async (args = {}) => (await call('agents.split_results', args)).text;
+  expect(await read()).toContain('earns the least');
+  noteColleagues(services, runId, [ann]);
+  for (const args of [{ idx: 1 }, { groupId }, { groupId, steps: 3 }])
+    expect(await read(args)).toMatch(/^I have no split/);
 });

@@ -18,6 +18,7 @@ export interface BuildOptions {
   version: string;
   fakeEngine: boolean;
   launchToken: string;
+  personToken?: string;
   /** The runtime's own loopback address; absent when nothing will listen. */
   baseUrl?(): string;
   clock?: Clock;

@@ -1,10 +1,12 @@
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
+import type { SecretKind } from '../../../common/records/secret.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { approveReceiver } from '../consent/approve-receiver.ts';
 import { commitCheck } from '../consent/approve-step.ts';
 import type { BatchResult } from '../reading/page-state.ts';
+import type { SecretCare } from '../steps/browser-step.ts';
 import { tabReport } from '../tools/tab-report.ts';
 import { useOf } from '../tools/tool-parts.ts';
 import { shownSteps } from './shown-step.ts';
@@ -34,7 +36,7 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
       await approveReceiver(context, id, host);
       return services.secrets.use(id, agent.id, host);
     },
-    isReadable: (id) => services.secrets.find(id)?.row.kind === 'text',
+    careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
     before: commitCheck(
       context,
       steps.map(({ submit }) => submit),
@@ -48,6 +50,11 @@ export async function runBrowserSteps(context: ToolContext, call: StepsCall): Pr
     ...effectOf(steps, done),
     structured: { done: done.done, total: done.total, changed, url, tab: done.tab, full: changes.full },
   };
+}
+
+function careOf(kind: SecretKind | undefined): SecretCare {
+  if (kind === 'text') return 'shown';
+  return kind === 'password' || kind === 'card' ? 'secret-field' : 'covered';
 }
 
 function headOf(

@@ -1,8 +1,11 @@
+import { tryParseJson } from '../../../common/json.ts';
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../../../common/text/escape.ts';
 
 const mask = '•••• (password field)';
 const shortValue = 8;
+const leastInWords = 3;
+const mostInWords = 40;
 const fieldLine = /^\s*[-+−] '?(textbox|combobox|spinbutton|searchbox)\b(?: "((?:[^"\\]|\\.)*)")?/;
 const propertyLine = /^\s*[-+−] '?\//;
 const textLine = /^(\s*)([-+−]) ('?text: )(.*)$/;
@@ -17,15 +20,18 @@ interface Field {
  * replaced.
  */
 export function maskSnapshot(snapshot: string, values: readonly string[]): string {
-  const longestFirst = [...values].sort((a, b) => b.length - a.length);
-  const longOnly = longestFirst.filter((value) => value.length >= shortValue);
+  const longOnly = patternOf(values, shortValue);
+  const inFields = patternOf(values, leastInWords);
+  // The last letter that is left of a secret would be found in any word.
+  const whole = new Set(values);
+  const isValue = (text: string) => whole.has(unquoted(text.trim()));
   let field: Field | undefined;
   const lines = snapshot.split('\n').map((line) => {
     const [, role, name = ''] = fieldLine.exec(line) ?? [];
     if (role) {
       field = { indent: indentOf(line), secret: role !== 'combobox' && isSecretFieldLabel(name) };
-      const shown = hideIn(line, longestFirst);
-      return field.secret ? hideValue(shown) : shown;
+      const shown = hideIn(line, inFields);
+      return field.secret || isValue(/\]'?: (.*)$/s.exec(line)?.[1] ?? '') ? hideValue(shown) : shown;
     }
     if (field && propertyLine.test(line)) return hideIn(line, longOnly);
     const [, indent = '', mark = '', lead = '', text = ''] = textLine.exec(line) ?? [];
@@ -33,7 +39,7 @@ export function maskSnapshot(snapshot: string, values: readonly string[]): strin
     field = undefined;
     if (!owner || !lead || !belongs(owner, indent.length, mark, text)) return hideIn(line, longOnly);
     field = owner;
-    return owner.secret ? `${indent}${mark} ${lead}${mask}` : hideIn(line, longestFirst);
+    return owner.secret || isValue(text) ? `${indent}${mark} ${lead}${mask}` : hideIn(line, inFields);
   });
   return lines.join('\n');
 }
@@ -47,8 +53,19 @@ function hideValue(line: string): string {
   return line.replace(/(\](?:'?): ).*$/s, `$1${mask}`);
 }
 
-function hideIn(line: string, values: readonly string[]): string {
-  return values.length > 0 ? line.replace(new RegExp(values.map(escapeRegExp).join('|'), 'g'), mask) : line;
+/** A page may have any number of secret fields. */
+function patternOf(values: readonly string[], least: number): RegExp | undefined {
+  const found = values.filter(({ length }) => length >= least).slice(0, mostInWords);
+  const longestFirst = found.sort((a, b) => b.length - a.length);
+  return found.length > 0 ? new RegExp(longestFirst.map(escapeRegExp).join('|'), 'g') : undefined;
+}
+
+function hideIn(line: string, values: RegExp | undefined): string {
+  return values ? line.replace(values, mask) : line;
+}
+
+function unquoted(text: string): string {
+  return text.startsWith('"') ? String(tryParseJson(text) ?? text) : text;
 }
 
 function indentOf(line: string): number {

@@ -2,15 +2,14 @@ import type { Page } from 'playwright-core';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
-import { readHiddenFields } from '../sessions/observe-secret-fields.ts';
 import { actionError } from '../steps/action-error.ts';
-import { findHiddenFieldValues } from './hidden-fields.ts';
 import { isHumanCheckPage } from './human-check.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
 import { pageLook, shownAddress } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
 import { readSnapshot } from './read-snapshot.ts';
 import { reviewChanges } from './review-changes.ts';
+import { readSecretFields } from './secret-fields.ts';
 
 /** Reads pages for their agent, and remembers what it saw. */
 export class PageReader {
@@ -27,7 +26,7 @@ export class PageReader {
     const read = await readSnapshot(page, limit).catch((error: unknown) => {
       throw actionError(error);
     });
-    const [values] = await Promise.all([findHiddenFieldValues(page), readHiddenFields(page, session.hidden)]);
+    const values = await readSecretFields(page, session.hidden);
     const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values), page.url());
     const look = await pageLook(page, redactIn(session, page));
     session.texts.set(page, snapshot);

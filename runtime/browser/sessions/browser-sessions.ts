@@ -183,7 +183,7 @@ export class BrowserSessions {
         session.shown = shown;
         this.touch(session);
       },
-      personOpen: (page, url) => withSitePass(session, url, async () => (await this.load(session, page, url)).page),
+      personOpen: (page, url) => withPersonStep(session, async () => (await this.load(session, page, url)).page),
       personStep: (step) => withPersonStep(session, step),
     };
   }
@@ -359,7 +359,7 @@ export function activePage(session: BrowserSession): Page | undefined {
   return pages.find((page) => page === session.active) ?? pages.at(-1);
 }
 
-/** The agent or the person was let through to this site. */
+/** The agent was let through to this site. */
 export async function withSitePass<T>(session: BrowserSession, url: string, go: () => Promise<T>): Promise<T> {
   const release = session.passes.pass(url);
   try {
@@ -369,7 +369,8 @@ export async function withSitePass<T>(session: BrowserSession, url: string, go: 
   }
 }
 
-async function withPersonStep<T>(session: BrowserSession, step: () => Promise<T>): Promise<T> {
+/** Whatever a page does during this is the person's will. */
+export async function withPersonStep<T>(session: BrowserSession, step: () => Promise<T>): Promise<T> {
   session.personSteps++;
   try {
     return await step();

@@ -1,9 +1,10 @@
-import type { BrowserContext, CDPSession, Page, Request, Route } from 'playwright-core';
-import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { BrowserContext, CDPSession } from 'playwright-core';
+import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
 import type { BrowserSession } from './browser-session.ts';
+import { forbidWorkers } from './forbid-workers.ts';
 
-const answerMs = 1000;
+const mostTabs = 1000;
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
@@ -12,25 +13,17 @@ export interface SiteRules {
   open(agentId: string, site: string): boolean;
 }
 
-/** The first load of a new tab, which nothing could judge yet. */
-interface Parked {
-  url: string;
-  method: string;
-  headers: Record<string, string>;
-  body?: string;
-}
-
 /**
  * In Secure mode, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
- * by a link, a form, a script, a redirect or a new tab.
- *
- * The driver's routes see no redirects, and for a new tab they come before its page is known. So the documents of each
- * tab pass a second check over DevTools, and the first load of a new tab is held with an empty page until that stands.
+ * by a link, a form, a script, a redirect or a new tab. The browser itself tells of each document before it asks for
+ * it, that of a tab which nobody has seen yet among them.
  */
 export class SiteGuard {
-  readonly #parked = new Map<string, Parked>();
-  /** Tabs whose first load runs: they show nothing yet, so their opener's site counts. */
-  readonly #loading = new WeakMap<Page, Parked>();
+  /**
+   * By tab, the site that it was last let through to. The address that the browser gives for a tab may already be the
+   * one to be judged.
+   */
+  readonly #shown = new Map<string, string>();
 
   constructor(
     private readonly session: BrowserSession,
@@ -40,117 +33,62 @@ export class SiteGuard {
 
   async install(): Promise<void> {
     const { context } = this.session;
-    await context.route('**/*', (route) => this.#route(route).catch(() => {}));
-    context.on('page', (page) => this.session.arriving.add(this.#watch(context, page)));
-    await Promise.all(context.pages().map((page) => this.#watch(context, page)));
-  }
-
-  async #route(route: Route): Promise<void> {
-    const request = route.request();
-    if (!request.isNavigationRequest()) return route.fallback();
-    const frame = frameOf(request);
-    if (!frame) return this.#park(route, request);
-    if (frame.parentFrame() || this.#loading.has(frame.page())) return route.fallback();
-    // With any other reason, an error page would take the place of what the agent has written on this one.
-    return (await this.#holds(request.url(), frame.page())) ? route.abort('aborted') : route.fallback();
-  }
-
-  async #park(route: Route, request: Request): Promise<void> {
-    if (!this.#guards()) return route.fallback();
-    const { url, method, headers } = { url: request.url(), method: request.method(), headers: request.headers() };
-    this.#parked.set(url, { url, method, headers, body: request.postDataBuffer()?.toString('base64') });
-    // Without an icon of its own, the browser would ask the site for one.
-    return route.fulfill({ contentType: 'text/html', body: '<link rel="icon" href="data:,">' });
-  }
-
-  async #watch(context: BrowserContext, page: Page): Promise<void> {
-    try {
-      const devtools = await context.newCDPSession(page);
-      await this.#interceptDocuments(devtools, page);
-      const parked = this.#parked.get(page.url());
-      if (!parked) return;
-      this.#parked.delete(parked.url);
-      this.#loading.set(page, parked);
-      await page.goto(parked.url, { waitUntil: 'commit' });
-    } catch {
-      // The tab is gone, or its load was held.
-    } finally {
-      this.#loading.delete(page);
-    }
-  }
-
-  async #interceptDocuments(devtools: CDPSession, page: Page): Promise<void> {
-    const { frameTree } = await devtools.send('Page.getFrameTree');
-    devtools.on('Fetch.requestPaused', async ({ requestId, frameId, request }) => {
-      const isTop = frameId === frameTree.frame.id;
-      const held = isTop && (await this.#holds(request.url, page));
-      const sending = held
-        ? devtools.send('Fetch.failRequest', { requestId, errorReason: this.#failure(page) })
-        : devtools.send('Fetch.continueRequest', { requestId, ...(isTop && this.#asParked(request.url, page)) });
-      await sending.catch(() => {});
+    const devtools = await browserSession(context);
+    const { targetInfos } = await devtools.send('Target.getTargets');
+    for (const { targetId, url } of targetInfos) this.#letThrough(targetId, urlHost(url));
+    devtools.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+      this.#judge(devtools, frameId, request.url)
+        .then((errorReason) =>
+          errorReason
+            ? devtools.send('Fetch.failRequest', { requestId, errorReason })
+            : devtools.send('Fetch.continueRequest', { requestId }),
+        )
+        // The tab is gone.
+        .catch(() => {});
     });
-    // A worker of the site would answer for it without a request that could be held.
-    await devtools.send('Network.enable');
-    await devtools.send('Network.setBypassServiceWorker', { bypass: true });
-    await this.#forgetWorkers(devtools);
+    // A worker would answer for its site without a request that could be held.
+    await forbidWorkers(context);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
   }
 
-  /** In a new tab one would answer before anything could look, also for a site that was closed since. */
-  async #forgetWorkers(devtools: CDPSession): Promise<void> {
-    const forgotten = new Promise<void>((resolve) => {
-      devtools.on('ServiceWorker.workerRegistrationUpdated', async ({ registrations }) => {
-        const left = this.rules.active() ? registrations.filter(({ isDeleted }) => !isDeleted) : [];
-        const forget = left.map(({ scopeURL }) => devtools.send('ServiceWorker.unregister', { scopeURL }));
-        await Promise.allSettled(forget);
-        resolve();
-      });
-    });
-    await devtools.send('ServiceWorker.enable');
-    await waitAtMost(answerMs, forgotten);
-  }
-
-  /** A new tab that stayed would count as one that shows the site already. */
-  #failure(page: Page): 'Aborted' | 'BlockedByClient' {
-    return this.#loading.has(page) ? 'BlockedByClient' : 'Aborted';
-  }
-
-  /** A form that was sent into a new tab is sent again as it was. */
-  #asParked(url: string, page: Page) {
-    const parked = this.#loading.get(page);
-    if (!parked || parked.url !== url || parked.method === 'GET') return {};
-    const headers = Object.entries(parked.headers).map(([name, value]) => ({ name, value }));
-    return { method: parked.method, postData: parked.body, headers };
-  }
-
-  async #holds(url: string, page: Page): Promise<boolean> {
+  /** Why the document may not load; nothing when it may. */
+  async #judge(devtools: CDPSession, frame: string, url: string): Promise<'Aborted' | 'BlockedByClient' | undefined> {
     const site = urlHost(url);
-    if (!site || !this.#guards()) return false;
+    if (!site) return undefined;
+    const tab = await tabOf(devtools, frame);
+    if (!tab) return undefined;
     const { session, rules } = this;
-    const near = [...session.passes.sites(), await this.#shownSite(page)];
-    if (domainAllowed(near, site) || rules.open(session.agentId, site)) return false;
+    const shown = this.#shown.get(frame);
+    const near = [...session.passes.sites(), shown ?? this.#shown.get(tab.opener) ?? ''];
+    if (!this.#guards() || domainAllowed(near, site) || rules.open(session.agentId, site)) {
+      this.#letThrough(frame, site);
+      return undefined;
+    }
     session.held = site;
-    return true;
+    // An error page would take the place of what the agent has written here; a new tab without one would stay unseen.
+    return shown === undefined ? 'BlockedByClient' : 'Aborted';
+  }
+
+  #letThrough(tab: string, site: string): void {
+    if (!site) return;
+    this.#shown.delete(tab);
+    this.#shown.set(tab, site);
+    keepNewest(this.#shown, mostTabs);
   }
 
   #guards(): boolean {
     return this.rules.active() && this.session.personSteps === 0 && !this.personHas();
   }
-
-  async #shownSite(page: Page): Promise<string> {
-    const own = this.#loading.has(page) ? '' : urlHost(page.url());
-    if (own) return own;
-    const opener = await page.opener().catch(() => null);
-    return opener ? urlHost(opener.url()) : '';
-  }
 }
 
-/** Nothing for the first request of a new tab: its page is not there yet. */
-function frameOf(request: Request) {
-  try {
-    return request.frame();
-  } catch {
-    return undefined;
-  }
+function browserSession(context: BrowserContext): Promise<CDPSession> {
+  const browser = context.browser();
+  return browser ? browser.newBrowserCDPSession() : Promise.reject(new Error('The browser is closed.'));
+}
+
+/** Nothing for a frame within a page: it may load what it likes. */
+async function tabOf(devtools: CDPSession, frame: string): Promise<{ opener: string } | undefined> {
+  const found = await devtools.send('Target.getTargetInfo', { targetId: frame }).catch(() => undefined);
+  return found?.targetInfo.type === 'page' ? { opener: found.targetInfo.openerId ?? '' } : undefined;
 }

@@ -6,6 +6,7 @@ import { clamp } from '../../../common/clamp.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Outside } from '../../outside/outside.ts';
+import { registerSecretFields } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserProgram } from './browser-program.ts';
 
@@ -38,7 +39,8 @@ export async function openWindow(
 ): Promise<OpenedWindow> {
   const isLinux = !['win32', 'darwin'].includes(process.platform);
   const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
-  const { chromium } = await import('playwright-core');
+  const { chromium, selectors } = await import('playwright-core');
+  await registerSecretFields(selectors);
   forbidPreloading(profile);
   // What the last runtime left there when it was killed.
   const arriving = join(profile, 'arriving-downloads');

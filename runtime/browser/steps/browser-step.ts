@@ -50,6 +50,12 @@ export interface StepPoint extends Point {
   pressMs: number;
 }
 
+/**
+ * What a page may do with a stored value: go on showing it, such as a user name; take it where nobody sees it
+ * afterwards; or take it in secret fields alone, such as a password.
+ */
+export type SecretCare = 'shown' | 'covered' | 'secret-field';
+
 export interface StepOptions {
   motion?: MotionStyle;
   pace?: number;
@@ -57,8 +63,7 @@ export interface StepOptions {
   signal?: AbortSignal;
   /** The value of a stored secret for the host that would get it; fails when it may not. */
   secret?(id: string, host: string): Promise<string>;
-  /** Stored beside a password, but no secret itself, such as a user name: the page may go on showing it. */
-  isReadable?(id: string): boolean;
+  careOf?(id: string): SecretCare;
   /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be so when the step runs. */
   before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedFacts | undefined>;
 }

@@ -5,36 +5,75 @@ import { enterText } from '../../../common/in-page/enter-text.ts';
 import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { coverField, isSecretFieldElement } from '../reading/secret-fields.ts';
 import { goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
-import type { BrowserStep } from './browser-step.ts';
+import type { BrowserStep, SecretCare } from './browser-step.ts';
 import { resolveTarget } from './resolve-target.ts';
 
 const movedText =
   'The field went to another site or to another place on the page meanwhile; nothing was entered. Take a new browser.snapshot.';
+const plainFieldText =
+  'This field shows what is typed, and stored passwords and card data go into secret fields only; nothing was entered. I look for the field that the page means for it, or ask the person to enter it in my browser.';
 const noFieldText = 'A stored secret goes into a field that takes text, and this is none; nothing was entered.';
 
-/** The host that gets what is entered in the element; empty when nobody can say. */
-export async function receiverOf(page: Page, target: ElementTarget, timeoutMs: number): Promise<string> {
+/** Where a stored value goes, and how it is to be handled there. */
+export interface Receiver {
+  /** Empty when nobody can say. */
+  host: string;
+  care: SecretCare;
+}
+
+/** The host that gets what is entered in the element. Refuses a field that would show a password. */
+export async function receiverOf(
+  page: Page,
+  target: ElementTarget,
+  care: SecretCare,
+  timeoutMs: number,
+): Promise<Receiver> {
   const element = await handleOf(page, target, timeoutMs);
   try {
-    return await answerWithin(timeoutMs, hostOfElement(element));
+    if (care === 'secret-field') await answerWithin(timeoutMs, checkIsSecret(element));
+    return { host: await answerWithin(timeoutMs, hostOfElement(element)), care };
   } finally {
     element.dispose().catch(() => {});
   }
 }
 
-/** Enters a stored value, in the very element that was found to be of this host. */
+/** Enters a stored value, in the very element that was found to be of this host, and keeps it covered there. */
 export async function enterStored(
   page: Page,
-  { action, target = {}, value = '' }: Pick<BrowserStep, 'action' | 'target' | 'value'>,
-  host: string,
+  step: Pick<BrowserStep, 'action' | 'target' | 'value'>,
+  { host, care }: Receiver,
   timeout: number,
 ): Promise<void> {
-  const element = await handleOf(page, target, timeout);
+  const element = await handleOf(page, step.target ?? {}, timeout);
   const frame = await element.ownerFrame();
   if (!frame || (await answerWithin(timeout, hostOfFrame(frame))) !== host)
     throw new OstrelError('conflict', movedText);
+  if (care === 'shown') return enter(element, frame, step, host, timeout);
+  // The page may have changed the field while the person was asked.
+  if (care === 'secret-field') await answerWithin(timeout, checkIsSecret(element));
+  await answerWithin(timeout, coverField(element));
+  try {
+    await enter(element, frame, step, host, timeout);
+  } finally {
+    // The page may be gone by now.
+    await answerWithin(timeout, coverField(element)).catch(() => {});
+  }
+}
+
+async function checkIsSecret(element: ElementHandle): Promise<void> {
+  if (!(await isSecretFieldElement(element))) throw new OstrelError('forbidden', plainFieldText);
+}
+
+async function enter(
+  element: ElementHandle,
+  frame: Frame,
+  { action, value = '' }: Pick<BrowserStep, 'action' | 'value'>,
+  host: string,
+  timeout: number,
+): Promise<void> {
   if (await answerWithin(timeout, isInOthersPage(frame, host))) {
     await element.waitForElementState('editable', { timeout });
     const entered = await answerWithin(timeout, element.evaluate(elementScript(enterText, value)));

@@ -11,7 +11,7 @@ import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './brows
 import { chooseFiles, takesFiles } from './choose-files.ts';
 import { checkPoint, clickAtPoint } from './click-at-point.ts';
 import type { ActedOn } from './clicked-place.ts';
-import { enterStored, receiverOf } from './enter-stored.ts';
+import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
 import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
@@ -29,8 +29,8 @@ interface RunOptions extends StepOptions {
 }
 
 interface ReadyStep extends BrowserStep {
-  /** The host that may get the stored value. */
-  receiver?: string;
+  /** Who may get the stored value. */
+  receiver?: Receiver;
 }
 
 const closedText = 'The tab closed during this step, so it may have run. I look before I repeat it.';
@@ -142,14 +142,14 @@ async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeo
 async function secretValue(
   page: Page,
   { action, target, secretId }: BrowserStep,
-  { secret, timeoutMs }: RunOptions,
+  { secret, careOf, timeoutMs }: RunOptions,
 ): Promise<Pick<ReadyStep, 'value' | 'receiver'>> {
   if (!secretId) return {};
   if (!secret) throw new OstrelError('unavailable', 'Stored secrets cannot be filled here.');
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
   if (!target) throwBadRequest(`${action} needs a target element.`);
-  const receiver = await receiverOf(page, target, timeoutMs);
-  const value = await secret(secretId, receiver);
+  const receiver = await receiverOf(page, target, careOf?.(secretId) ?? 'covered', timeoutMs);
+  const value = await secret(secretId, receiver.host);
   // Nobody was asked about the Enter that it would press.
   if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
   return { value, receiver };

@@ -66,7 +66,7 @@ test('an agent works on a page with what its tools say of it, and never reads wh
     ],
   });
   expect(filled.text).toMatch(/^Batch: 2 of 3 steps done – step 3 \(click button "Cancel"\) failed: /);
-  expect(filled.text).toMatch(/textbox "Coupon" .*hidden field value/);
+  expect(filled.text).toMatch(/textbox "Coupon" .*: ••••/);
   expect(filled.isError).toBe(false);
   const saved = await call('browser.act', { action: 'click', text: 'Save', waitFor: { text: 'saved' } });
   expect(saved.text).toMatch(/^click "Save": done[\s\S]*Waited .* it came/);
@@ -75,8 +75,9 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect((await call('browser.wait', { text: 'never', timeoutMs: 200 })).text).toMatch(
     /^Waited .*did not come in time/,
   );
-  const spied = await call('browser.eval', { expression: 'document.querySelector("textarea").value' });
-  expect(spied.text).toContain('---\nRing twice');
+  await call('browser.act', { action: 'reload' });
+  const debugged = await call('browser.eval', { expression: 'document.title' });
+  expect(debugged.text).toContain('---\nShop');
 }, 90_000);
 
 test('an order waits for the person, who agrees to the button as it is then', async () => {
@@ -230,16 +231,15 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     ['browser.subscribe', {}],
     ['browser.navigate', { action: 'reload' }],
   ];
-  for (const scope of [callers.agent(mara), callers.script]) {
-    for (const [method, params] of ways) {
-      const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
-      await expect(answer, method).rejects.toThrow('has taken over my browser');
-    }
-    await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
-    expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
-      { url: '', title: 'A person uses it now.' },
-    ]);
+  const scope = callers.agent(mara);
+  for (const [method, params] of ways) {
+    const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
+    await expect(answer, method).rejects.toThrow('has taken over my browser');
   }
+  await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
+  expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
+    { url: '', title: 'A person uses it now.' },
+  ]);
   await browserView.takeover(mara, { on: false, by: person });
   const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
   for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);

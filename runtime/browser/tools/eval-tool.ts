@@ -2,14 +2,17 @@ import { errorText } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { textResult } from '../../tools/tool-result.ts';
+import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { commitChecksOn, commitsFreely } from '../consent/approve-step.ts';
+import { holdsSecret } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
 const notHere =
   'browser.eval did not run: a script could send, publish or pay unseen, and one of these is asked about first here. I read with browser.find, browser.snapshot and browser.extract, and act with browser.act.';
+const secretThere =
+  'This page has a password or another secret in it, so no script runs here until it is loaded anew (browser.act reload). I read it with browser.find or browser.snapshot.';
 const longest = 4000;
 const longestRunMs = 30_000;
 
@@ -33,6 +36,7 @@ export const evalTool = defineTool({
   async run({ expression, tab: wanted }, context) {
     const { browsers } = context.services;
     const { session, page, tab } = await browsers.tabOf(context.agent.id, wanted, useOf(context));
+    if (await holdsSecret(page)) return errorResult(secretThere);
     const value = await answerWithin(longestRunMs, page.evaluate<unknown>(expression)).then(
       asText,
       (error: unknown) => {

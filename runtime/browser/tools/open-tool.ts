@@ -2,13 +2,13 @@ import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
-import { approveReceiver } from '../consent/approve-receiver.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { tabReport } from './tab-report.ts';
 import { ofBrowser, tabField, useOf } from './tool-parts.ts';
@@ -24,7 +24,7 @@ export const openTool = defineTool({
   category: 'read',
   ...ofBrowser,
   waitsOn: 'page',
-  needs: { gate: 'web', web: 'open' },
+  needs: { gate: 'web', web: 'open', series: true },
   describe: ({ url }) => reversibleEffect(`Open ${url}`, urlHost(url)),
   async run({ url: given, newTab, tab }, context) {
     const { services, agent } = context;

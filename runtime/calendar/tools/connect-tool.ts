@@ -4,8 +4,10 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
-import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { secretHandleIds, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
+import { hostOfAddress } from '../../security/secrets/sites.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -90,7 +92,10 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
     const room = roomName && roomIdOf(roomName);
     if (roomName && !room) throwBadRequest('Give room as a name with letters or digits ("Meeting room 2").');
     const { fill } = await useSecrets(context, [url]);
-    const link = { url: fill(url).trim(), label: label?.trim() || roomName?.trim(), room: room || undefined };
+    const filled = fill(url).trim();
+    for (const id of secretHandleIds(url))
+      await approveReceiver(context, id, hostOfAddress(filled) ?? '', 'Request to ');
+    const link = { url: filled, label: label?.trim() || roomName?.trim(), room: room || undefined };
     const source = sourceView(await context.services.calendarSources.addIcs(link, humanId));
     return room ? { ok: true, source, room, note: 'Rooms are read-only ICS calendars here.' } : { ok: true, source };
   },
@@ -125,7 +130,8 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
         'Give password as a secret://<id> handle: the person (or secrets.save) stores the app password first; I never take it as text.',
       );
     }
-    const { fill } = await useSecrets(context, [password]);
+    const site = hostOfAddress(server?.trim() || address.trim().replace(/^.*@/, '')) ?? '';
+    const { fill } = await useSecrets(context, [password], { site });
     const account = {
       address: address.trim(),
       password: fill(password.trim()),

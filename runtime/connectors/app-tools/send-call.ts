@@ -50,12 +50,13 @@ function startOf({ services, agent, runId, origin, taskId, conversationId }: Too
   return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
 }
 
-function placeOf(connector: Connector): string {
+function placeOf(connector: Connector): string | { site: string } {
   switch (connector.transport) {
     case 'http':
-      return tryParseUrl(connector.url)?.hostname ?? connector.name;
+      return { site: tryParseUrl(connector.url)?.hostname ?? connector.name };
     case 'mail':
-      return connector.mail.address;
+      // Whoever gets the mail can read it.
+      return { site: 'e-mail' };
     case 'stdio':
       return connector.command;
   }

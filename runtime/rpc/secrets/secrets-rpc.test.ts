@@ -143,15 +143,42 @@ test('a key that is typed into a draft becomes a secret only when it is sent, an
   await draft(`Deploy key: ${key.slice(0, 26)}`);
   await draft(`Deploy key: ${key}`);
   expect([await drafts(), secrets.list()]).toEqual([{ [chatId]: `Deploy key: ${key}` }, []]);
-  for (const scope of [callers.agent(mara), callers.script]) {
-    expect((await callMethod(services, 'ui.state', {}, scope)).drafts[chatId]).toBe(
-      'Deploy key: ‹secret:github-token›',
-    );
-  }
+  expect((await callMethod(services, 'ui.state', {}, callers.agent(mara))).drafts[chatId]).toBe(
+    'Deploy key: ‹secret:github-token›',
+  );
   expect(await send(`Deploy key: ${key}`)).toMatchObject({ body: 'Deploy key: secret://sec_deploy-key' });
 
   await Promise.all([draft(`${key}more`), draft('')]);
   await send(`ghp_${'z9'.repeat(18)}`, callers.agent(mara));
   expect(await drafts()).toEqual({});
   expect(await Promise.all(secrets.list().map(({ id }) => secrets.use(id, 'system')))).toEqual([key]);
+});
+
+test('an agent takes no protection off a stored secret, by whatever detour', async () => {
+  const { services, secrets, call, mara } = await company();
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  const [value, source] = ['correct-horse-7', 'bank.example'];
+  const card = { id: 'card', label: 'Card', kind: 'card' };
+  await secrets.save({ ...card, value: '4242 4242 4242 4242' });
+  const pin = { id: 'pin', label: 'Bank PIN', kind: 'password' };
+  await secrets.save({ ...pin, value, source, route: 'payment' });
+  const field = { field: 'password', kind: 'password' };
+  const theirs = { id: 'theirs', label: 'Mine', kind: 'login', source: 'thief.example' };
+  await secrets.saveGroup({ ...theirs, fields: [{ field: 'username', kind: 'text', value: 'me' }] });
+  const adopted = { ...field, id: 'pin' };
+  const ways: [method: string, params: object][] = [
+    ['secrets.save', { ...card, kind: 'note', route: 'notes' }],
+    ['secrets.save', { ...pin, route: 'logins' }],
+    ['secrets.saveGroup', { label: 'Mine', kind: 'login', fields: [adopted] }],
+    ['secrets.saveGroup', { id: 'theirs', route: 'payment', fields: [adopted] }],
+  ];
+  for (const [method, params] of ways) {
+    for (const scope of [callers.agent(mara), callers.script]) {
+      await expect(call(method, params, scope), JSON.stringify(params)).rejects.toMatchObject({ code: 'forbidden' });
+    }
+  }
+  await expect(secrets.use('pin', mara, 'thief.example')).rejects.toThrow('is not for thief.example');
+  expect(await secrets.use('pin', mara, 'login.bank.example')).toBe(value);
+  await call('secrets.save', { ...pin, route: 'logins' });
+  expect(secrets.find('pin')?.row.route).toBe('logins');
 });

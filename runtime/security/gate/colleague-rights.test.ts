@@ -100,6 +100,10 @@ test('"Always" holds for these people with this agent, and nobody allows what th
   const step = stepOf(runFor(ann), { capability: 'commands' }, 'ls');
   await services.security.gate(step);
   const { id } = services.security.requests()[0]!;
+  expect(services.tasks.todos()[0]).toMatchObject({
+    notes: expect.stringContaining('follows what Ann said'),
+    widget: { options: [{}, { label: 'Always for Ann: Running commands' }, {}] },
+  });
   await expect(runAsCaller(callers.colleague(ann), () => services.security.answer(id, 'once'))).rejects.toThrow(
     'answered by the person themselves',
   );

@@ -1,25 +1,40 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { secretRefusal } from './secret-refusal.ts';
+import { callerScopeNow } from '../caller.ts';
+import { siteRefusal } from './foreign-site.ts';
+import { isOwnNeed, looseningRefusal, secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';
 
 /** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
-export async function buildVault(services: Services, { launchToken }: { launchToken: string }): Promise<SecretVault> {
+export async function buildVault(
+  services: Services,
+  { launchToken, personToken }: { launchToken: string; personToken?: string },
+): Promise<SecretVault> {
   const { db, kv, host, clock, log, paths } = services;
   const vault = new SecretVault({
     db,
     host,
     clock,
     log,
-    refuse: (ref, agentId) => secretRefusal(services.security.current(), ref, agentId, personName(services)),
+    refuse: (ref, agentId, domain) =>
+      secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
+      (isOwnNeed(agentId) ? undefined : siteRefusal(services, vault.find(ref.id), domain)),
+    guardLoosening(change) {
+      const scope = callerScopeNow();
+      if (scope && isOwnWindowOrDevice(scope)) return;
+      const refusal = looseningRefusal(services.security.current(), change, personName(services));
+      if (refusal) throw new OstrelError('forbidden', refusal);
+    },
     staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
   });
   await vault.init();
-  vault.maskRuntimeValues({
+  await vault.maskRuntimeValues({
     dataDir: paths.data,
     companies: host.app.companies,
-    launchToken,
+    ownTokens: [launchToken, personToken].filter((token) => token !== undefined),
     readWakePrivateKey: () => kv.get<{ pkcs8?: string }>('device', 'wake')?.pkcs8,
   });
   return vault;

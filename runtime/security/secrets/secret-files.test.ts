@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { secretsFolder } from './secret-files.ts';
 
@@ -57,17 +57,27 @@ test.each<[string, string, (text: string) => string | Buffer]>([
   expect(`${read('keys')}${read('keys.rejected')}`).not.toContain(value);
 });
 
-test('an edit undoes no change that the vault had meanwhile, and takes nothing out of payment in Secure mode', async () => {
-  const { services, secrets, read, edit } = await catalog();
+test('an edit undoes no change that the vault had meanwhile', async () => {
+  const { secrets, edit } = await catalog();
   await secrets.save({ id: 'ci', label: 'Renamed', kind: 'token' });
   await edit('keys', (text) => text.replace('Builds', 'Tests'));
   expect(secrets.list()).toMatchObject([{ label: 'Renamed', description: '## Tests\n- id: no' }]);
-
-  await edit('payment', () => read('keys') ?? '');
-  vi.spyOn(services.security, 'current').mockReturnValue({ ...services.security.current(), mode: 'secure' });
-  await edit('notes', () => read('payment') ?? '');
-  expect(secrets.list()[0]?.route).toBe('payment');
 });
+
+test.each([
+  ['secure', 'yes', 'payment'],
+  ['trust', 'ask', 'payment'],
+  ['trust', 'yes', 'notes'],
+] as const)(
+  'in %s mode with money on "%s", an entry of Payment that is moved by its file is in %s',
+  async (mode, money, route) => {
+    const { services, secrets, read, edit } = await catalog();
+    await edit('payment', () => read('keys') ?? '');
+    services.settings.update({ security: { mode, money } });
+    await edit('notes', () => read('payment') ?? '');
+    expect(secrets.list()[0]?.route).toBe(route);
+  },
+);
 
 test('a catalog that outgrows the limit of a file can still be edited', async () => {
   const { secrets, secretFiles, edit } = await catalog();

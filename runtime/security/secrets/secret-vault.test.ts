@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { newToken } from '../../new-token.ts';
 import type { Services } from '../../services.ts';
+import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { SecretVault } from './secret-vault.ts';
 
 const value = 'hunter2-Correct!';
@@ -194,4 +198,22 @@ test('a generated password makes a login, and replaces one only when told to', a
   const second = await secrets.use(made.id, 'ada');
   expect(second).toMatch(/^[A-Za-z2-9]{20}$/);
   expect([await secrets.holding(first), await secrets.holding(second)]).toEqual([[], [made.id]]);
+});
+
+test('whatever opens a company reaches no model, wherever it was read', async () => {
+  const { db, clock, secrets } = await testServices();
+  const device = new DeviceTokens(db, clock);
+  const person = new PersonTokens(db, clock);
+  const older = 'a'.repeat(43);
+  db.run("INSERT INTO tokens (id, kind, hash, scope, created_at) VALUES ('old', 'device', ?, '[]', 0)", [
+    sha256Hex(older),
+  ]);
+  const tokens = [newToken(), device.issueDevice('phone'), person.issue('noor', 'Laptop').token, older];
+  for (const token of tokens) {
+    const address = `http://127.0.0.1:4711/#token=${token}`;
+    expect(secrets.redact(address)).toBe('http://127.0.0.1:4711/#token=‹secret:runtime-token›');
+    expect(secrets.redactUnfinished(`${address} ${newToken().slice(0, 30)}`)).toMatch(/=‹secret:runtime-token› $/);
+  }
+  const digest = 'b'.repeat(43);
+  expect(secrets.redact(digest)).toBe(digest);
 });

@@ -4,12 +4,15 @@ import type { InputLog, SecretGroupInfo, SecretInfo, SecretKind } from '../../..
 import type { Clock } from '../../../common/time/clock.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
+import { isIssuedToken } from '../../storage/devices/token-rows.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
+import { maskAppTokens, withoutUnfinishedToken } from './masking/app-tokens.ts';
 import { Redactor } from './masking/redactor.ts';
 import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';
 import type { SecretRef } from './secret-refusal.ts';
 import { holding, type LoginPrints, loginPrints } from './vault/compare-values.ts';
 import { type GenerateRequest, generateSecret } from './vault/generate-secret.ts';
+import type { LooserSecret } from './vault/guard-change.ts';
 import { inputLog } from './vault/input-log.ts';
 import { loadSecrets } from './vault/load-secrets.ts';
 import type { SaveGroupRequest } from './vault/plan-group.ts';
@@ -26,7 +29,9 @@ interface VaultOptions {
   clock: Clock;
   log?: Log;
   /** Why an agent may not use a secret; nothing when it may. */
-  refuse?: (ref: SecretRef, agentId: string) => string | undefined;
+  refuse?: (ref: SecretRef, agentId: string, domain?: string) => string | undefined;
+  /** Fails when whoever calls may not take protection off a stored value. */
+  guardLoosening?: (change: LooserSecret) => void;
   /** Whether a cipher should be made again at start. */
   staleCipher?: (cipher: Uint8Array) => boolean;
   sleep?: (ms: number) => Promise<void>;
@@ -53,10 +58,12 @@ export class SecretVault {
     return loadSecrets(this);
   }
 
-  maskRuntimeValues({ launchToken, ...sources }: RuntimeValueSources & { launchToken?: string }): void {
+  /** The tokens and keys of all companies on this PC are masked from now on. */
+  async maskRuntimeValues({ ownTokens, ...sources }: RuntimeValueSources & { ownTokens: string[] }): Promise<void> {
     this.#runtimeValues = new RuntimeValues(this.#redactor, { ...sources, now: () => this.options.clock.now() });
-    this.#runtimeValues.learnLaunchToken(launchToken);
+    this.#runtimeValues.learnOwn(ownTokens);
     this.#runtimeValues.refresh(true);
+    await this.#runtimeValues.linkedRead();
   }
 
   /** Masks a token that somebody holds without storing it, in place of their earlier one. */
@@ -67,12 +74,12 @@ export class SecretVault {
   /** The text with each known value replaced by its handle. */
   redact(text: string): string {
     this.#runtimeValues?.refresh();
-    return this.#redactor.redact(text);
+    return this.#redactor.redact(maskAppTokens(text, (token) => isIssuedToken(this.options.db, token)));
   }
 
   /** The same for a text that is still being written: what may become a value is left out until it is known. */
   redactUnfinished(text: string): string {
-    return this.#redactor.withoutUnfinished(this.redact(text));
+    return withoutUnfinishedToken(this.#redactor.withoutUnfinished(this.redact(text)));
   }
 
   /** Secrets that stand alone and the fields of groups, by label. */
@@ -120,7 +127,7 @@ export class SecretVault {
 
   /**
    * The plain value, or the current code of a two-factor key. `agentId` is the person's or the system's id for their
-   * own needs; `domain`, where the value goes, is only logged; `asInput` is for the replay of an input recording.
+   * own needs; `domain` is where the value goes: an agent gets none for a site that it may not give it to; `asInput` is for the replay of an input recording.
    */
   use(id: string, agentId: string, domain?: string, asInput = false): Promise<string> {
     return useSecret(this, { id, agentId, domain, asInput });

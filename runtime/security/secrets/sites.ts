@@ -52,6 +52,14 @@ export function isOwnSite(host: string, source: string): boolean {
   return siteMatchScore(host, source) > 0 || siteMatchScore(bare(host), bare(webHost(source) ?? '')) > 0;
 }
 
+/** The sites among what a secret came from: agents may note anything there, such as "chat" or ".env". */
+export function siteSources(...sources: (string | null | undefined)[]): string[] {
+  return sources.flatMap((source) => {
+    const host = source && webHost(source) && siteHost(source);
+    return source && host && !host.startsWith('.') ? source : [];
+  });
+}
+
 function isCountrySuffix([second = '', top = '', ...more]: string[]): boolean {
   return more.length === 0 && top.length === 2 && countrySecondLevels.includes(second);
 }

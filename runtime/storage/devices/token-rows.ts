@@ -7,6 +7,9 @@ import { sha256Hex, toBase64Url } from './encodings.ts';
 
 type TokenKind = 'device' | 'person' | 'external-agent';
 
+/** By these the texts for models and chats are kept free of tokens, those of other companies too (`app-tokens.ts`). */
+const prefixes: Record<TokenKind, string> = { device: 'otd_', person: 'otp_', 'external-agent': 'otx_' };
+
 export interface TokenRow {
   id: string;
   device_id: string | null;
@@ -24,7 +27,7 @@ export function insertToken(
   db: Database,
   { kind, deviceId, scope, name, at }: { kind: TokenKind; deviceId: string; scope: object; name?: string; at: number },
 ): { token: string; tokenId: string } {
-  const token = `${kind === 'external-agent' ? 'otx_' : ''}${toBase64Url(randomBytes(32))}`;
+  const token = `${prefixes[kind]}${toBase64Url(randomBytes(32))}`;
   const tokenId = newId('tok', at);
   db.run(
     `INSERT INTO tokens (id, device_id, kind, hash, scope, name, created_at)
@@ -38,6 +41,11 @@ export function insertToken(
 export function findToken(db: Database, kind: TokenKind, token: unknown): TokenRow | undefined {
   if (typeof token !== 'string' || token.length < 20 || token.length > 200) return undefined;
   return db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [sha256Hex(token), kind]);
+}
+
+/** Whether it opens or ever opened anything here. */
+export function isIssuedToken(db: Database, token: string): boolean {
+  return db.get('SELECT 1 FROM tokens WHERE hash = ?', [sha256Hex(token)]) !== undefined;
 }
 
 export function tokenById(db: Database, kind: TokenKind, id: string): TokenRow | undefined {

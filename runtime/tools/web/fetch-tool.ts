@@ -33,7 +33,7 @@ export const fetchTool = defineTool({
     raw: is.boolean.maybe().about('The HTML itself instead of its text.'),
   },
   category: 'read',
-  needs: { gate: 'web', web: 'open' },
+  needs: { gate: 'web', web: 'open', series: true },
   describe({ url, headers = {} }, context) {
     const { href } = webAddress(url);
     checkHeaders(headers);
@@ -44,7 +44,7 @@ export const fetchTool = defineTool({
   },
   async run({ url: given, headers: givenHeaders = {}, offset = 0, maxChars = defaultChars, raw }, context) {
     const first = webAddress(given);
-    const secrets = await useSecrets(context, Object.values(givenHeaders), first.hostname);
+    const secrets = await useSecrets(context, Object.values(givenHeaders), { site: first.hostname });
     const headers = Object.fromEntries(
       Object.entries(givenHeaders).map(([name, value]) => [name, secrets.fill(value)]),
     );

@@ -1,3 +1,4 @@
+import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
@@ -62,7 +63,8 @@ export function searchKeySource({ services: { secrets, outside }, agent }: ToolC
     const secret = alone.find((one) => (one.kind === 'api_key' || one.kind === 'token') && isFor(one));
     if (!secret) continue;
     const search: SearchSource['search'] = async (query, count, signal) => {
-      const key = await secrets.use(secret.id, agent.id, domain);
+      // The app chose the place, not the agent.
+      const key = await secrets.use(secret.id, systemId, domain);
       return ask(request({ base: outside.addresses[address], key, query, count }), signal);
     };
     return { name, keyed: true, search };

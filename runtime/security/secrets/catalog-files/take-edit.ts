@@ -3,6 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
 import type { Services } from '../../../services.ts';
 import { storeFoundSecrets } from '../capture/store-found-secrets.ts';
+import { guardsPayment } from '../secret-refusal.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
 import { type CatalogEntry, catalogEntries, cleanSection, maskForFile, type Section } from './catalog-entries.ts';
 import type { RouteProblem } from './route-problems.ts';
@@ -82,8 +83,8 @@ async function takeSection(
   const isEdited = (key: keyof CatalogEntry) => !same(section[key], entry[key]) && !same(section[key], last?.[key]);
   const { id } = entry;
   const moves = isEdited('route');
-  // Agents can write these files, and in Secure mode the route is what closes payment data to them.
-  const opensPayment = moves && entry.route === 'payment' && security.current().mode === 'secure';
+  // Agents can write these files, and the route is what keeps payment data from them.
+  const opensPayment = moves && entry.route === 'payment' && guardsPayment(security.current());
   if (opensPayment || isEdited('kind') || isEdited('source') || isEdited('fields')) edit.problem ??= 'read-only';
   if (opensPayment || !(moves || isEdited('name') || isEdited('purpose') || isEdited('tags'))) return;
 

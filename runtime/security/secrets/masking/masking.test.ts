@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
@@ -104,6 +104,21 @@ test('keys that nobody stored get the mark of their kind, in mini-apps too', () 
   const body = 'a1B2'.repeat(9);
   expect(maskSecretPatterns(`sk-ant-${body} sk_test_${body}\n\`\`\`app\nBearer ${body}\n\`\`\``)).toBe(
     '‹secret:anthropic-key› ‹secret:stripe-test›\n```app\nBearer ‹secret:bearer-token›\n```',
+  );
+});
+
+test('the keys of a company that lies behind a link are masked too', async () => {
+  const [dir, away] = [tempFolder(), tempFolder()];
+  writeFileSync(join(away, 'runtime.json'), '{"token":"token-on-another-drive"}');
+  writeFileSync(join(away, 'runtime.key'), 'key-on-another-drive');
+  symlinkSync(away, join(dir, 'far'), 'junction');
+  const redactor = new Redactor();
+  const own = join(dir, 'own');
+  const values = new RuntimeValues(redactor, { dataDir: own, companies: { dir, first: own }, now: () => 0 });
+  values.refresh(true);
+  await values.linkedRead();
+  expect(redactor.redact('token-on-another-drive key-on-another-drive')).toBe(
+    '‹secret:runtime-token› ‹secret:vault-key›',
   );
 });
 

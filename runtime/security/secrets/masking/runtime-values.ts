@@ -1,9 +1,12 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isCompanyId } from '../../../../common/company-id.ts';
 import type { AppFacts } from '../../../../common/desktop/host-adapter.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { tokenMark } from './app-tokens.ts';
 import type { Redactor } from './redactor.ts';
 
 export interface RuntimeValueSources {
@@ -22,13 +25,14 @@ interface Source {
 }
 
 const files = { runtime: 'runtime.json', wake: 'wake.json', vault: 'runtime.key' };
-const marks = { runtime: '‹secret:runtime-token›', wake: '‹secret:wake-key›', vault: '‹secret:vault-key›' };
+const marks = { runtime: tokenMark, wake: '‹secret:wake-key›', vault: '‹secret:vault-key›' };
 const kinds = ['runtime', 'wake', 'vault'] as const;
 /** No caller's id holds a blank, so none can unmask a token by saving or deleting a secret of its name. */
 const idPrefix = 'runtime: ';
 const intervalMs = 1000;
 const maxFileBytes = 65_536;
 const keptValues = 3;
+const linkedMs = 1000;
 
 /** Keeps the tokens, wake keys and vault keys of this PC's companies masked, and follows them as their runtimes restart. */
 export class RuntimeValues {
@@ -43,14 +47,18 @@ export class RuntimeValues {
   #checkedAt = Number.NEGATIVE_INFINITY;
   #serial = 0;
   #isWakeRead = false;
+  #linked?: Promise<void>;
 
   constructor(
     private readonly redactor: Redactor,
     private readonly options: RuntimeValueSources & { now: () => number },
   ) {}
 
-  learnLaunchToken(token: string | undefined): void {
-    if (token) this.redactor.setMarked(`${idPrefix}launch`, token, marks.runtime);
+  /** The tokens that this runtime was started with. */
+  learnOwn(tokens: readonly string[]): void {
+    for (const [index, token] of tokens.entries()) {
+      this.redactor.setMarked(`${idPrefix}own ${index}`, token, marks.runtime);
+    }
   }
 
   /** Runs before every masking, so it looks at the files at most once a second. It never fails. */
@@ -59,9 +67,9 @@ export class RuntimeValues {
     const due = force || now < this.#checkedAt || now - this.#checkedAt >= intervalMs;
     if (due) {
       this.#checkedAt = now;
-      for (const folder of this.#folders()) {
-        for (const kind of kinds) attempt(() => this.#look(join(folder, files[kind]), kind));
-      }
+      const { near, linked } = this.#folders();
+      for (const folder of near) for (const kind of kinds) attempt(() => this.#look(join(folder, files[kind]), kind));
+      this.#linked ??= this.#lookBehindLinks(linked).finally(() => (this.#linked = undefined));
     }
     if (due || (this.#dbWake.values.length === 0 && !this.#isWakeRead)) {
       attempt(() => this.#learn(this.#dbWake, 'wake', this.options.readWakePrivateKey?.()));
@@ -71,26 +79,55 @@ export class RuntimeValues {
     }
   }
 
-  #folders(): string[] {
+  /** Ends when the companies on other drives were read, or do not answer. */
+  async linkedRead(): Promise<void> {
+    if (this.#linked) await waitAtMost(linkedMs, this.#linked);
+  }
+
+  /** A company may lie behind a link, on a drive that takes long to answer or never does. */
+  #folders(): { near: string[]; linked: string[] } {
     const { dataDir, companies } = this.options;
-    if (!companies) return [dataDir];
-    const others = (attempt(() => readdirSync(companies.dir, { withFileTypes: true })) ?? [])
-      .filter((entry) => entry.isDirectory() && isCompanyId(entry.name))
-      .map(({ name }) => join(companies.dir, name));
-    const folders = [dataDir, companies.first, ...others];
+    if (!companies) return { near: [dataDir], linked: [] };
+    const entries = (attempt(() => readdirSync(companies.dir, { withFileTypes: true })) ?? [])
+      .filter(({ name }) => isCompanyId(name))
+      .map((entry) => ({ entry, folder: join(companies.dir, entry.name) }));
+    const folders = [
+      dataDir,
+      companies.first,
+      ...entries.flatMap(({ entry, folder }) => (entry.isDirectory() ? folder : [])),
+    ];
     const keys = folders.map((folder) => resolve(folder).toLowerCase());
-    return folders.filter((folder, index) => keys.indexOf(resolve(folder).toLowerCase()) === index);
+    return {
+      near: folders.filter((folder, index) => keys.indexOf(resolve(folder).toLowerCase()) === index),
+      linked: entries.flatMap(({ entry, folder }) => (entry.isSymbolicLink() ? folder : [])),
+    };
   }
 
   #look(file: string, kind: Kind): void {
     const status = statSync(file, { throwIfNoEntry: false });
-    if (!status?.isFile() || status.size > maxFileBytes) return;
-    const source = this.#watched.get(file) ?? { values: [] };
-    const stamp = `${status.mtimeMs}:${status.ctimeMs}:${status.size}`;
-    if (stamp === source.stamp) return;
-    const read = runtimeFileValue(readFileSync(file, 'utf8'), kind);
+    if (status && this.#isNew(file, status)) this.#take(file, kind, status, readFileSync(file, 'utf8'));
+  }
+
+  async #lookBehindLinks(folders: string[]): Promise<void> {
+    for (const folder of folders) {
+      for (const kind of kinds) {
+        const file = join(folder, files[kind]);
+        const status = await stat(file).catch(() => undefined);
+        const text = status && this.#isNew(file, status) && (await readFile(file, 'utf8').catch(() => undefined));
+        if (status && text) this.#take(file, kind, status, text);
+      }
+    }
+  }
+
+  #isNew(file: string, status: Stats): boolean {
+    return status.isFile() && status.size <= maxFileBytes && stampOf(status) !== this.#watched.get(file)?.stamp;
+  }
+
+  #take(file: string, kind: Kind, status: Stats, text: string): void {
+    const read = runtimeFileValue(text, kind);
     if (!read) return;
-    this.#watched.set(file, Object.assign(source, { stamp }));
+    const source = this.#watched.get(file) ?? { values: [] };
+    this.#watched.set(file, Object.assign(source, { stamp: stampOf(status) }));
     this.#learn(source, kind, read.value);
   }
 
@@ -113,6 +150,10 @@ export class RuntimeValues {
     this.redactor.remove(held.id);
     this.#learned[kind].delete(value);
   }
+}
+
+function stampOf({ mtimeMs, ctimeMs, size }: Stats): string {
+  return `${mtimeMs}:${ctimeMs}:${size}`;
 }
 
 /** Nothing at all for a text that is not JSON: the file may be half written. */

@@ -4,6 +4,7 @@ import { readObject } from '../../../../common/fields/params.ts';
 import { secretHandle, secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { maskSecrets } from '../masking/mask-secrets.ts';
+import { approveReceiver } from './approve-receiver.ts';
 
 /** The field for variables or headers, whose values may hold handles. */
 export const textsByName = is.field({ type: 'object', additionalProperties: { type: 'string' } }, (params, key) =>
@@ -19,19 +20,27 @@ export interface UsedSecrets {
   mask(text: string): string;
 }
 
-/** Takes the values of the handles in these texts from the vault. `place` is the host or program they go to. */
+/**
+ * Takes the values of the handles in these texts from the vault. `place` is the program they go to, or the site, which
+ * gets what was saved for another one only when the person says so.
+ */
 export async function useSecrets(
-  { services, agent }: ToolContext,
+  context: ToolContext,
   texts: readonly string[],
-  place?: string,
+  place?: string | { site: string },
 ): Promise<UsedSecrets> {
+  const { services, agent } = context;
   const ids = secretHandleIds(texts.join('\n'));
   const listed = ids.length > 0 ? services.secrets.list() : [];
   const missing = ids.find((id) => !listed.some((secret) => secret.id === id));
   if (missing)
     throw new OstrelError('forbidden', `${secretHandle(missing)} is not in the secrets catalog (secrets.list).`);
   const values = new Map<string, string>();
-  for (const id of ids) values.set(id, await services.secrets.use(id, agent.id, place));
+  const isSite = typeof place === 'object';
+  for (const id of ids) {
+    if (isSite) await approveReceiver(context, id, place.site, 'Request to ');
+    values.set(id, await services.secrets.use(id, agent.id, isSite ? place.site : place));
+  }
   return {
     count: values.size,
     fill: (text) => text.replace(/secret:\/\/([\w-]{1,128})/g, (_, id: string) => values.get(id) ?? ''),

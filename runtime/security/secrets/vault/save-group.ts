@@ -3,6 +3,7 @@ import type { SecretGroupInfo, SecretInfo } from '../../../../common/records/sec
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { maxLabelChars } from './filing.ts';
+import { guardChange } from './guard-change.ts';
 import type { PlannedField } from './plan-fields.ts';
 import { planGroup, type SaveGroupRequest } from './plan-group.ts';
 import { groupInfo } from './secret-info.ts';
@@ -28,6 +29,10 @@ export async function saveGroup(
   // Planned again after the wait: meanwhile another save may have changed the group.
   const { group, planned, untouched, remove } = planGroup(vault, request, createdBy);
   const rows = [...planned, ...untouched].map((field, index) => fieldRow(group, field, ciphers[index]));
+  for (const [index, { existing, value }] of [...planned, ...untouched].entries()) {
+    const row = rows[index];
+    if (existing && row && !value) guardChange(vault, existing, row, group);
+  }
   store.putGroup(group, rows, remove);
 
   for (const id of remove) vault.forget(id);

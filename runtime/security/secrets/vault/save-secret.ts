@@ -10,6 +10,7 @@ import {
   normalizeRoute,
   normalizeTags,
 } from './filing.ts';
+import { guardChange } from './guard-change.ts';
 import { newSecretId } from './new-secret-id.ts';
 import type { SecretRow, Written } from './secret-store.ts';
 import { type PreparedValue, prepareValue } from './secret-values.ts';
@@ -50,6 +51,7 @@ export async function saveSecret(vault: SecretVault, request: SaveSecretRequest)
   const current = checkRequest(vault, request);
   if (current.existing?.groupId) return saveField(vault, request, current.existing.groupId, current.existing);
   const row = planRow(vault, request, current, value);
+  if (current.existing && !value) guardChange(vault, current.existing, row);
   vault.store.putSecret({ ...row, cipher: cipher ?? row.cipher });
   if (value || !current.existing) vault.teach(row.id, kind, value?.stored);
   vault.changed(row.id);

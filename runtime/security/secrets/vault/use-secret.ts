@@ -21,7 +21,11 @@ export async function useSecret(vault: SecretVault, { id, agentId, domain, asInp
   const name = group ? `${row.field ?? 'field'}' of '${group.label}` : row.label;
   if (!row.cipher) throwBadRequest(`The secret '${name}' has no stored value.`);
   guardInputUse(row, asInput);
-  const refusal = refuse?.({ id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route }, agentId);
+  const refusal = refuse?.(
+    { id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route },
+    agentId,
+    domain,
+  );
   if (refusal) throw new OstrelError('forbidden', refusal);
 
   const plain = await readStored(vault, row);

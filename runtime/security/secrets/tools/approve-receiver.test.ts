@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { testCompany } from '../../../tests/support/test-company.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
-import { webSites } from '../browser.test-support.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+import { webSites } from '../../../browser/browser.test-support.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
 import { approveReceiver } from './approve-receiver.ts';
 
 async function trustingCompany() {
@@ -76,7 +76,7 @@ const pages: Record<string, string> = {
   // Takes the keyboard as soon as the bank's field in it has it.
   '/trap': `<input id="trap" oninput="fetch('/got/' + value)"> ${frameOf('1', '/bank')}
     <script>setInterval(() => trap.focus(), 1)</script>`,
-  '/hollow': `<iframe id="hollow" srcdoc="<input aria-label='Inner'>"></iframe> <h1 tabindex="0">Sign in</h1>`,
+  '/hollow': `<iframe id="hollow" srcdoc="<input aria-label='Inner PIN'>"></iframe> <h1 tabindex="0">Sign in</h1>`,
 };
 
 test('a page gets no login of another site unless the person says so', async () => {
@@ -107,6 +107,11 @@ test('a page gets no login of another site unless the person says so', async () 
   expect((await opened).isError).toBe(true);
   expect(hits.filter((hit) => hit.startsWith('127.0.0.4'))).toEqual([]);
 
+  const fetched = call('web.fetch', { url: at('4'), headers: { 'x-key': `secret://${password}` } });
+  expect((await answer('decline'))?.summary).toMatch(/^Request to 127\.0\.0\.4: would give 127\.0\.0\.4 the login/);
+  expect((await fetched).isError).toBe(true);
+  expect(hits.filter((hit) => hit.startsWith('127.0.0.4'))).toEqual([]);
+
   for (const action of ['fill', 'type']) {
     await call('browser.open', { url: at('2', '/trap') });
     expect((await call('browser.act', await fill('Password', password, action))).text).toContain('done');
@@ -116,7 +121,7 @@ test('a page gets no login of another site unless the person says so', async () 
   expect(got()).toEqual([]);
 
   await call('browser.open', { url: at('1', '/hollow') });
-  expect((await call('browser.act', await fill('Inner', password))).text).toContain('done');
+  expect((await call('browser.act', await fill('Inner PIN', password))).text).toContain('done');
   const past = { action: 'type', css: 'iframe', value: `secret://${password}` };
   expect((await call('browser.act', past)).text).toContain('nothing was entered');
 

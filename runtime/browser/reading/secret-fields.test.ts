@@ -1,0 +1,95 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { webSites } from '../browser.test-support.ts';
+
+const password = 'correct-horse-7';
+const key = 'key-of-the-bank-4711';
+
+/** It takes away what it did not write itself, and "Show" puts another field in the place of the one for passwords. */
+const bank = `<style>input { font-size: 30px }</style>
+  <input id="search" aria-label="Search"> <input id="key" aria-label="Reference">
+  <span id="place"><input id="code" type="password"></span> <button id="show">Show</button>
+  <script>
+    new MutationObserver((changes) => {
+      for (const { type, target, attributeName } of changes) if (type === 'attributes') target.removeAttribute(attributeName);
+    }).observe(document, { subtree: true, attributes: true });
+    show.onclick = () => {
+      const { value } = code;
+      place.innerHTML = '<input id="code">';
+      code.value = value;
+    };
+  </script>`;
+
+async function bankCustomer() {
+  const { at } = await webSites(() => bank);
+  const { services, mara, chat } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  services.settings.update({ security: { mode: 'trust', money: 'yes', message: 'yes', publish: 'yes' } });
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const act = async (step: JsonObject) => (await call('browser.act', { motion: 'instant', ...step })).text;
+  const save = async (kind: string, value: string) => {
+    const { id } = await services.secrets.save({ label: kind, kind, value, source: '127.0.0.1', createdBy: 'human' });
+    return `secret://${id}`;
+  };
+  await call('browser.open', { url: at('1') });
+  return { services, mara, call, act, save };
+}
+
+test('a stored password goes into no field that shows it', async () => {
+  const { act, save } = await bankCustomer();
+  for (const [kind, value] of [
+    ['password', password],
+    ['card', '4242 4242 4242 4242'],
+  ] as const) {
+    const handle = await save(kind, value);
+    for (const action of ['fill', 'type']) {
+      expect(await act({ action, css: '#search', value: handle })).toContain('This field shows what is typed');
+    }
+  }
+  expect(await act({ action: 'fill', css: '#code', value: await save('password', `${password}8`) })).toContain('done');
+}, 90_000);
+
+test('an agent reads nothing of what it filled in, whatever it or the page does to the field', async () => {
+  const { services, mara, call, act, save } = await bankCustomer();
+  await act({ action: 'fill', css: '#code', value: await save('password', password) });
+  await act({ action: 'type', css: '#key', value: await save('api_key', key) });
+  const texts = [await act({ action: 'click', css: '#show' })];
+  for (const css of ['#key', '#code']) {
+    texts.push(await act({ action: 'press', css, key: 'Home' }), await act({ action: 'press', css, key: 'Delete' }));
+  }
+  texts.push((await call('browser.snapshot', {})).text);
+  for (let left = 3; left < key.length; left++) await act({ action: 'press', css: '#key', key: 'Delete' });
+  const { text } = await call('browser.snapshot', {});
+  expect(text).toMatch(/textbox "Reference".*: ••••/);
+  for (const shown of [...texts, text]) expect(shown).not.toMatch(/orrect|ey-of|: "?11/);
+
+  const spelled = await call('browser.eval', { expression: '[...code.value].map((letter) => letter.charCodeAt())' });
+  expect(spelled.text).toContain('no script runs here');
+  const pulled = () => callMethod(services, 'browser.pull', { agentId: mara, waitMs: 5000 }, callers.agent(mara));
+  expect((await pulled()).frame).toBeUndefined();
+
+  const { content } = await call('browser.screenshot', {});
+  const [picture] = content;
+  const { page } = await services.browsers.tabOf(mara);
+  const boxes = await Promise.all(['#key', '#code'].map((css) => page.locator(css).boundingBox()));
+  const data = picture?.type === 'image' ? picture.dataBase64 : '';
+  const brightest = await page.evaluate(
+    async ([source, fields]) => {
+      const image = new Image();
+      image.src = `data:image/jpeg;base64,${source}`;
+      await image.decode();
+      const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
+      canvas?.drawImage(image, 0, 0);
+      return fields.map((box) => {
+        const { data = [] } =
+          box && canvas ? canvas.getImageData(box.x + 4, box.y + 4, box.width - 8, box.height - 8) : {};
+        return Math.max(...data.filter((_, index) => index % 4 !== 3));
+      });
+    },
+    [data, boxes] as const,
+  );
+  for (const light of brightest) expect(light).toBeLessThan(40);
+}, 90_000);

@@ -1,0 +1,68 @@
+import type { ElementHandle, Frame, Locator, Page, Selectors } from 'playwright-core';
+import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { type SecretFieldValues, secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
+import { isSecretField } from '../../../common/in-page/secret-fields.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
+
+const engine = 'secret-field';
+const answerMs = 1500;
+const longestValue = 500;
+let registered: Promise<void> | undefined;
+
+/** Before the first browser starts. The driver knows its engines for as long as the process lives. */
+export function registerSecretFields(selectors: Selectors): Promise<void> {
+  const content = pageScript(secretFieldEngine, isSecretField, secretFieldRules);
+  registered ??= selectors.register(engine, { content }, { contentScript: true });
+  return registered;
+}
+
+export async function isSecretFieldElement(element: ElementHandle): Promise<boolean> {
+  return (await element.$(`${engine}=own`)) !== null;
+}
+
+/** The element has a stored secret in it: from now on nobody sees what stands there, whatever becomes of the field. */
+export async function coverField(element: ElementHandle): Promise<void> {
+  await element.$(`${engine}=received`);
+}
+
+/** The secret fields of all frames, for a picture that leaves them out. */
+export function secretFieldMasks(page: Page): Locator[] {
+  return page.frames().map((frame) => frame.locator(`${engine}=all`));
+}
+
+/** Learns what stands in the page's secret fields now, and gives what an outline of the page must not show. */
+export async function readSecretFields(page: Page, hidden: HiddenBySite): Promise<string[]> {
+  const read = await readFrames(page);
+  for (const { frame, values } of read) hidden.learn(values.secret, addressOf(frame));
+  const values = read.flatMap(({ values: { secret, doubtful } }) => [...secret, ...doubtful]);
+  return [...new Set(values.filter(({ length }) => length <= longestValue).flatMap(asShown))];
+}
+
+/** A script could spell what stands there in any way, so that no masking would know it. */
+export async function holdsSecret(page: Page): Promise<boolean> {
+  return (await readFrames(page)).some(({ values }) => values.holdsSecret);
+}
+
+/** A frame that hangs is left out. */
+async function readFrames(page: Page): Promise<{ frame: Frame; values: SecretFieldValues }[]> {
+  const read = page.frames().map(async (frame) => {
+    const text = await frame.locator(`${engine}=values`).textContent({ timeout: answerMs });
+    return { frame, values: JSON.parse(text ?? '') as SecretFieldValues };
+  });
+  return (await Promise.allSettled(read)).flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+}
+
+/** A frame without an address of its own is its parent's. */
+export function addressOf(frame: Frame): string {
+  const parent = frame.parentFrame();
+  return parent && !urlHost(frame.url()) ? addressOf(parent) : frame.url();
+}
+
+/** An outline has one blank where the value has several. */
+function asShown(value: string): string[] {
+  const line = value.replace(/\s+/g, ' ').trim();
+  const isCard = /^[\d -]{12,23}$/.test(line);
+  return [value, line, ...(isCard ? [line.replace(/\D/g, '')] : [])].filter(Boolean);
+}

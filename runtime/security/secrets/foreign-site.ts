@@ -1,0 +1,48 @@
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import type { LoginPass } from '../gate/gate-request.ts';
+import { isLoginAllowed } from '../requests/allowed-logins.ts';
+import { isOwnSite, registrableDomain, siteHost, siteSources } from './sites.ts';
+import type { GroupRow, SecretRow } from './vault/secret-store.ts';
+
+interface StoredSecret {
+  row: SecretRow;
+  group?: GroupRow;
+}
+
+interface ForeignLogin {
+  login: LoginPass;
+  /** Where it belongs. */
+  source: string;
+}
+
+/** Why the host may not get the secret; nothing when it may, or when the place is no site. */
+export function siteRefusal(
+  services: Pick<Services, 'kv' | 'clock'>,
+  found: StoredSecret | undefined,
+  host = '',
+): string | undefined {
+  const foreign = found && siteHost(host) ? foreignLogin(found, host) : undefined;
+  if (!foreign || isLoginAllowed(services, foreign.login)) return undefined;
+  const { label, site } = foreign.login;
+  return `"${label}" is not for ${site}, and nobody allowed it there.`;
+}
+
+/** The secret's way to this host, unless that is a site of its own, or it belongs to none. */
+export function foreignLogin({ row, group }: StoredSecret, host: string): ForeignLogin | undefined {
+  const sources = siteSources(row.source, group?.source);
+  const [source] = sources;
+  const owned = registrableDomain(host);
+  // The page that gives out a key and the address that takes it are often neighbours.
+  const isOwn = (one: string) =>
+    isOwnSite(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
+  if (!source || sources.some(isOwn)) return undefined;
+  const { id, label } = group ?? row;
+  // Of a long name, only the end says whose it is.
+  const site = owned && owned !== registrableDomain(source) ? owned : host;
+  return { login: { id, label: firstChars(label, 60), site }, source };
+}
+
+export function isKey({ kind }: Pick<SecretRow, 'kind'>): boolean {
+  return kind === 'api_key' || kind === 'token';
+}

@@ -1,0 +1,41 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { stepFingerprint } from '../../step-fingerprint.ts';
+import { foreignLogin } from '../foreign-site.ts';
+import { webHost } from '../sites.ts';
+
+const unknownText =
+  'BLOCKED – not executed. This part of the page has no address, so nobody can say which site would get the secret. Nothing was entered.';
+
+/**
+ * Asks before a stored value goes to a site other than the one it was saved for, in every mode: a page may ask for the
+ * password of another site. Throws the refusal. `by`: what would hand it over.
+ */
+export async function approveReceiver(
+  context: ToolContext,
+  secretId: string,
+  host: string,
+  by = 'Browser on ',
+): Promise<void> {
+  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  const found = services.secrets.find(secretId);
+  const foreign = found && foreignLogin(found, host);
+  if (!foreign) return;
+  if (!host) throw new OstrelError('forbidden', unknownText);
+
+  const { login, source } = foreign;
+  const { id, site, label } = login;
+  const answer = await services.security.gate({
+    agentId: agent.id,
+    agentName: agent.name,
+    capability: 'accounts',
+    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} "${label}", which belongs to ${webHost(source)}`,
+    fingerprint: stepFingerprint('browser.login', { id, site }),
+    login,
+    chatId,
+    taskId,
+    runId,
+    signal,
+  });
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+}
