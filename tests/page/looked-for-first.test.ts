@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { talkToModel } from '../support/talk-to-model.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, screens } from './browser.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, screens } from './browser.ts';
 import { openScriptedChat, uiFences } from './scripted-chat.ts';
 
 test.each(screens)(
@@ -40,22 +40,26 @@ test('a question without a reason is asked in the strip, and own words in the me
   expect(await runtime.call('tasks.list', { status: ['done'] })).toMatchObject([{ title: 'Which hall?' }]);
 });
 
-test('a browser that an agent shows marks the closed pane, each time and after an absence', async () => {
-  const { page, runtime, profile, model, say, runsAre } = await openScriptedChat();
-  const pane = page.getByRole('button', { name: 'Browser', exact: true });
-  const mark = page.getByRole('img', { name: 'New tab' });
-  for (const _ of [1, 2]) {
+test.each([desktopWindow, phoneScreen])(
+  'a browser that an agent shows is offered and marked while the pane is closed',
+  async (screen) => {
+    const { page, runtime, profile, model, say, runsAre } = await openScriptedChat(screen);
+    const open = page.getByRole('button', { name: 'Open', exact: true });
+    for (const _ of [1, 2]) {
+      model.reply({ tool: 'browser.show' }, 'Open the side pane.');
+      await say('Show me.');
+      await page.getByText("Manager's browser is in your side pane").waitFor();
+      await open.click();
+      await page.getByText("Manager's browser is not open.").waitFor();
+      await page
+        .getByRole('button', { name: screen === phoneScreen ? 'Close browser' : 'Browser', exact: true })
+        .click();
+    }
+    await page.close();
     model.reply({ tool: 'browser.show' }, 'Open the side pane.');
-    await say('Show me.');
-    await mark.waitFor();
-    await pane.click();
-    await mark.waitFor({ state: 'detached' });
-    await pane.click();
-  }
-  await page.close();
-  model.reply({ tool: 'browser.show' }, 'Open the side pane.');
-  await say('Show me later.');
-  await runsAre('done', 'done', 'done');
-  const back = await openPage(runtime, { profile });
-  await back.getByRole('img', { name: 'New tab' }).waitFor();
-});
+    await say('Show me later.');
+    await runsAre('done', 'done', 'done');
+    const back = await openPage(runtime, { profile });
+    await back.locator('.badge.dot').waitFor();
+  },
+);

@@ -57,7 +57,8 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   await region('Schedules').getByText('Ask the caterer').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
   await open('/settings/scheduled');
-  await region(name).getByText('Ask the caterer').waitFor();
+  await page.getByRole('heading', { name }).waitFor();
+  await page.getByText('Ask the caterer').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
 
   await open('/settings/skills');

@@ -13,7 +13,7 @@ import { inTab } from './tool-parts.ts';
 
 const person = is.text(90);
 const live =
-  'If they have it closed, only a dot marks its button, so I tell them to open it: then they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
+  'Where it is closed it stays closed, with a mark: I tell them to open it. Then they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
 
 interface Shown {
   person?: string;
