@@ -16,7 +16,7 @@ import { useLiveView } from '../../live/feed/use-live-view.ts';
 import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import { RemoteFrameView } from '../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
-import { AgentBrowserBar } from './agent-browser-bar.tsx';
+import { AgentBrowserBar, takeOverBrowser, takeOverFailure } from './agent-browser-bar.tsx';
 import { browserStatus } from './agent-browser-texts.ts';
 import { LiveAddressBar } from './live-address-bar.tsx';
 import { PointersOverlay } from './pointers/pointers-overlay.tsx';
@@ -67,9 +67,9 @@ export function AgentBrowserView({
     );
   }
 
-  function sayHowToUse(): void {
-    const title = canCall('browser.takeover') ? 'Press "Take over" to click and type here' : 'You can only watch here';
-    showToast({ title, tag: 'take-over' }, 5000);
+  function offerToTakeOver(): void {
+    const run = () => runOrNotify(() => takeOverBrowser(agentId), takeOverFailure);
+    showToast({ title: 'To click and type here, take over', action: { label: 'Take over', run }, tag: 'take-over' });
   }
 
   const reopens = openAt !== undefined && state?.open === false && canCall('browser.takeover');
@@ -113,7 +113,7 @@ export function AgentBrowserView({
             <RemoteFrameView
               frame={frame}
               takeover={takesInput}
-              onWatcherClick={sayHowToUse}
+              onWatcherClick={canCall('browser.takeover') ? offerToTakeOver : undefined}
               alt={`Browser of ${name}${title && `: ${title}`}`}
               send={(tab, input) => rpc.call('browser.input', { agentId, tab, input, seat: pageSeat })}
               onError={(refusal) => setRefused(errorText(refusal))}
