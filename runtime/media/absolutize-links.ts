@@ -10,10 +10,15 @@ const maxPathLength = 1024;
 /** Makes links and code spans that name an existing workspace file absolute, so that the pages can open them. */
 export function absolutizeLinks(workspace: string, text: string): string {
   if (!text.includes('](') && !text.includes('`')) return text;
+  return outsideFences(text, (line) => absolutizeLine(workspace, line));
+}
+
+/** Changes the lines that stand in no block of code. */
+export function outsideFences(text: string, change: (line: string) => string): string {
   let fence: string | undefined;
   const lines = text.split('\n').map((line) => {
     const marker = fenceLine.exec(line)?.[1];
-    if (fence === undefined && marker === undefined) return absolutizeLine(workspace, line);
+    if (fence === undefined && marker === undefined) return change(line);
     if (fence === undefined) fence = marker;
     else if (marker?.startsWith(fence) && line.trim() === marker) fence = undefined;
     return line;
@@ -35,7 +40,8 @@ function absolutizeLine(workspace: string, line: string): string {
   });
 }
 
-function existingPath(workspace: string, candidate: string): string | undefined {
+/** Of a file in the workspace, named from there. */
+export function existingPath(workspace: string, candidate: string): string | undefined {
   if (!candidate || candidate.length > maxPathLength || notARelativePath.test(candidate)) return undefined;
   const path = resolve(workspace, candidate);
   return path.startsWith(resolve(workspace) + sep) && existsSync(path) ? path : undefined;

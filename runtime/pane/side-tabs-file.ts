@@ -84,7 +84,9 @@ export class SideTabsFile {
     if (!isSpaceKey(key)) throwBadRequest(`No such place: ${key}.`);
     const before = this.#readForEdit();
     const tabs = before[key]?.tabs ?? [];
-    const space = { shown: tab.id, tabs: tabs.some(({ id }) => id === tab.id) ? tabs : [...tabs, tab] };
+    // Put there again, it is news again.
+    const known = tabs.map((old) => (old.id === tab.id && tab.by ? { ...old, by: tab.by } : old));
+    const space = { shown: tab.id, tabs: tabs.some(({ id }) => id === tab.id) ? known : [...tabs, tab] };
     this.#save(before, { ...before, [key]: space });
   }
 

@@ -31,7 +31,9 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/sign-in') });
   await page.getByRole('img', { name: `Browser of ${name}: Old Foundry` }).waitFor();
   await page.getByText(new RegExp(` is using ${name}'s browser on .*until they hand it back`)).waitFor();
-  await button('Take over').click();
+  await page.getByRole('img', { name: `Browser of ${name}: Old Foundry` }).click();
+  await page.getByText('To click and type here, take over').waitFor();
+  await button('Take over').last().click();
   const picture = page.getByRole('application', { name: `Browser of ${name}: Old Foundry` });
   await picture.waitFor();
   expect(await seriousProblems(page)).toEqual([]);

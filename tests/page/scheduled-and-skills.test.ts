@@ -41,7 +41,7 @@ test.each([keys, finger])('by $by, a message is scheduled, edited, copied, pause
 });
 
 test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {
-  const { page, model, say, open, region, button, runsAre } = await openAgentPages();
+  const { page, model, say, open, region, button, runsAre, name } = await openAgentPages();
   model.reply(
     [
       { tool: 'tasks.remind', args: { text: 'Ask the venue', at: '2099-01-01T09:00' } },
@@ -55,6 +55,10 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   await page.getByRole('textbox', { name: 'Note' }).fill('Ask the caterer');
   await button('Save').click();
   await region('Schedules').getByText('Ask the caterer').waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await open('/settings/scheduled');
+  await page.getByRole('heading', { name }).waitFor();
+  await page.getByText('Ask the caterer').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
 
   await open('/settings/skills');

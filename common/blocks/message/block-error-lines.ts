@@ -1,30 +1,16 @@
-import { brief, cutText } from '../../text/cut-text.ts';
-import { askHint, asksForTodo } from '../ask-rules.ts';
+import { cutText } from '../../text/cut-text.ts';
 import { closingQuotes } from '../json/dialect.ts';
-import { firstText } from '../values/loose-values.ts';
-import { type ChatTagGroup, splitByChatTags } from './split-by-chat-tags.ts';
 import { splitMessageParts } from './split-message-parts.ts';
 
 const labelKeys = ['id', 'question', 'title'];
 const maxLabelChars = 60;
-/** Far more than an ask's reason needs; a long message is then not read again for each of its asks. */
-const maxContextChars = 200;
 
-/** What an agent is told about the asks of its text that failed, or that say too little to become a to-do. */
+/** What an agent is told about the asks of its text that failed. */
 export function blockErrorLines(text: string): string[] {
-  const failures = splitMessageParts(text).flatMap((part) => {
+  return splitMessageParts(text).flatMap((part) => {
     if (part.kind !== 'ui' || part.result.ok || !part.result.ask) return [];
     const { source = '', type = 'ask', error } = part.result;
     return errorLine(blockLabelFromSource(source), part.index, type, error);
-  });
-  return [...failures, ...splitByChatTags(text).flatMap(hintLines)];
-}
-
-function hintLines({ text, asks }: ChatTagGroup): string[] {
-  const context = brief(text.join(' '), maxContextChars);
-  return asks.flatMap(({ index, block }) => {
-    const hint = asksForTodo(block) && askHint(block, context);
-    return hint ? errorLine(firstText(block, labelKeys), index, block.type, hint) : [];
   });
 }
 

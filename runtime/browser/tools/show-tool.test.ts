@@ -9,7 +9,9 @@ test('an agent puts its browser in front of people, and takes it away from all o
   const show = async (args = {}) => (await call('browser.show', args)).text;
   const panes = () => Object.keys(services.sideTabs.sharedSideTabs().spaces);
 
-  expect(await show({ share: ['all'] })).toMatch(/^My browser is now in the CEO's pane on .*Also shared with Ann\.$/);
+  expect(await show({ share: ['all'] })).toMatch(
+    /^My browser is now a tab in the CEO's side pane on .*Also shared with Ann\.$/,
+  );
   expect(await show({ where: 'chat' })).toContain("this chat's area");
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);

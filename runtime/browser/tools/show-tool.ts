@@ -12,7 +12,8 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { inTab } from './tool-parts.ts';
 
 const person = is.text(90);
-const handedBack = 'when they hand it back I am woken in the chat of my last browser step.';
+const live =
+  'Where it is closed it stays closed, with a mark: I tell them to open it. Then they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
 
 interface Shown {
   person?: string;
@@ -37,8 +38,9 @@ export const showTool = defineTool({
   describe: ({ back }) =>
     reversibleEffect(back ? 'Take my browser back out of the side panes' : 'Show my own browser in a side pane'),
   async run({ where, chatId, back, ...shown }, context) {
-    const { id: agentId } = context.agent;
-    const entry = { id: `agent:${agentId}`, panel: 'agent', agentId };
+    const { id: agentId, name } = context.agent;
+    const by = { id: agentId, name, at: context.services.clock.now() };
+    const entry = { id: `agent:${agentId}`, panel: 'agent', agentId, by };
     if (back) return textResult(await takeBack(context.services, entry));
     return where === 'chat' ? textResult(showInChat(context, entry, chatId)) : showToPerson(context, entry, shown);
   },
@@ -58,7 +60,7 @@ function showInChat(context: ToolContext, entry: StoredTab, given?: string): str
   context.services.sideTabs.putTab(chatSpace(chatId), entry);
   context.services.browsers.leaveForPerson(context.agent.id);
   const area = given ? `the area of chat ${chatId}` : "this chat's area";
-  return `My browser is now in ${area}: everyone there watches it live and can take it over; ${handedBack}`;
+  return `My browser is now a tab in ${area}, for everyone there. ${live}`;
 }
 
 async function showToPerson(
@@ -79,6 +81,6 @@ async function showToPerson(
   services.browsers.leaveForPerson(agent.id);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const also = others.length > 0 ? ` Also shared with ${others.map(nameOf).join(', ')}.` : '';
-  const text = `My browser is now in ${nameOf(to)}'s pane on ${put.pc.name} (and their other PCs and phones): they watch it live and can take it over; ${handedBack}${also}`;
+  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${live}${also}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };
 }

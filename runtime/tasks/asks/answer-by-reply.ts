@@ -1,5 +1,5 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
-import { isAccessRequestTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
+import { hasSecretField, isAccessRequestTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
@@ -9,17 +9,21 @@ import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { wakeInChat } from './post-answer.ts';
 
 const maxCandidates = 10;
 
-/** For every new line: a typed reply to an ask closes its to-do. The reply itself reaches the asker like any line. */
-export function answerByReply(services: Services, { kind, replyTo, authorId, body }: Message): void {
-  const text = body.trim();
-  if (kind !== 'text' || !replyTo || !isHumanId(authorId) || !text) return;
+/** For every new line: what a person typed to an ask closes its to-do. The line itself reaches the asker like any. */
+export function answerByReply(services: Services, line: Message): void {
+  const { kind, replyTo, authorId } = line;
+  const text = line.body.trim();
+  if (kind !== 'text' || !isHumanId(authorId) || !text) return;
   guarded(services.log, 'answering an ask by reply failed', () => {
-    const todo = meantBy(text, asksOfLine(services, replyTo, authorId));
-    if (todo)
-      services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
+    const todo = replyTo ? meantBy(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
+    if (!todo) return;
+    services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
+    // In a group, a line that names nobody may go to others.
+    if (!replyTo) wakeInChat(services, todo.createdBy, line);
   });
 }
 
@@ -33,13 +37,36 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
     .filter((todo) => !isAccessRequestTodo(todo) && assigneeOf(todo) === personId);
 }
 
+/**
+ * The ask that a line without a reply mark answers: the person's next words in its chat, or in its task's room. A
+ * question back leaves it open, and so does a line to somebody else.
+ */
+function askBefore({ chats, tasks }: Services, line: Message, text: string): Task | undefined {
+  const { conversationId, seq, authorId, mentions, meta, silent } = line;
+  if (silent || meta.via === 'schedule' || meta.via === 'script' || /[?？؟]/.test(text)) return undefined;
+  const since = chats.messageStore.lastStatementAt(conversationId, seq, authorId);
+  const asks = tasks.repo
+    .openAsksIn(conversationId, authorId, since)
+    .filter(({ createdBy }) => chats.isMember(conversationId, createdBy))
+    .filter(({ createdBy }) => mentions.length === 0 || mentions.includes(createdBy));
+  const ask = meantBy(text, asks);
+  return ask && (isQuestion(ask) || offers(ask, text)) ? ask : undefined;
+}
+
+/** Words alone can answer it. The others want something done, a file or a secret. */
+function isQuestion({ widget = {} }: Task): boolean {
+  return ['choice', 'approve', 'form', 'review'].includes(String(widget.type)) && !hasSecretField(widget);
+}
+
 /** Of several asks, only one that offers the reply as an answer. */
 function meantBy(reply: string, asks: Task[]): Task | undefined {
   if (asks.length < 2) return asks[0];
-  const matching = asks.filter(({ widget }) =>
-    offeredWords(widget).some((word) => word.toLowerCase() === reply.toLowerCase()),
-  );
+  const matching = asks.filter((ask) => offers(ask, reply));
   return matching.findLast(({ priority, widget = {} }) => priority >= 1 || isImportantAsk(widget)) ?? matching.at(-1);
+}
+
+function offers({ widget }: Task, reply: string): boolean {
+  return offeredWords(widget).some((word) => word.toLowerCase() === reply.toLowerCase());
 }
 
 function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {

@@ -10,6 +10,8 @@ import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
 
 const confirm = { type: 'confirm', instructions: 'Sign the lease today', confirmLabel: 'Signed', todo: true };
+const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
+const size = { id: 'size', question: 'Which size for the flyers?', options: ['A4', 'A5'] };
 const water = { type: 'timer', label: 'Water the plants', at: 'in 1 hour', repeat: 'daily' };
 
 test.each([
@@ -25,7 +27,7 @@ test.each([
   ['a long text', colour, `${'x'.repeat(998)} yz`, [{ notes: `${'x'.repeat(998)}…` }]],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
-  ['an ask without a reason', colour, 'So?', []],
+  ['an ask without a reason', { ...colour, question: 'Blue?' }, '', [{ title: 'Blue?' }]],
 ])('the to-dos of a line with %s', async (_, block, text, todos) => {
   const { services, ask } = await askingCompany();
   ingestBlockTodos(services, ask([block], text));
@@ -49,7 +51,6 @@ test('asking again moves the open to-do to the new line, and after its answer ma
 
 test('an ask goes to the colleague who wrote last while they are there and work with the agent, a secret never', async () => {
   const { services, ask, say, chatId, ann } = await askingCompany();
-  const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
   say(chatId, 'Over to me', { authorId: ann });
   ask([confirm, secret]);
   services.people.save({ id: ann, scopes: { spaces: [] } });
@@ -163,6 +164,23 @@ test.each([
   say(chatId, body, { authorId, replyTo: ask(blocks).id });
   const result = { answer: { text: body.trim() } };
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type }, result })));
+});
+
+test.each([
+  ['own words answer the question', ['The blue ones, please'], ['choice']],
+  ['a question back leaves it open until the answer', ['What does blue cost?', 'Then blue'], ['choice']],
+  ['what follows on the answer is none', ['Blue', 'Order pens too'], ['choice'], [colour, { ...colour, ...size }]],
+  ['what is to be done stays until it is said in its word', ['One moment'], [], [confirm]],
+  ['that word', ['signed'], ['confirm'], [confirm]],
+  ['a file or a secret cannot be said', ['Later'], [], [secret]],
+])('typed without a reply mark: %s', async (_, lines, closed, blocks: object[] = [colour]) => {
+  const { services, ask, say, chatId } = await askingCompany();
+  ask(blocks);
+  for (const line of lines) {
+    services.clock.advance(1);
+    say(chatId, line);
+  }
+  expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
 });
 
 test("an ask made without a line is shown and answered in its task's room", async () => {

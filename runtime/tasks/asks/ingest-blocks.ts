@@ -1,4 +1,4 @@
-import { askHint, asksForTodo, hasSecretField, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
+import { asksForTodo, hasSecretField, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
@@ -43,7 +43,7 @@ function ingestAsk(
   if (known) return services.tasks.get(known.id);
 
   const earlier = id ? repo.openByBlockId(line.conversationId, id, line.authorId) : undefined;
-  if (asksForTodo(block) ? askHint(block, text) : !earlier) return undefined;
+  if (!asksForTodo(block) && !earlier) return undefined;
   const notes = notesOf(block, text);
   if (earlier) return askAgain(services, earlier, line, block, notes);
   const priority = isImportantAsk(block) ? 1 : 0;

@@ -93,7 +93,7 @@ function defaultClientId({ receiptKey, task, message }: AnswerRequest): string {
   return task ? `${receiptKey}:${task.id}:${lastMoved(task)}` : `${receiptKey}:${message?.id}`;
 }
 
-function wakeInChat(services: Services, agentId: string, line: Message, taskId: string | undefined): void {
+export function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;

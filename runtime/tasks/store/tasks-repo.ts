@@ -175,6 +175,17 @@ export class TasksRepo {
     return this.#tasks(`t.message_id = ? AND +t.assignee_kind = 'human' ORDER BY t.created_at DESC`, [messageId]);
   }
 
+  /** What agents asked a person in a chat, or elsewhere about the task whose room it is, in lines from then on. */
+  openAsksIn(chatId: string, personId: string, since: number): Task[] {
+    return this.#tasks(
+      `(t.conversation_id = :chatId OR t.parent_id = :chatId) AND t.assignee_kind = 'human' AND ${isOpen}
+       AND COALESCE(t.assignee_id, 'human') = :personId AND t.created_by NOT IN ('human', 'system')
+       AND (SELECT created_at FROM messages WHERE id = t.message_id) >= :since
+       AND t.widget ->> 'type' NOT IN ('timer', 'app') ORDER BY t.created_at`,
+      { chatId, personId, since },
+    );
+  }
+
   /** The newest open to-do for a person that this author's block with that id made in the chat. */
   openByBlockId(chatId: string, blockId: string, authorId: string): Task | undefined {
     return this.#tasks(

@@ -22,10 +22,13 @@ export function splitSchedules(schedules: readonly ShownSchedule[], ownerId: str
   return { next: active.slice(0, nextShown), rest: [...active.slice(nextShown), ...paused, ...ended] };
 }
 
-/** By chat id, in the order of each chat's first schedule. */
-export function groupSchedulesByChat(schedules: readonly ShownSchedule[]): Map<string | undefined, ShownSchedule[]> {
-  const groups = new Map<string | undefined, ShownSchedule[]>();
+/** By chat or owner, in the order of each one's first schedule. */
+export function groupSchedules<Key extends 'conversationId' | 'ownerId'>(
+  schedules: readonly ShownSchedule[],
+  key: Key,
+): Map<Schedule[Key], ShownSchedule[]> {
+  const groups = new Map<Schedule[Key], ShownSchedule[]>();
   for (const schedule of schedules.toSorted(bySchedule))
-    groups.set(schedule.conversationId, [...(groups.get(schedule.conversationId) ?? []), schedule]);
+    groups.set(schedule[key], [...(groups.get(schedule[key]) ?? []), schedule]);
   return groups;
 }

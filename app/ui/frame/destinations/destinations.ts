@@ -1,5 +1,6 @@
 import { computed } from '@preact/signals';
 import type { IconName } from '../../controls/icon-names.ts';
+import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
 import { openLastChat } from '../../data/chats/last-chat.ts';
 import { preferences } from '../../data/settings.ts';
 import { attentionCount } from '../../data/tasks/task-store.ts';
@@ -17,7 +18,7 @@ interface Destination {
 /** The main places of the app, as the rail and the phone's tab bar show them. */
 export const railDestinations: Record<DestinationKey, Destination> = {
   tasks: { icon: 'list-checks', open: () => navigate({ view: 'tasks' }), badge: () => attentionCount.value },
-  chats: { icon: 'chat-circle', open: () => openLastChat() },
+  chats: { icon: 'chat-circle', open: () => openLastChat(), badge: () => unreadChats.value.length },
   calls: { icon: 'phone', open: () => navigate({ view: 'calls' }) },
   team: { icon: 'users-three', open: () => navigate({ view: 'team' }) },
 };

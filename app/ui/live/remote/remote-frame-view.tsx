@@ -19,6 +19,8 @@ export interface RemoteFrameViewProps {
   send(tab: string, input: LiveInput): Promise<unknown>;
   /** Gets why the browser refused an input. */
   onError(error: unknown): void;
+  /** They clicked into a picture that they may only watch. */
+  onWatcherClick?(): void;
   /** How many inputs may be on their way at once. */
   inFlight?: number;
   /** What the toolbar asks for. */

@@ -31,7 +31,7 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     picture.surface.current?.focus({ preventScroll: true });
   }, [takeover]);
   useEffect(() => (takeover ? listen(document, 'paste', onPaste, { capture: true }) : undefined), [takeover]);
-  if (!takeover) return {};
+  if (!takeover) return { onClick: props.onWatcherClick };
 
   /** A browser pastes where text is selected, whatever has the keyboard. */
   function onPaste(event: ClipboardEvent): void {

@@ -78,9 +78,14 @@ function OpenButton({ agentId, name, url }: { agentId: string; name: string; url
   );
 }
 
+export const takeOverFailure = 'Could not take the browser over';
+
+export function takeOverBrowser(agentId: string): Promise<unknown> {
+  return rpc.call('browser.takeover', { agentId, on: true, seat: pageSeat });
+}
+
 function TakeoverButton({ agentId, name, taken }: { agentId: string; name: string; taken: boolean }) {
   const [busy, run] = useBusyAction();
-  const takeOver = () => rpc.call('browser.takeover', { agentId, on: true, seat: pageSeat });
   return (
     <Button
       variant={taken ? 'primary' : 'secondary'}
@@ -94,7 +99,7 @@ function TakeoverButton({ agentId, name, taken }: { agentId: string; name: strin
       onClick={() =>
         taken
           ? run(() => handBackBrowser(agentId), 'Could not hand the browser back')
-          : run(takeOver, 'Could not take the browser over')
+          : run(() => takeOverBrowser(agentId), takeOverFailure)
       }
     >
       <SteadyLabel labels={['Take over', 'Hand back']} second={taken} />

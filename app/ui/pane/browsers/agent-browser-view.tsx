@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import { Centered } from '../../controls/empty-state.tsx';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { authorName } from '../../data/organisation.ts';
@@ -16,7 +16,7 @@ import { useLiveView } from '../../live/feed/use-live-view.ts';
 import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import { RemoteFrameView } from '../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
-import { AgentBrowserBar } from './agent-browser-bar.tsx';
+import { AgentBrowserBar, takeOverBrowser, takeOverFailure } from './agent-browser-bar.tsx';
 import { browserStatus } from './agent-browser-texts.ts';
 import { LiveAddressBar } from './live-address-bar.tsx';
 import { PointersOverlay } from './pointers/pointers-overlay.tsx';
@@ -67,6 +67,11 @@ export function AgentBrowserView({
     );
   }
 
+  function offerToTakeOver(): void {
+    const run = () => runOrNotify(() => takeOverBrowser(agentId), takeOverFailure);
+    showToast({ title: 'To click and type here, take over', action: { label: 'Take over', run }, tag: 'take-over' });
+  }
+
   const reopens = openAt !== undefined && state?.open === false && canCall('browser.takeover');
   const steers = open && canCall('browser.navigate') && (taken || !state.takeover);
   const status = browserStatus({
@@ -108,6 +113,7 @@ export function AgentBrowserView({
             <RemoteFrameView
               frame={frame}
               takeover={takesInput}
+              onWatcherClick={canCall('browser.takeover') ? offerToTakeOver : undefined}
               alt={`Browser of ${name}${title && `: ${title}`}`}
               send={(tab, input) => rpc.call('browser.input', { agentId, tab, input, seat: pageSeat })}
               onError={(refusal) => setRefused(errorText(refusal))}

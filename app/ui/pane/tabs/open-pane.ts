@@ -52,7 +52,7 @@ function currentSpace(): string {
   return chatId && chatAreaOpen.peek() && !workspaceSheetOpen.peek() ? chatSpace(chatId) : GLOBAL_SPACE;
 }
 
-function revealPane(space: string): void {
+export function revealPane(space: string): void {
   const chatId = chatOfSpace(space);
   if (chatId) showChatArea(chatId, true);
   // On a phone the details lie over everything else.

@@ -21,8 +21,8 @@ export type PanelTab<Kind extends PanelKind = PanelKind> = Extract<PaneEntry, { 
 
 interface TabMark {
   id: string;
-  /** The agent that opened it. */
-  by?: { id: string; name: string };
+  /** The agent that opened it, and when it last did. */
+  by?: { id: string; name: string; at?: number };
 }
 
 /** A new tab waits for what it is to become; a website is a tab of the desktop's own browser. */

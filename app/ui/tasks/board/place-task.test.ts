@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { securityOrigin } from '../../../../common/records/security-request.ts';
 import type { WaitingOn } from '../../../../common/records/task.ts';
 import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -60,6 +61,7 @@ const cases: [string, Fields[], string][] = [
     'asked -',
   ],
   ['what I gave inside an agent’s quest', [quest, { ...given, ...part }], 'working asked'],
+  ['my answer to a request for permission', [{ ...ask, ...done, origin: securityOrigin }], '-'],
   ['what I handed on', [{ assignedBy: 'human' }], 'asked'],
   [
     'an agent’s work: open, waiting, waiting but running',

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import { securityOrigin } from '../../../../common/records/security-request.ts';
 import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
@@ -35,7 +36,9 @@ export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group
     return { group: 'asked', order: [rank, -task.createdAt] };
   }
   if (!isOpenTask(task)) {
-    const listed = isDoneToday(task, facts) && (!parent || isPersonTask(task));
+    // A permission that the person gave is no result.
+    const isRequest = task.origin?.source === securityOrigin.source;
+    const listed = isDoneToday(task, facts) && !isRequest && (!parent || isPersonTask(task));
     return listed ? { group: 'done', order: [finishedAt(task)] } : undefined;
   }
 

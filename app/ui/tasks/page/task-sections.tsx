@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
+import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
@@ -14,6 +15,7 @@ import { SomeRows } from '../some-rows.tsx';
 import { isPersonTask, taskOwner } from '../task-rules.ts';
 import { taskWho } from '../task-texts.ts';
 import { WaitingCards } from './cards/waiting-cards.tsx';
+import { ChatNewsRow } from './rows/chat-news-row.tsx';
 import { isSelected } from './rows/row-marks.tsx';
 import { TaskRow } from './rows/task-row.tsx';
 import { AskedRow, WorkRow } from './rows/work-row.tsx';
@@ -37,6 +39,7 @@ export function TaskSections({ owner }: Filter) {
         </p>
       )}
       <NeedsYou />
+      <NewInChats />
       <Yours />
       <AskedByYou owner={owner} />
       <Working owner={owner} />
@@ -58,6 +61,16 @@ function NeedsYou() {
     <TaskSection title="Needs you" count={count} extra={filter} empty="Nothing needs you right now.">
       <WaitingCards />
       <SomeRows ids={ids} Row={TaskRow} />
+    </TaskSection>
+  );
+}
+
+/** What agents said while the person was away. */
+function NewInChats() {
+  const ids = unreadChats.value.map(({ id }) => id);
+  return (
+    <TaskSection title="New in chats" count={ids.length}>
+      <SomeRows ids={ids} Row={ChatNewsRow} atOnce={5} />
     </TaskSection>
   );
 }

@@ -1,11 +1,13 @@
 import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { errorText } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { absolutizeLinks } from '../../../media/absolutize-links.ts';
 import { hasFileRefs, hasUnstoredFiles } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
+import { linkNames } from '../../../media/link-names.ts';
 import type { Services } from '../../../services.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';
@@ -71,7 +73,13 @@ export function publishMessage(services: Services, line: Message, event: LineEve
 }
 
 function absolutizeMessagePaths(services: Services, line: Message): void {
-  const body = absolutizeLinks(services.paths.workspace, line.body);
+  const { workspace } = services.paths;
+  const written = absolutizeLinks(workspace, line.body);
+  // Others may not open the owner's files, and would learn from a link that there is one of that name.
+  const isOwners = services.chats
+    .members(line.conversationId)
+    .every(({ kind, memberId }) => kind === 'agent' || memberId === humanId);
+  const body = isOwners ? linkNames(workspace, written) : written;
   if (body === line.body) return;
   services.chats.messageStore.update({ ...line, body });
   line.body = body;

@@ -113,6 +113,16 @@ test("an agent's addresses lose their credentials, and its workspace links becom
   );
 });
 
+test('a colleague in the chat does not learn from a link which files the owner has', async () => {
+  const { services, chat, say, ben, ann } = await testCompany();
+  const path = join(services.paths.workspace, 'Salaries.csv');
+  writeFileSync(path, '');
+  const [own, shared] = [chat([ben]), chat([ben])];
+  services.chats.setMembers(shared, { add: [ann] }, 'human');
+  const written = (room: string) => services.chats.message(say(room, 'No Salaries.csv', { authorId: ben }).id)?.body;
+  expect([written(own), written(shared)]).toEqual([`No [Salaries.csv](<${path}>)`, 'No Salaries.csv']);
+});
+
 test('a streaming line wakes nobody, and at start-up goes with the empty bubbles that were answered since', async () => {
   const { services, chat, woken, ben, ida } = await testCompany();
   const room = chat([ben, ida], { humans: false });

@@ -170,6 +170,13 @@ export class MessageStore {
     return this.db.get<{ author_id: string }>(sql, [chatId, beforeSeq])?.author_id;
   }
 
+  /** When this person last wrote something before this line that asks nothing; 0 for never. */
+  lastStatementAt(chatId: string, beforeSeq: number, personId: string): number {
+    const sql = `SELECT created_at AS at FROM messages WHERE conversation_id = ? AND seq < ? AND author_id = ?
+      AND kind = 'text' AND body NOT GLOB '*[?？؟]*' ORDER BY seq DESC LIMIT 1`;
+    return this.db.get<{ at: number }>(sql, [chatId, beforeSeq, personId])?.at ?? 0;
+  }
+
   lastAgentText(chatId: string): string | undefined {
     const sql = `SELECT body FROM messages WHERE conversation_id = ? AND author_kind = 'agent' AND kind = 'text'
       AND state = 'final' AND body <> '' ORDER BY seq DESC LIMIT 1`;
