@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { newProfile, screens, signInAddress } from './browser.ts';
+import { desktopWindow, newProfile, phoneScreen, signInAddress } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 
@@ -15,7 +15,10 @@ const settingsPages = 'general models calendar scheduled secrets security ai app
 const mostMoved = 0.02;
 const loadedAtOnce = 6;
 
-test.each(screens)('nothing moves while a screen loads, whichever answer comes last: $name', async ({ screen }) => {
+test.each([
+  ['desktop', desktopWindow],
+  ['phone', phoneScreen],
+])('nothing moves while a screen loads, whichever answer comes last: %s', async (_, screen) => {
   const runtime = await launchSetUpRuntime();
   const { chatId: shortId, agentId } = await firstChat(runtime);
   const { id: longId } = await runtime.call('chats.create', { title: 'Long', agentIds: [] });
