@@ -334,7 +334,8 @@ export class MainWindow {
 
   #recolor(): void {
     const shade = this.#shade;
-    this.#window?.setBackground(windowGround(shade));
+    const { theme = 'system' } = this.#state;
+    this.#window?.setBackground(windowGround(shade), theme === 'system' ? undefined : theme);
     this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
   }
 

@@ -70,11 +70,12 @@ export class LinuxWindow implements ShellWindow {
     void this.frame.setTitle(title).catch(() => {});
   }
 
-  setBackground(color: string): void {
+  setBackground(color: string, scheme?: 'light' | 'dark'): void {
     this.frame.setBackground(colorNumber(color));
+    this.page.setGround(colorNumber(color), scheme);
   }
 
-  setButtons(look: { ground: string; symbols: string; height: number }): void {
+  setButtons(look: { symbols: string; height: number }): void {
     this.page.drawButtons(look);
   }
 
