@@ -72,8 +72,8 @@ export interface ShellWindow {
   restore(): void;
   destroy(): void;
   setTitle(title: string): void;
-  /** What is seen before the page has painted. `scheme` is the person's choice, where it isn't the system's. */
-  setBackground(color: string, scheme?: 'light' | 'dark'): void;
+  /** What is seen until the page is there. */
+  setBackground(color: string): void;
   /** How the window's own buttons look beside the page's header. */
   setButtons?(look: { symbols: string; height: number }): void;
   /** The person wants it closed. */

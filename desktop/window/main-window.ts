@@ -334,8 +334,7 @@ export class MainWindow {
 
   #recolor(): void {
     const shade = this.#shade;
-    const { theme = 'system' } = this.#state;
-    this.#window?.setBackground(windowGround(shade), theme === 'system' ? undefined : theme);
+    this.#window?.setBackground(windowGround(shade));
     this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
   }
 

@@ -105,14 +105,6 @@ export class AppPage implements ShellPage {
     return added(this.#gone, listener);
   }
 
-  /** Without it, the browser shows white until the page's own script has run. */
-  setGround(color: number, scheme = ''): void {
-    const [r, g, b] = [color >> 16, (color >> 8) & 255, color & 255];
-    const media = { features: [{ name: 'prefers-color-scheme', value: scheme }] };
-    this.tab.call('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } }).catch(() => {});
-    this.tab.call('Emulation.setEmulatedMedia', media).catch(() => {});
-  }
-
   /** The window's own buttons, which stand in the page. */
   drawButtons(look: ButtonsLook): void {
     this.#buttons = look;

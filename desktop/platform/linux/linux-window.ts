@@ -70,9 +70,8 @@ export class LinuxWindow implements ShellWindow {
     void this.frame.setTitle(title).catch(() => {});
   }
 
-  setBackground(color: string, scheme?: 'light' | 'dark'): void {
+  setBackground(color: string): void {
     this.frame.setBackground(colorNumber(color));
-    this.page.setGround(colorNumber(color), scheme);
   }
 
   setButtons(look: { symbols: string; height: number }): void {
