@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import type { SecurityRequestView } from '../common/records/security-request.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
 import { startRuntime } from '../runtime/start/start-runtime.ts';
 import { resourcesDir } from '../scripts/folders.ts';
@@ -30,6 +31,26 @@ async function startCompany(host: FakeHost) {
     callMethod(services, method, params, callers.window, { extras });
   return { services, page };
 }
+
+test('a command in a company that trusts its agents is asked about in the one where it begins', async () => {
+  const { bakery, page, call } = await twoCompanies();
+  await page('settings.update', { security: { mode: 'secure' } });
+  const there = (name: string, args = {}) => call('tools.call', { name, args, company: 'Bakery' });
+  const requests = async () => (await page('security.requests')) as SecurityRequestView[];
+  const ran = there('shell.exec', { command: 'echo hi' });
+  await expect
+    .poll(requests)
+    .toMatchObject([{ capability: 'commands', summary: 'In the company Bakery: Run echo hi' }]);
+  await page('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
+  expect((await ran).text).toContain('hi\n');
+
+  // A path from a workspace means that of the other company.
+  const read = there('files.read', { path: 'diary.md' });
+  await expect.poll(requests).toMatchObject([{ capability: 'read', summary: 'In the company Bakery: Read diary.md' }]);
+  await page('security.answer', { id: (await requests())[0]?.id, answer: 'decline' });
+  expect((await read).text).toContain('BLOCKED');
+  expect(await bakery.call('security.requests')).toEqual([]);
+});
 
 test("an agent works in another company of the PC as a guest, under that company's rules", async () => {
   const { bakery, agent, page, call } = await twoCompanies();
@@ -78,7 +99,14 @@ test('a company is exported with its secrets and opened again as a new one', asy
   const value = 'correct-horse-battery-9';
   await bakery.call('secrets.save', { id: 'bank', label: 'Bank', kind: 'password', value });
   const out = join(root, 'out');
-  const exportBakery = () => page('companies.export', { id: 'company-2', dir: out });
+  const exportBakery = async () => {
+    const exported = page('companies.export', { id: 'company-2', dir: out });
+    // Whoever holds the launch token could ask for it, so the person is asked where the passwords are.
+    const requests = () => bakery.call('security.requests');
+    await expect.poll(requests).toMatchObject([{ agentName: 'Another company on this PC', onceOnly: true }]);
+    await bakery.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
+    return exported;
+  };
   const { path, secrets } = await exportBakery();
   expect(secrets).toBe(1);
   await exportBakery();

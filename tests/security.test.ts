@@ -26,10 +26,10 @@ async function nextRequest(runtime: RuntimeProcess): Promise<SecurityRequestView
 test('a step waits for the person through a crash, and their late answer lets it run once', async () => {
   const { runtime, say, chatId } = await inSecureMode();
   const path = join(tempFolder(), 'note.txt');
-  const step = tool('files.write', { path, content: 'x', append: true });
+  const step = tool('shell.exec', { command: `printf x >> ${path}` });
   await say(step);
   const request = await nextRequest(runtime);
-  expect(request).toMatchObject({ capability: 'write', chatId });
+  expect(request).toMatchObject({ capability: 'commands', chatId });
 
   const again = await crashAndRestart(runtime);
   expect([await nextRequest(again), existsSync(path)]).toEqual([request, false]);
@@ -66,11 +66,14 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
   await page.call('settings.update', { security: { mode: 'secure' } });
   expect((await ot(runtime, ['send', '--sender', file, chatId, '-'], 'All saved.\n')).code).toBe(0);
   expect(await lines()).toContainEqual(expect.objectContaining({ body: 'All saved.', authorKind: 'external' }));
-  expect((await ot(runtime, ['chats'])).said).toContain(chatId);
-  expect(JSON.parse((await ot(runtime, ['export', chatId])).said)).toMatchObject({ chats: 1 });
+  const { id: spaceId } = await page.call('spaces.save', { name: 'Office' });
+  const { id: shared } = await page.call('chats.create', { title: 'Backups', agentIds: [agentId], spaceId });
+  expect(JSON.parse((await ot(runtime, ['chats'])).said)).toMatchObject([{ id: shared }]);
+  expect(JSON.parse((await ot(runtime, ['export'])).said)).toMatchObject({ chats: 1 });
 
   const refused: [args: string[], said: string, env?: object][] = [
     [['send', chatId, 'Yes, go ahead.'], 'posts nothing as the person'],
+    [['export', chatId], 'open to the whole company'],
     [['call', 'settings.update', '{"security":{"mode":"trust"}}'], 'The security mode and its switches are'],
     [['call', 'settings.update', '{"profile":{"name":"X"}}'], 'names no agent'],
     [['call', 'security.answer', '{"id":"apr_1","answer":"once"}'], 'Answering a security request is'],

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../columns.ts';
-import { presentTexts } from '../text/present-texts.ts';
+import { listText } from '../text/present-texts.ts';
 
 export interface CallParticipant {
   participant: string;
@@ -38,5 +38,5 @@ export function callNames(call: Attended): string {
   const entries = callParticipants(call);
   const severalPeople = new Set(entries.map(({ person }) => person)).size > 1;
   const names = [...new Set(entries.map(({ person, name }) => (severalPeople && person) || name))];
-  return presentTexts([names.slice(0, -1).join(', '), names.at(-1)]).join(' and ');
+  return listText(names);
 }

@@ -2,3 +2,8 @@
 export function presentTexts(candidates: (string | false | undefined)[]): string[] {
   return candidates.flatMap((text) => text || []);
 }
+
+/** "Ada, Ben and Cleo" */
+export function listText(texts: readonly string[]): string {
+  return presentTexts([texts.slice(0, -1).join(', '), texts.at(-1)]).join(' and ');
+}

@@ -2,6 +2,7 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
+import type { ConnectorPass } from './gate/gate-request.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export interface OpenPlaces {
@@ -14,6 +15,8 @@ export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'reso
   ownApp?: string;
   /** Files and folders that connected apps run. */
   programs?(): string[];
+  /** Whether the person has allowed for good that agents tell this connected app things. */
+  mayTell?(connector: ConnectorPass): boolean;
   /** Of a turn that has fewer rights than its agent: the folders that are open to it, in place of the agent's. */
   open?: OpenPlaces;
 }

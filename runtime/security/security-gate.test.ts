@@ -1,10 +1,12 @@
+import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import type { SecuritySettings } from '../../common/security/security-settings.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
+import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { runAsCaller } from './caller.ts';
 import { securityChanges } from './changes/security-changes.ts';
 import type { GateRequest } from './gate/gate-request.ts';
@@ -44,7 +46,7 @@ test('two equal steps wait on one to-do, and one "Allow once" runs one of them',
     },
   ]);
   expect(answer('once')).toMatchObject({ status: 'done', result: { summary: 'Allow once' } });
-  expect(await Promise.all(steps)).toEqual([
+  expect(await Promise.all(steps)).toMatchObject([
     { ok: true, note: `This step waited for Dana's permission and ran after Dana clicked "Allow once".` },
     { ok: false, text: expect.stringContaining('that one time went to the same step running alongside this one') },
   ]);
@@ -68,7 +70,7 @@ test('a late "Allow once" wakes the agent and holds for that agent and step, onc
   await allowLate();
   expect(notes()).toEqual(['Dana answered my request "Run ls": Allow once. The same step goes through now – once.']);
   expect((await askLate({ agentId: ida })).ok).toBe(false);
-  expect(await askLate()).toEqual({ ok: true, note: expect.stringContaining('earlier') });
+  expect(await askLate()).toMatchObject({ ok: true, note: expect.stringContaining('earlier') });
   expect((await askLate()).ok).toBe(false);
   await allowLate();
   services.clock.advance(86_400_001);
@@ -95,7 +97,10 @@ test('switching to Trust AI releases what waits, but not what that mode asks too
   for (const name of ['a', 'b']) await askLate({ summary: name, fingerprint: name });
   await askLate({ capability: 'message', fingerprint: 'mail' });
   services.settings.update({ security: { mode: 'trust' } });
-  expect(await waiting).toEqual({ ok: true, note: expect.stringContaining("Dana's security settings allowed it") });
+  expect(await waiting).toMatchObject({
+    ok: true,
+    note: expect.stringContaining("Dana's security settings allowed it"),
+  });
   expect(services.tasks.get(todo.id)).toMatchObject({ status: 'done', result: { summary: 'Trust AI allows it' } });
   expect(notes()).toEqual([expect.stringMatching(/Trust AI mode now allows "a", "b" – held .* I do them now\.$/)]);
   expect(services.security.requests()).toMatchObject([{ capability: 'message' }]);
@@ -148,23 +153,106 @@ test('a payment that waited is not made when Secure mode came on meanwhile', asy
   expect((await payment).ok).toBe(false);
 });
 
-test('a step with several needs gets through on late answers, and is not asked for when one is closed', async () => {
-  const { services, step, answer } = await secureCompany();
+test('a step with several needs is one question, which says all that a yes opens', async () => {
+  const { services, ben, step, answer } = await secureCompany();
+  const folder = realpathSync(tempFolder());
   const signal = AbortSignal.abort();
   const needs = [
-    step({ capability: 'write', path: '/srv/a', fingerprint: 'x:write', signal }),
-    step({ capability: 'write', path: '/opt/b', fingerprint: 'x:write', signal }),
-    step({ capability: 'accounts', fingerprint: 'x:accounts', signal }),
+    step({ fingerprint: 'x:commands', signal }),
+    step({ capability: 'read', path: join(folder, 'a'), fingerprint: 'x:read', signal }),
+    step({ capability: 'read', path: join(folder, 'b'), fingerprint: 'x:read', signal }),
   ];
+  const ask = async () => (await services.security.gateAll(needs)).ok;
   expect((await services.security.gateAll([...needs, step({ capability: 'money' })])).ok).toBe(false);
-  expect(services.security.requests()).toEqual([]);
-  for (const capability of ['write', 'accounts']) {
-    expect((await services.security.gateAll(needs)).ok).toBe(false);
-    expect(services.security.requests()).toMatchObject([{ capability }]);
-    answer('once');
+  expect([services.security.requests(), await ask()]).toEqual([[], false]);
+  expect(services.tasks.todos()).toMatchObject([
+    {
+      notes: expect.stringMatching(/^It needs: Running commands \+ Reading files in .*\. Secure mode is on/),
+      widget: {
+        options: [
+          { label: 'Allow once' },
+          { label: 'Always: Running commands + Reading files' },
+          { label: `Always: Running commands + Reading files in ${folder}` },
+          { label: 'Decline' },
+        ],
+      },
+    },
+  ]);
+  // Part of it is no leave for the step.
+  services.settings.update({ security: { commands: 'yes' } });
+  await new Promise(setImmediate);
+  expect(services.security.requests()).toHaveLength(1);
+  services.settings.update({ security: { commands: 'ask' } });
+  answer('once');
+  expect([await ask(), await ask()]).toEqual([true, false]);
+  answer('place');
+  expect(services.settings.get().security).toMatchObject({ commands: 'yes', readFolders: [folder] });
+  expect(services.security.check({ agentId: ben, runId: undefined, capability: 'read', path: '/etc/hosts' })).toBe(
+    'ask',
+  );
+});
+
+describe('thirty notes in a folder', () => {
+  const notes = Array.from({ length: 30 }, (_, n) => `${n}.md`);
+
+  async function errand() {
+    const company = await secureCompany();
+    const { services, ben, chatId, step } = company;
+    const folder = realpathSync(tempFolder());
+    const newTurn = () => services.runs.start({ agentId: ben, trigger: 'message', conversationId: chatId }).id;
+    const turn = { runId: newTurn() };
+    const read = (name: string, more: Partial<GateRequest> = {}) => {
+      const path = join(folder, name);
+      const file = { capability: 'read', path, summary: `Read ${name}`, fingerprint: name, series: true } as const;
+      return services.security.gate(step({ ...file, ...turn, ...more }));
+    };
+    const late = (name: string) => read(name, { signal: AbortSignal.abort() });
+    return { ...company, folder, turn, newTurn, read, late, asked: () => services.security.requests().length };
   }
-  expect((await services.security.gateAll(needs)).ok).toBe(true);
-  expect((await services.security.gateAll(needs)).ok).toBe(false);
+
+  test.each([
+    ['once', true],
+    ['decline', false],
+  ])('bring one question, and "%s" holds until the turn ends', async (choice, ok) => {
+    const { services, read, answer, asked, late, turn, newTurn } = await errand();
+    const together = notes.slice(0, 10).map((name) => read(name));
+    expect([asked(), services.tasks.todos()[0]?.notes]).toEqual([1, expect.stringContaining('reading more files in')]);
+    answer(choice);
+    const results = await Promise.all(together);
+    for (const name of notes.slice(10)) results.push(await read(name));
+    expect(results.map((result) => result.ok)).toEqual(notes.map(() => ok));
+    expect(asked()).toBe(0);
+    turn.runId = newTurn();
+    expect([(await late('31.md')).ok, asked()]).toEqual([false, 1]);
+  });
+
+  test('are all read once a late yes has come', async () => {
+    const { late, answer, asked, turn, newTurn } = await errand();
+    for (const name of notes) await late(name);
+    expect(asked()).toBe(1);
+    answer('once');
+    turn.runId = newTurn();
+    const results = [];
+    for (const name of notes.toReversed()) results.push((await late(name)).ok);
+    expect(results).toEqual(notes.map(() => true));
+  });
+
+  test.each<[string, string, Partial<GateRequest>]>([
+    ['a hidden file beside them', '.netrc', {}],
+    ['a file deeper down', 'keys/id', {}],
+    ['all that lies there', '', {}],
+    ['a change', '1.md', { capability: 'write' }],
+    ['a command', '1.md', { series: undefined }],
+    ['a step that shows more', '1.md', { about: 'It would enter a prompt.' }],
+    ['a step for somebody else', '1.md', { runId: 'run_of_another_turn' }],
+  ])('are no leave for %s', async (_, name, more) => {
+    const { read, answer, asked, folder } = await errand();
+    mkdirSync(join(folder, 'keys'));
+    const first = read('0.md');
+    answer('once');
+    expect((await first).ok).toBe(true);
+    expect([(await read(name, { ...more, signal: AbortSignal.abort() })).ok, asked()]).toEqual([false, 1]);
+  });
 });
 
 test('the 101st request pushes the oldest out, and a deleted to-do is asked again', async () => {
@@ -193,6 +281,14 @@ test('only the person answers, and a colleague only for once', async () => {
   await runAsCaller(callers.colleague(ann), () => answer('setting'));
   expect([(await waiting).ok, services.security.current().commands]).toEqual([true, 'ask']);
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
+});
+
+test('a question says for whom the step is', async () => {
+  const { services, ben, ann, step } = await secureCompany();
+  const { id: runId } = services.runs.start({ agentId: ben, trigger: 'message' });
+  noteColleagues(services, runId, [ann]);
+  void services.security.gate(step({ runId }));
+  expect(services.tasks.todos()).toMatchObject([{ title: 'Ben (for Ann) asks: Run ls' }]);
 });
 
 test('a yes covers what the person read, and not what stands there by then', async () => {

@@ -19,18 +19,22 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
-import { waitForPerson, whereFrom } from './requests/ask-person.ts';
+import { askPerson } from './requests/ask-person.ts';
+import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests } from './requests/pending-requests.ts';
 import { postBlockedLine } from './requests/tell-outcome.ts';
-import { securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
+import { TurnAnswers } from './requests/turn-answers.ts';
+import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
 const appOpenMs = 120_000;
 
 /** Every step of an agent that the security settings govern passes here: it runs, waits for the person or is refused. */
 export class SecurityGate {
   readonly #pending: PendingRequests;
+  readonly #turns = new TurnAnswers();
   readonly #places: GatePlaces;
   readonly #onceApps = new Map<string, number>();
+  readonly #heldThere = new Map<string, HeldThere>();
 
   constructor(
     private readonly services: Services,
@@ -41,23 +45,32 @@ export class SecurityGate {
       ...services.paths,
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
+      mayTell: (connector) => services.apps.consent.mayTell(connector),
     };
   }
 
   current(): SecuritySettings {
-    return effectiveSecurity(this.services.settings.get());
+    const security = effectiveSecurity(this.services.settings.get());
+    // The company's PCs may work on a member's too, but that one is the member's.
+    return security.otherPcs || !this.services.pcs.hasEmployer() ? security : { ...security, otherPcs: 'ask' };
   }
 
   /** The verdict, without asking anybody. */
   check(step: StepOfRun): VerdictLevel {
-    return this.#verdict(step).verdict;
+    return this.#judge(step).verdict;
+  }
+
+  /** For a guest's run: what the PC where its step began holds back, this one holds back too. */
+  holdAsThere(runId: string, levels: HeldThere): () => void {
+    this.#heldThere.set(runId, levels);
+    return () => this.#heldThere.delete(runId);
   }
 
   gate(request: GateRequest): Promise<GateResult> {
     return this.gateAll([request]);
   }
 
-  /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
+  /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
     const requests = given.map((request) => this.#forItsPeople(request));
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
@@ -65,34 +78,32 @@ export class SecurityGate {
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
-    const notes = new Set<string>();
-    const allowedOnce: GateRequest[] = [];
-    for (const request of requests) {
-      const { verdict, capability } = this.#verdict(request);
-      const { fingerprint } = request;
-      const covered = allowedOnce.some((one) => one.fingerprint === fingerprint && one.capability === capability);
-      if (verdict !== 'ask' || covered) continue;
-      const asked = { ...request, capability };
-      const waiting = { bySecure: this.bySecure(request, 'ask'), waitMs: this.waitMs };
-      const { outcome, text } = await waitForPerson(this.services, this.#pending, asked, waiting);
-      if (outcome === 'waiting') this.#giveBack(allowedOnce.filter((one) => one.fingerprint !== fingerprint));
-      if (outcome === 'waiting' || outcome === 'decline' || outcome === 'spent') return { ok: false, text };
-      if (outcome === 'once') allowedOnce.push(asked);
-      notes.add(text);
-    }
+    const [first, ...others] = requests.flatMap((request) => {
+      const { verdict, capability } = this.#judge(request);
+      return verdict === 'ask' && !request.saidThere?.includes(capability) ? { ...request, capability } : [];
+    });
+    if (!first) return { ok: true };
+    const asked = [first, ...others] as const;
+    const bySecure = asked.some((request) => this.bySecure(request, 'ask'));
+    const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
+    const answer = await askPerson(this.services, asked, waiting);
+    if (!answer.ok) return answer;
     const changed = await this.#changedMeanwhile(given);
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? { ok: true, note: [...notes].join(' ') };
+    return this.#refuseClosed(requests) ?? changed ?? answer;
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
   answer(requestId: string, given: RequestChoice, by?: string): void {
     const choice = answerOption(callerScopeNow(), given);
     refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
-    const { place } = answerRequest(this.services, this.#pending, requestId, choice);
-    // What is opened for some people changes no settings.
+    const { place, more = [] } = answerRequest(this.services, this.#pending, requestId, choice);
+    // A login, a connected app or what some people may is opened without a change of the settings.
     if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
-    if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
+    if (choice === 'decline') return;
+    for (const one of [place, ...more.map((need) => need.place)]) {
+      if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
+    }
   }
 
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
@@ -104,8 +115,8 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ id, agentId, agentName, at, capability, summary, text, place, forPeople, onceOnly, chatId }) =>
-        dropUndefined({ id, agentId, agentName, at, capability, summary, text, place, forPeople, onceOnly, chatId }),
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
+        dropUndefined({ ...view, more: more?.map(({ capability, place }) => ({ capability, place })) }),
       );
   }
 
@@ -143,8 +154,14 @@ export class SecurityGate {
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
   bySecure(step: StepOfRun, level: VerdictLevel): boolean {
     const security = this.current();
-    if (security.mode === 'trust' || step.login) return false;
+    if (security.mode === 'trust' || step.login || step.eachTime) return false;
     return verdictRanks[this.#verdict(step, trustSecurity(security)).verdict] < verdictRanks[level];
+  }
+
+  #judge(step: StepOfRun): Verdict {
+    const own = this.#verdict(step);
+    const there = this.#heldThere.get(step.runId ?? '')?.[own.capability] ?? 'open';
+    return verdictRanks[there] > verdictRanks[own.verdict] ? { ...own, verdict: there, why: 'there' } : own;
   }
 
   #verdict(step: StepOfRun, security = this.current()): Verdict {
@@ -156,12 +173,8 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
-    return view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
-  }
-
-  /** The step did not run, so the person need not allow these parts of it again when it comes back. */
-  #giveBack(allowedOnce: GateRequest[]): void {
-    for (const { agentId, fingerprint } of allowedOnce) this.#pending.grant(agentId, fingerprint);
+    const decided = view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
+    return step.eachTime && decided.verdict === 'open' ? { ...decided, verdict: 'ask' } : decided;
   }
 
   /** What the owner allowed for somebody is no yes to the same step for another. */
@@ -180,7 +193,7 @@ export class SecurityGate {
 
   #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {
     for (const request of requests) {
-      const verdict = this.#verdict(request);
+      const verdict = this.#judge(request);
       if (verdict.verdict !== 'closed') continue;
       const names = gateNames(this.services);
       const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');

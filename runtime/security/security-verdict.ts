@@ -16,8 +16,14 @@ export interface Verdict {
   verdict: VerdictLevel;
   /** What it was decided under: a write into the app's own files counts as "setup". */
   capability: GateCapability;
-  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'colleague';
+  why?: 'money' | 'security' | 'own-window' | 'feedback' | 'colleague' | 'there';
 }
+
+/** What a step may turn out to be only while it runs: the gate where it began cannot ask about it beforehand. */
+export const foundOnPages = ['message', 'publish', 'money'] as const;
+
+/** The verdicts of another PC. */
+export type HeldThere = Partial<Record<GateCapability, VerdictLevel>>;
 
 const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;
 
@@ -66,6 +72,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
       return openIf(!app || security.computerApps.map(appKey).includes(app));
     }
     case 'web':
+      if (step.connector && places.mayTell?.(step.connector)) return openIf(true);
       if (security.web !== 'chosen') return openIf(security.web === 'yes');
       return openIf(step.web !== undefined || domainAllowed(allowedWebDomains(security), step.site ?? ''));
     case 'otherPcs':

@@ -20,7 +20,7 @@ export function writingNeeds(services: Services, path: string, text: string, app
   if (isAgentManifest(paths, path)) {
     const before = append ? (attempt(() => readFileSync(path, 'utf8')) ?? '') : '';
     const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
-    if (home) needs.push({ capability: 'read', path: home, given: homeProjectText(home) });
+    if (home) needs.push({ capability: 'read', path: home, about: homeProjectText(home) });
   }
   // What is appended there waits until the person allows it.
   return append ? needs : [...needs, ...services.apps.consent.needs(writtenConnectors(paths, path, text))];

@@ -127,8 +127,9 @@ test('with only the setup open, pointing a model account elsewhere is put to the
     { capability: 'accounts' },
     {
       capability: 'accounts',
-      summary: expect.stringContaining('http://127.0.0.1:9/v1'),
-      text: expect.stringMatching(/^providers: .*"key":"secret:\/\/key","token":"\[redacted\]"/),
+      text: expect.stringMatching(
+        /^Change model .* keys to http:\/\/127\.0\.0\.1:9\/v1\n\nproviders: .*"key":"secret:\/\/key","token":"\[redacted\]"/,
+      ),
     },
   ]);
   expect(readFileSync(path, 'utf8')).toBe(content);

@@ -6,8 +6,10 @@ import { initialsAvatar } from '../../common/org/avatars.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { cutText } from '../../common/text/cut-text.ts';
+import type { HeldThere } from '../security/security-verdict.ts';
 import type { Services } from '../services.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
+import type { ToolCaller } from './tool-context.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import { toolNameOf } from './wire-names.ts';
 
@@ -21,6 +23,11 @@ export interface GuestRequest {
   mode?: string;
   /** Whom the turn works for in which it was made, when that is not the owner. */
   forPeople?: string[];
+}
+
+export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said'> {
+  /** What the gate where the call began holds back. */
+  held?: HeldThere;
 }
 
 /** Where it comes from. */
@@ -38,6 +45,7 @@ export async function callAsGuest(
   request: GuestRequest,
   caller: GuestCaller,
   signal: AbortSignal,
+  { held = {}, ...rights }: GuestRights = {},
 ): Promise<ToolCallResult> {
   const { tools, runs, modes, log } = services;
   const { args, callId = newId('call') } = request;
@@ -47,8 +55,9 @@ export async function callAsGuest(
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
   noteColleagues(services, run.id, request.forPeople ?? []);
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
-  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, signal, status() {} };
-  const result = await tools.call(name, args, context, callId);
+  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, ...rights, signal, status() {} };
+  const letGo = services.security.holdAsThere(run.id, held);
+  const result = await tools.call(name, args, context, callId).finally(letGo);
   runs.end(run.id, { status: result.isError ? 'failed' : 'done' });
   return result;
 }

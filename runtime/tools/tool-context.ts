@@ -1,7 +1,9 @@
 import type { Origin } from '../../common/origin.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { Services } from '../services.ts';
 import type { SplitFacts } from '../splits/split-facts.ts';
+import type { Need } from './tool-definition.ts';
 
 /** The turn a tool is called from. */
 export interface ToolCaller {
@@ -17,6 +19,10 @@ export interface ToolCaller {
   origin?: Origin;
   /** The calling PC's name, on a call that came from a linked PC. */
   fromPc?: string;
+  /** On such a call: what this PC's person has to allow beside the step's own needs. */
+  alsoNeeds?: readonly Need[];
+  /** On such a call: what the person has allowed this step on the PC of theirs where it began. */
+  said?: readonly GateCapability[];
   /** How long the engine waits for an answer, where that is less than a call may take here. */
   longestCallMs?: number;
   signal: AbortSignal;

@@ -23,8 +23,8 @@ export type ToolCategory =
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
-  /** What this question is about, where the step's other questions would read the same. */
-  given?: string;
+  /** What the person reads about this need, besides what the step does. */
+  about?: string;
 }
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
@@ -32,6 +32,8 @@ export interface ToolNeeds<Args = JsonObject> {
   gate?: GateCapability;
   /** The arguments that name files or folders. */
   files?: readonly string[];
+  /** `files` are folders. */
+  folders?: true;
   /** How `files` are used; by default "write" under the gate "write", else "read". */
   access?: 'read' | 'write';
   /** An app reads `files`, which knows nothing of the worktree that a part of an agent works in. */
@@ -44,6 +46,8 @@ export interface ToolNeeds<Args = JsonObject> {
   personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
   secrets?: boolean;
+  /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
+  series?: true;
   more?(args: Args, context: ToolContext): Need[];
 }
 

@@ -7,7 +7,7 @@ import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { inTurnFor } from '../visibility/turn-now.ts';
-import { callAsGuest, type GuestCaller, type GuestRequest } from './guest-call.ts';
+import { callAsGuest, type GuestCaller, type GuestRequest, type GuestRights } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';
 import { callKey, storedResult } from './pipeline/call-journal.ts';
@@ -109,8 +109,13 @@ export class ToolRegistry {
   }
 
   /** For an agent of another company on this PC. */
-  callAsGuest(request: GuestRequest, caller: GuestCaller, signal: AbortSignal): Promise<ToolCallResult> {
-    return callAsGuest(this.services, request, caller, signal);
+  callAsGuest(
+    request: GuestRequest,
+    caller: GuestCaller,
+    signal: AbortSignal,
+    rights?: GuestRights,
+  ): Promise<ToolCallResult> {
+    return callAsGuest(this.services, request, caller, signal, rights);
   }
 
   /** Ends the run's calls that only wait, and counts them. */

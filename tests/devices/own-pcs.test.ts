@@ -10,7 +10,9 @@ test('a step on another PC of the person waits for them there, and that PC’s j
   await home.call('messages.send', { conversationId, body: `[[tool:files.write ${write}]]` });
 
   const waiting = async () => (await laptop.call('security.requests'))[0];
-  await expect.poll(waiting).toMatchObject({ agentName: 'Mara', text: expect.stringContaining('From home') });
+  await expect
+    .poll(waiting)
+    .toMatchObject({ agentName: expect.stringMatching(/^Mara \(/), text: expect.stringContaining('From home') });
   const steps = () => laptop.withData((db) => db.all("SELECT name FROM run_items WHERE kind = 'tool_call'"));
   expect(steps()).toEqual([]);
   await laptop.call('security.answer', { id: (await waiting())?.id, answer: 'once' });

@@ -24,7 +24,7 @@ export const openTool = defineTool({
   category: 'read',
   ...ofBrowser,
   waitsOn: 'page',
-  needs: { gate: 'web', web: 'open' },
+  needs: { gate: 'web', web: 'open', series: true },
   describe: ({ url }) => reversibleEffect(`Open ${url}`, urlHost(url)),
   async run({ url: given, newTab, tab }, context) {
     const { services, agent } = context;

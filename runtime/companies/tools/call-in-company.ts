@@ -2,33 +2,23 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Company } from '../../../common/records/company.ts';
 import { listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
+import type { Services } from '../../services.ts';
 import { forPeopleOf, remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, toToolResult } from '../../tools/tool-result.ts';
 import { callCompany } from '../call-company.ts';
 
-/** The other company's own gate decides, and its person is asked there. */
+/** This company's gate has let the call pass. The other one's decides too, and its person is asked there. */
 export async function callInCompany(
   wanted: string,
   name: string,
   args: JsonObject,
   { services, agent, runId, callId, mode, signal }: ToolContext,
 ): Promise<ToolCallResult> {
-  const companies = listCompanies(services.host.app);
-  const company = findCompany(companies, wanted);
-  if (company.current) throwBadRequest('That is the company I work in: I call the tool without company.');
-  const from = companies.find(({ current }) => current)?.label;
-  const request = {
-    name,
-    args,
-    agentId: agent.id,
-    agentName: agent.name,
-    runId,
-    callId,
-    mode,
-    from,
-    ...forPeopleOf(services, runId),
-  };
+  const company = findCompany(services, wanted);
+  const from = listCompanies(services.host.app).find(({ current }) => current)?.label;
+  const caller = { agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
+  const request = { name, args, ...caller, ...forPeopleOf(services, runId) };
   try {
     return toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
   } catch (error) {
@@ -37,9 +27,12 @@ export async function callInCompany(
 }
 
 /** Two companies may have one name, and a call must not land in the wrong one. */
-function findCompany(companies: Company[], wanted: string): Company {
+export function findCompany({ host }: Pick<Services, 'host'>, wanted: string): Company {
+  const companies = listCompanies(host.app);
   const exact = companies.find(({ id, folder }) => id === wanted || folder === wanted);
   const [named, another] = companies.filter(({ label }) => label === wanted);
   if (!exact && another) throwBadRequest(`Several companies are called ${wanted}: I name the folder instead.`);
-  return exact ?? named ?? throwBadRequest(noCompanyText);
+  const company = exact ?? named ?? throwBadRequest(noCompanyText);
+  if (company.current) throwBadRequest('That is the company I work in: I call the tool without company.');
+  return company;
 }

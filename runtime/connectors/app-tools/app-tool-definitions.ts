@@ -3,6 +3,7 @@ import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
@@ -60,23 +61,24 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
 }
 
 function needsOf(tool: AppTool): ToolNeeds {
-  const { isReadOnly, price, connector } = tool;
-  const needs: ToolNeeds = {
+  const { isReadOnly, price } = tool;
+  return {
+    gate: price === undefined ? undefined : 'money',
     files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
     access: isReadOnly ? 'read' : 'write',
     ofApp: true,
     secrets: true,
+    series: isReadOnly || undefined,
+    more: (_, { services }) =>
+      isReadOnly ? readingNeeds(tool, services) : [{ capability: 'message', mailbox: sortedMailbox(tool) }],
   };
-  const gives = isReadOnly
-    ? readingNeeds(connector)
-    : [{ capability: 'message', mailbox: sortedMailbox(tool) } as const];
-  return { ...needs, gate: price === undefined ? undefined : 'money', more: () => gives };
 }
 
-/** A question to a server tells it something too. A program on this PC was allowed to run, and a mailbox is the person's. */
-function readingNeeds(connector: Connector): Need[] {
+/** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */
+function readingNeeds({ connector, app }: AppTool, { apps }: Services): Need[] {
   if (connector.transport === 'mail') return [{ capability: 'read', mailbox: appSource(connector.id) }];
-  return connector.transport === 'http' ? [{ capability: 'web', site: urlHost(connector.url) }] : [];
+  if (connector.transport === 'http') return [{ capability: 'web', site: urlHost(connector.url) }];
+  return [{ capability: 'web', connector: apps.consent.passTo(connector, app) }];
 }
 
 /** Set for a step that changes a mailbox and reaches nobody. */

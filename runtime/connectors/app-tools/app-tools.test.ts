@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { SecurityGate } from '../../security/security-gate.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpProtocolError, McpTimeout, McpTransportError } from '../mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from '../played-apps.test-support.ts';
@@ -214,6 +215,30 @@ test('what a server is told is asked about: once for good where a tool only read
     expect((await asked).isError).toBe(answer === 'decline');
   }
   expect(played.calls.map(([tool]) => tool)).toEqual(['listItems', 'listItems']);
+});
+
+test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {
+  const { played, call, services, write, restart } = await withTasks({
+    command: 'node',
+    args: ['a.mjs'],
+    url: undefined,
+  });
+  services.settings.update({ security: { mode: 'secure', commands: 'yes' } });
+  const tell = (words: string) => call('app.tasks.list_items', { find: words });
+  const asked = tell('my diary');
+  await expect
+    .poll(() => services.security.requests())
+    .toMatchObject([{ capability: 'web', place: { kind: 'connector', value: 'Tasks' }, text: 'find: my diary' }]);
+  expect(played.calls).toEqual([]);
+  services.security.answer(services.security.requests()[0]!.id, 'place');
+  expect([(await asked).isError, (await tell('my letters')).isError]).toEqual([false, false]);
+  expect(services.settings.get().security).not.toHaveProperty('webDomains');
+
+  write.mcp({ Tasks: { command: 'node', args: ['b.mjs'] } });
+  await restart();
+  await services.apps.idle();
+  services.security = new SecurityGate(services, 1);
+  expect((await tell('more')).text).toContain('BLOCKED');
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {

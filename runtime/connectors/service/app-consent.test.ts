@@ -39,11 +39,12 @@ test.each<[string, JsonObject, string[]]>([
   const { call, services, file, asked, text, opened, restart } = await company();
   const content = text(entries);
   const write = () => call('files.write', { path: file, content });
-  for (const need of needs) {
+  if (needs.length > 0) {
     await write();
     const [request] = services.security.requests();
-    expect(request).toMatchObject({ capability: need, text: expect.stringContaining('"Bank login"') });
-    if (need === 'commands') expect(request?.text).toContain('MODE=x\nnode help.mjs --all');
+    expect([request, ...(request?.more ?? [])].map((need) => need?.capability)).toEqual(needs);
+    expect(request?.text).toContain('"Bank login"');
+    if (needs.includes('commands')) expect(request?.text).toContain('MODE=x\nnode help.mjs --all');
     services.security.answer(request!.id, 'once');
   }
   expect((await write()).text).toContain('Wrote');

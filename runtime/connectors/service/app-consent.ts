@@ -2,6 +2,7 @@ import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
+import type { ConnectorPass } from '../../security/gate/gate-request.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
@@ -42,7 +43,7 @@ export class AppConsent {
     const takers = asked.filter((connector) => handlesOf(connector).length > 0);
     const payers = takers.filter((connector) => namesPaymentData(this.services, handlesOf(connector)));
     const need = (capability: Need['capability'], of: Connector[]): Need[] =>
-      of.length > 0 ? [{ capability, given: of.map((connector) => this.#textOf(connector)).join('\n\n') }] : [];
+      of.length > 0 ? [{ capability, about: of.map((connector) => this.#textOf(connector)).join('\n\n') }] : [];
     return [...need('money', payers), ...need('commands', programs), ...need('accounts', takers)];
   }
 
@@ -69,6 +70,20 @@ export class AppConsent {
     this.allowKeys([key]);
   }
 
+  /** The program may pass on whatever it is told, so an agent's first question to it is one to the person. */
+  passTo(connector: Connector, name: string): ConnectorPass {
+    return { id: connector.id, key: consentKey(connector), name };
+  }
+
+  mayTell({ id, key }: ConnectorPass): boolean {
+    return this.kv.get(toldKey(id)) === key;
+  }
+
+  /** Until the entry changes or goes. */
+  allowTelling({ id, key }: ConnectorPass): void {
+    this.kv.set(toldKey(id), key);
+  }
+
   #allowed(): string[] {
     const stored = this.kv.get(storeKey);
     return Array.isArray(stored) ? stored : [];
@@ -85,6 +100,10 @@ export class AppConsent {
     const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];
     return `${connector.name}${secrets && `${secrets} and`} starts this program:\n${lines.join('\n')}`;
   }
+}
+
+function toldKey(id: string): string {
+  return `told:${id}`;
 }
 
 /** The same for two entries exactly when they do the same with the same secrets. */

@@ -17,18 +17,12 @@ interface Asked {
 
 /** Whether agents of other PCs may work on this one is its person's to say. */
 export async function gateOtherPc(
-  { security, pcs }: Services,
+  services: Services,
   { agentId, agentName, summary, given, step, signal }: Asked,
   pcName: string,
 ): Promise<void> {
-  const permission = otherPcsPermission(security.current());
-  if (permission === 'yes') return;
-  if (permission === 'no') {
-    const own = cleanDeviceName(pcs.self()?.name) || 'This PC';
-    const text = `${own} takes no calls from agents on other PCs (Settings › Security there).`;
-    throw new OstrelError('forbidden', text);
-  }
-  const answer = await security.gate({
+  refuseOtherPcs(services);
+  const answer = await services.security.gate({
     capability: 'otherPcs',
     runId: undefined,
     ...{ agentId, agentName, given, signal },
@@ -36,4 +30,12 @@ export async function gateOtherPc(
     fingerprint: stepFingerprint(step.name, step.args),
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+}
+
+/** Where the person takes no such calls at all, nobody is asked. */
+export function refuseOtherPcs({ security, pcs }: Pick<Services, 'security' | 'pcs'>): void {
+  if (otherPcsPermission(security.current()) !== 'no') return;
+  const own = cleanDeviceName(pcs.self()?.name) || 'This PC';
+  const text = `${own} takes no calls from agents on other PCs (Settings › Security there).`;
+  throw new OstrelError('forbidden', text);
 }

@@ -1,10 +1,11 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
+import { foundOnPages, type HeldThere } from '../../security/security-verdict.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
-import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
-import { gateOtherPc } from './gate-other-pc.ts';
+import { refuseOtherPcs } from './gate-other-pc.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;
@@ -18,16 +19,31 @@ export function serveToolCalls(services: Services): void {
     if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
     const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
     const request = readRequest(params);
-    const { agentId, agentName, args } = request;
-    const step = { name: request.name, args };
-    const summary = `Run ${request.name}`;
     const tool = tools.get(toolNameOf(tools, request.name));
     // What a PC keeps for its own agents, such as its secrets and chats, no other PC asks for.
     if (tool && !tool.remote) throwBadRequest(`${tool.name} takes no calls from other PCs.`);
-    const given = tool && unsaidArguments(tool, args, summary);
-    await gateOtherPc(services, { agentId: `${deviceId}:${agentId}`, agentName, summary, given, step, signal }, name);
-    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal);
+    refuseOtherPcs(services);
+    // On a PC of theirs the person has read the same question, with this PC's name in it.
+    const said = pcs.isOwn(deviceId) ? readSaid(params) : [];
+    const alsoNeeds = said.length > 0 ? [] : [{ capability: 'otherPcs' } as const];
+    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
+      alsoNeeds,
+      said,
+      held: readHeld(params),
+    });
   });
+}
+
+/** It can only hold back more, so any PC may say it. */
+function readHeld(params: unknown): HeldThere {
+  const given = asObject(asObject(params).held);
+  const levels = foundOnPages.map((capability) => [capability, given[capability]]);
+  return Object.fromEntries(levels.filter(([, level]) => level === 'ask' || level === 'closed'));
+}
+
+function readSaid(params: unknown): GateCapability[] {
+  const given = [asObject(params).said].flat();
+  return permissionCategories.filter((capability) => given.includes(capability));
 }
 
 function readRequest(value: unknown): GuestRequest {

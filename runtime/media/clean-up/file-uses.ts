@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isFileId } from '../../../common/ids.ts';
 import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import type { Database } from '../../storage/database.ts';
 import { blockFileIds } from '../block-file-refs.ts';
 import type { FileUse, TextFolders } from './use-kinds.ts';
@@ -32,7 +33,7 @@ export function usesInWords({ messages: { length }, other, moreMessages }: FileU
   const lines = moreMessages ? `more than ${length} messages` : length === 1 ? 'a message' : `${length} messages`;
   const others = other.map((kind) => useKinds.find((known) => known.kind === kind)?.words ?? kind);
   const parts = length > 0 ? [lines, ...others] : others;
-  return [parts.slice(0, -1).join(', '), parts.at(-1)].filter(Boolean).join(' and ');
+  return listText(parts);
 }
 
 export function busyWithFile(db: Database, id: string): boolean {

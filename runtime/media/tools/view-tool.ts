@@ -34,7 +34,7 @@ export const viewTool = defineTool({
     path: pathField.maybe().about('An image file on this PC.'),
   },
   category: 'read',
-  needs: { gate: 'read', files: ['path'] },
+  needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ fileId = '', path }, context) =>
     path
       ? reversibleEffect(`View image ${cutText(path, 70)}`, shownPath(context, path))

@@ -7,20 +7,35 @@ export interface LoginPass {
   site: string;
 }
 
+/** A connected app that is told something. `key` stands for what its entry starts, as `AppConsent` keeps it. */
+export interface ConnectorPass {
+  id: string;
+  key: string;
+  name: string;
+}
+
 /** What a step touches. */
 export interface StepFacts {
   /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
   path?: string;
+  /** The path is a folder's. Where it lies on this PC, the gate sees that itself. */
+  isFolder?: boolean;
   /** The app a computer step operates. */
   app?: string;
   /** The host a web step opens. */
   site?: string;
   /** A web step that only searches, or works in a tab that is open already. */
   web?: 'search' | 'tab';
+  /** The connected app that a web step tells something. */
+  connector?: ConnectorPass;
+  /** The other PC or company where it happens. */
+  elsewhere?: string;
   /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */
   mailbox?: string;
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;
+  /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
+  eachTime?: true;
 }
 
 /** What the settings are asked about. */
@@ -43,6 +58,8 @@ export interface GateRequest extends StepOfRun {
   summary: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
+  /** What the person reads before that, about this one of the step's needs. */
+  about?: string;
   /** Equal for two steps that one answer covers. */
   fingerprint: string;
   /**
@@ -50,6 +67,10 @@ export interface GateRequest extends StepOfRun {
    * refused when this gives another one, or nothing.
    */
   readAgain?(): Promise<string | undefined>;
+  /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
+  series?: boolean;
+  /** What the person has allowed this step on the PC of theirs where it began. */
+  saidThere?: readonly GateCapability[];
   /** The run gives the chat and the task when neither is named. */
   chatId?: string;
   taskId?: string;
@@ -57,5 +78,8 @@ export interface GateRequest extends StepOfRun {
   signal?: AbortSignal;
 }
 
-/** `note` is added to the step's result; `text` is what the agent reads in place of one. */
-export type GateResult = { ok: true; note?: string } | { ok: false; text: string };
+/**
+ * `note` is added to the step's result; `text` is what the agent reads in place of one. `said` lists what the person
+ * allowed this step, where the settings alone would not.
+ */
+export type GateResult = { ok: true; note?: string; said?: GateCapability[] } | { ok: false; text: string };

@@ -1,7 +1,7 @@
 // What an agent reads about a step that the gate held.
 
-import { choiceLabel, type RequestChoice } from '../../../common/records/security-request.ts';
-import { type GateCapability, permissionLabels } from '../../../common/security/security-settings.ts';
+import { choiceLabel, type RequestChoice, requestLabel, seriesText } from '../../../common/records/security-request.ts';
+import { permissionLabels } from '../../../common/security/security-settings.ts';
 import type { SecurityRequest } from '../requests/pending-requests.ts';
 import type { Verdict } from '../security-verdict.ts';
 
@@ -13,30 +13,36 @@ export interface Names {
 /** So begins all that an agent reads of a step that did not run. */
 export const blockedLead = 'BLOCKED – not executed.';
 const maxListed = 5;
+const goOn = 'Then I go on with what is still open, without working around it.';
 
 export function closedText(names: Names, verdict: Verdict, bySecure: boolean): string {
   const reason = secureReason(
     names,
-    verdict.capability,
+    permissionLabels[verdict.capability],
     'Trust AI mode does not close it',
     'with where to change it: Settings › Security (Trust AI, or this one switch). Those names stay in English, exactly as the app shows them, also when I write in another language',
   );
   return [blockedLead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone(names)].join(' ');
 }
 
-export function declinedText(names: Names, { summary }: SecurityRequest): string {
-  return `${blockedLead} ${names.person} declined "${summary}". ${notDone(names)} Then I go on with what is still open, without working around it.`;
+export function declinedText(names: Names, request: SecurityRequest): string {
+  const { person } = names;
+  const rest = request.series ? ` The same goes for ${seriesText(request)}: I do not try it.` : '';
+  return `${blockedLead} ${person} declined "${request.summary}".${rest} ${notDone(names)} ${goOn}`;
 }
 
-export function notAnsweredText(
-  names: Names,
-  { capability, summary, place }: SecurityRequest,
-  bySecure: boolean,
-): string {
+/** For a step that the person has not seen: they declined one like it. */
+export function declinedBeforeText(names: Names): string {
+  return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone(names)} ${goOn}`;
+}
+
+export function notAnsweredText(names: Names, request: SecurityRequest, bySecure: boolean): string {
   const { person, pc } = names;
-  const reason = secureReason(names, capability, 'in Trust AI mode the team does this kind of step alone');
-  const why =
-    place?.kind === 'login' ? 'It belongs to another site' : `${permissionLabels[capability]} is closed on ${pc}`;
+  const { summary, place } = request;
+  const label = requestLabel(request);
+  const reason = secureReason(names, label, 'in Trust AI mode the team does this kind of step alone');
+  const closed = place?.kind === 'login' ? 'It belongs to another site' : `${label} is closed on ${pc}`;
+  const why = request.step?.eachTime ? 'This is asked about each time' : closed;
   const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }
@@ -89,6 +95,8 @@ function whatIsClosed(names: Names, { why, capability }: Verdict): string {
       return `This turn follows what somebody else said, and "${permissionLabels[capability]}" is ${person}'s alone to order. I tell them so; ${person} can ask me for it.`;
     case 'own-window':
       return `Tamsel's own window on ${pc} is not mine to operate in Secure mode; what I need there I do with my own tools or tell ${person}.`;
+    case 'there':
+      return `${permissionLabels[capability]} is closed on the PC where I work.`;
     default:
       return `${permissionLabels[capability]} is closed on ${pc}.`;
   }
@@ -98,7 +106,7 @@ function notDone({ person }: Names): string {
   return `Nothing of this step happened. I must not report it, or the work that needed it, as done: my answer tells ${person} plainly that it was blocked and what is still missing because of it.`;
 }
 
-function secureReason({ person }: Names, capability: GateCapability, inTrustMode: string, where?: string): string {
+function secureReason({ person }: Names, label: string, inTrustMode: string, where?: string): string {
   const words = where ? `"Secure mode"), ${where}` : '"Secure mode", also when I write in another language)';
-  return `Why: Secure mode holds "${permissionLabels[capability]}" until ${person} allows it, not a limit of mine; ${inTrustMode}. Unless this chat already says so, my answer tells ${person} once, in plain words, that Secure mode is why (the words ${words}.`;
+  return `Why: Secure mode holds "${label}" until ${person} allows it, not a limit of mine; ${inTrustMode}. Unless this chat already says so, my answer tells ${person} once, in plain words, that Secure mode is why (the words ${words}.`;
 }

@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
+  isForGood,
   isOpenTo,
   type RequestChoice,
   type RequestPlace,
@@ -31,15 +32,17 @@ export function answerRequest(
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
-  const login = request.step?.login;
-  if (!login && (choice === 'setting' || choice === 'place')) openForGood(services, request, choice);
+  const needs = [request, ...(request.more ?? [])];
+  if (choice === 'setting' || choice === 'place') openForGood(services, request, choice);
 
   // Together, or a crash would leave a request answered whose agent never hears of it.
   services.db.tx(() => {
     const waited = pending.settle(id, choice)?.waited;
     const names = gateNames(services);
-    if (login && choice !== 'decline') allowLogin(services, login, choice === 'place', crowdOf(services, request));
-    else if (choice === 'once' && !waited) pending.grant(request.agentId, request.fingerprint);
+    const crowd = crowdOf(services, request);
+    const logins = needs.flatMap(({ step }) => step?.login ?? []);
+    if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
+    if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
     else postAllowedLine(services, request, choice);
@@ -53,9 +56,11 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
   const { security, db } = services;
   const opened = pending
     .list()
-    .filter(
-      ({ agentId, capability, step }) =>
-        step && security.check({ ...step, runId: step.runId, agentId, capability }) === 'open',
+    .filter(({ agentId, more = [], ...first }) =>
+      [first, ...more].every(
+        ({ capability, step }) =>
+          step && security.check({ ...step, runId: step.runId, agentId, capability }) === 'open',
+      ),
     );
   if (opened.length === 0) return;
   const byTrust = security.current().mode === 'trust';
@@ -77,6 +82,10 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
 
 /** The answer that a caller may give to a security request. A colleague allows one step, never a setting. */
 export function answerOption(scope: CallerScope | undefined, choice: RequestChoice): RequestChoice {
+  if (scope?.kind === 'device' && !scope.secure && isForGood(choice)) {
+    const text = 'Open the HTTPS address to allow this always; over plain LAN http you allow it once or decline it.';
+    throw new OstrelError('forbidden', text, { details: { needsSecure: true } });
+  }
   if (!scope || isOwnWindowOrDevice(scope)) return choice;
   if (scope.kind === 'person') return choice === 'decline' ? choice : 'once';
   return refuseAnswer();
@@ -98,17 +107,20 @@ function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd 
 }
 
 function openForGood(services: Services, request: SecurityRequest, choice: 'setting' | 'place'): void {
-  const { settings } = services;
-  const { capability, place } = request;
+  const { settings, apps } = services;
   const crowd = crowdOf(services, request);
-  if (crowd) {
-    const section = { ...nothingAllowed, ...allowedFor(services, crowd) };
-    allowFor(services, crowd, widenSecurity(section, capability, choice === 'place' ? place : undefined));
-    return;
+  const section = crowd ? { ...nothingAllowed, ...allowedFor(services, crowd) } : securitySettings(settings.get());
+  const opened: Partial<SecuritySettings> = {};
+  for (const { capability, place, step } of [request, ...(request.more ?? [])]) {
+    if (step?.login) continue;
+    const chosen = choice === 'place' ? place : undefined;
+    if (chosen && step?.connector) apps.consent.allowTelling(step.connector);
+    else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
   }
-  const section = securitySettings(settings.get());
-  const patch = { security: widenSecurity(section, capability, choice === 'place' ? place : undefined) };
-  withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
+  if (Object.keys(opened).length === 0) return;
+  const patch = { security: opened };
+  if (crowd) allowFor(services, crowd, opened);
+  else withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
 }
 
 /**

@@ -1,19 +1,25 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import type { RequestChoice, SecurityRequestView } from '../../../common/records/security-request.ts';
+import type { RequestChoice, RequestNeed, SecurityRequestView } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 
-export interface SecurityRequest extends SecurityRequestView {
+export interface JudgedNeed extends RequestNeed {
+  /** Kept to judge the step again when the settings change. */
+  step?: StepFacts & { runId?: string };
+}
+
+export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
+  more?: JudgedNeed[];
   taskId?: string;
   todoId?: string;
   fingerprint: string;
+  /** The fingerprints of the step's needs, where it has several. */
+  fingerprints?: string[];
   /** Trust AI mode would have let the step run. */
   bySecure?: true;
-  /** Kept to judge the step again when the settings change. */
-  step?: StepFacts & { runId?: string };
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
@@ -117,31 +123,33 @@ export class PendingRequests {
     if (!request) return undefined;
     this.#pending.delete(id);
     const waited = this.#waiters.has(id);
-    this.release(id, outcome);
+    this.release(id, outcome, request.series);
     this.#save();
     return { request, waited };
   }
 
-  /** A "once" goes to the step that has waited longest. */
-  release(id: string, outcome: WaitOutcome): void {
+  /** A "once" goes to the step that has waited longest, and to all in a series. */
+  release(id: string, outcome: WaitOutcome, series = false): void {
     for (const [place, end] of [...(this.#waiters.get(id) ?? [])].entries()) {
-      end(outcome === 'once' && place > 0 ? 'spent' : outcome);
+      end(outcome === 'once' && place > 0 && !series ? 'spent' : outcome);
     }
   }
 
-  grant(agentId: string, fingerprint: string): void {
-    this.#grants.set(grantKey(agentId, fingerprint), this.clock.now());
+  /** For the same step, when it comes again. */
+  grant({ agentId, fingerprint, fingerprints = [fingerprint] }: SecurityRequest): void {
+    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), this.clock.now());
     this.#save();
   }
 
-  /** Uses up the grant for this step, and says whether there was one that still holds. */
-  take(agentId: string, fingerprint: string): boolean {
-    const key = grantKey(agentId, fingerprint);
-    const grantedAt = this.#grants.get(key);
-    if (grantedAt === undefined) return false;
-    this.#grants.delete(key);
-    this.#save();
-    return this.clock.now() - grantedAt <= grantLifeMs;
+  holdsGrant(agentId: string, fingerprint: string): boolean {
+    const grantedAt = this.#grants.get(grantKey(agentId, fingerprint));
+    return grantedAt !== undefined && this.clock.now() - grantedAt <= grantLifeMs;
+  }
+
+  /** Uses up the agent's grants for these. */
+  take(agentId: string, fingerprints: readonly string[]): void {
+    for (const fingerprint of fingerprints) this.#grants.delete(grantKey(agentId, fingerprint));
+    if (fingerprints.length > 0) this.#save();
   }
 
   /** When the write fails, memory holds the state until the next one. */

@@ -6,12 +6,15 @@ import { trimmed } from '../../../common/json.ts';
 import {
   type RequestChoice,
   requestChoices,
+  requestLabel,
   requestOptions,
+  requestReach,
   securityOrigin,
 } from '../../../common/records/security-request.ts';
-import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { escapeMarkdown } from '../../../common/text/escape.ts';
+import { visibleLine } from '../../../common/text/visible-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -22,25 +25,30 @@ import { pcName } from '../gate/gate-names.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 
 const maxTitle = 200;
+const maxSentence = 2000;
 const clientIdPrefix = 'apr:';
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
 export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
-  const { id, agentName, summary, text, place, chatId, taskId } = request;
+  const { id, agentName, forPeople, summary, text, place, more, chatId, taskId } = request;
+  const asker = forPeople ? `${agentName} (for ${forPeople})` : agentName;
   const forSite =
-    place?.kind === 'site' && !text && `${agentName} wants to open ${place.value} for the first time. Allow this site?`;
+    place?.kind === 'site' &&
+    !text &&
+    !more &&
+    `${asker} wants to open ${place.value} for the first time. Allow this site?`;
   const create = () =>
     services.tasks.create(
       {
-        title: cutText(forSite || `${agentName} asks: ${summary}`, maxTitle),
+        title: cutText(forSite || `${asker} asks: ${summary}`, maxTitle),
         assigneeKind: 'human',
         widget: dropUndefined({
           type: 'choice',
-          question: forSite || `${agentName}: ${summary}`,
+          question: forSite || `${asker}: ${summary}`,
           options: requestOptions(request),
           text,
         }),
-        notes: whyAsked(pcName(services), request),
+        notes: [...requestReach(request).map(plainSentence), whyAsked(pcName(services), request)].join(' '),
         createdBy: systemId,
         priority: 1,
         origin: securityOrigin,
@@ -89,13 +97,20 @@ export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoic
   return requestChoices.find((option) => option === word);
 }
 
-function whyAsked(pc: string, { bySecure, capability, place, agentName, forPeople }: SecurityRequest): string {
-  if (place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+/** Folders and sites have the names that others gave them. */
+function plainSentence(text: string): string {
+  return escapeMarkdown(visibleLine(text, maxSentence));
+}
+
+function whyAsked(pc: string, { bySecure, ...request }: SecurityRequest): string {
+  if (request.step?.eachTime) return 'Tamsel asks you about this each time, in every mode.';
+  if (request.place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+  const { agentName, forPeople } = request;
   if (forPeople && !bySecure)
     return `${agentName} follows what ${forPeople} said, so Tamsel asks you first, in every mode.`;
   return bySecure
     ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it in [Settings › Security](#/settings/security).`
-    : `${permissionLabels[capability]} is closed on ${pc} until you answer.`;
+    : `${requestLabel(request)} is closed on ${pc} until you answer.`;
 }
 
 function todoClientId(requestId: string): string {

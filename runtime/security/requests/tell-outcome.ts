@@ -1,4 +1,4 @@
-import { type RequestChoice, securityOrigin } from '../../../common/records/security-request.ts';
+import { type RequestChoice, securityOrigin, seriesText } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -27,7 +27,8 @@ export function postBlockedLine(
 export function postAllowedLine(services: Services, request: SecurityRequest, choice: RequestChoice): void {
   const { agentId, chatId, summary } = request;
   if (!chatId) return;
-  const often = choice === 'once' ? 'once' : 'always';
+  const often =
+    choice !== 'once' ? 'always' : request.series ? `once, and ${seriesText(request)} in this turn` : 'once';
   const text = `Allowed: ${agentName(services, request)} – "${brief(summary, maxSummary)}" (${often}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });

@@ -17,7 +17,7 @@ export const listFilesTool = defineTool({
   fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
   category: 'read',
   remote: true,
-  needs: { gate: 'read', files: ['path'] },
+  needs: { gate: 'read', files: ['path'], folders: true, series: true },
   describe: ({ path }, context) => readEffect(context, 'List', path),
   async run({ path: written }, context) {
     const { path, stats } = await existingPath(context, written);

@@ -31,7 +31,7 @@ export const readFileTool = defineTool({
   },
   category: 'read',
   remote: true,
-  needs: { gate: 'read', files: ['path'] },
+  needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ path }, context) => readEffect(context, 'Read', path),
   async run({ path: written, fromLine = 1, lines: maxLines = Infinity, maxBytes = maxBytesFromStart }, context) {
     const { path, stats } = await existingPath(context, written);

@@ -38,7 +38,7 @@ export const searchFilesTool = defineTool({
   },
   category: 'read',
   remote: true,
-  needs: { gate: 'read', files: ['path'] },
+  needs: { gate: 'read', files: ['path'], folders: true, series: true },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
   async run({ query, path, content }, context) {
     const wanted = query.trim().toLowerCase();

@@ -36,6 +36,7 @@ export const writeFileTool = defineTool({
   needs: {
     gate: 'write',
     files: ['path'],
+    series: true,
     more: ({ path, content, append, base64 }, context) =>
       writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
   },

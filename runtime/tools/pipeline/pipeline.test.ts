@@ -8,9 +8,10 @@ import { toolSchema } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { requestText } from '../../../common/records/security-request.ts';
+import { requestOptions, requestText } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServer } from '../../../tests/support/test-server.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
@@ -217,6 +218,45 @@ test('a wait ends with a reply, is skipped after a failed step, and can be cut s
   });
 });
 
+test('a command for a milder PC is asked about where it begins, and that yes goes along', async () => {
+  const sent: unknown[] = [];
+  const { services, mara } = await testCompany({
+    devices: { call: async (_, __, params) => void sent.push(params) },
+  });
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  services.settings.update({ security: { mode: 'secure' } });
+  const call = toolsOf(services, mara);
+  for (const choice of ['decline', 'once'] as const) {
+    const ran = call('shell.exec', { command: 'cat diary', device: 9 });
+    const { id, summary } = await vi.waitUntil(() => services.security.requests()[0]);
+    expect([summary, sent]).toEqual(['On attic: Run cat diary', []]);
+    services.security.answer(id, choice);
+    await ran;
+  }
+  expect(sent).toMatchObject([{ name: 'shell.exec', said: ['commands'] }]);
+});
+
+test('thirty notes on another PC bring one question, which opens no folder here', async () => {
+  const { services, mara } = await testCompany({ devices: { call: async () => 'text' } });
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  services.settings.update({ security: { mode: 'secure' } });
+  const call = toolsOf(services, mara);
+  const listed = call('files.list', { path: 'C:\\Notes', device: 9 });
+  const request = await vi.waitUntil(() => services.security.requests()[0]);
+  expect([request.place, requestOptions(request).map(({ value }) => value)]).toEqual([
+    { kind: 'elsewhere', value: 'C:\\Notes (attic)' },
+    ['once', 'setting', 'decline'],
+  ]);
+  services.security.answer(request.id, 'once');
+  await listed;
+  for (let n = 0; n < 30; n++)
+    expect(await call('files.read', { path: `C:\\Notes\\${n}.md`, device: 9 })).toMatchObject({ isError: false });
+  void call('files.read', { path: 'C:\\Other\\a.md', device: 9 });
+  await vi.waitUntil(() => services.security.requests().length === 1);
+});
+
 test('a call that does not reach another PC wakes its agent when the PC is back, later each time', async () => {
   const unreachable = new OstrelError('unavailable', 'Attic is offline.', { details: { reachable: false } });
   const { services, mara, chat, takeWakes } = await testCompany({
@@ -253,21 +293,19 @@ test.for(['say "cheese"', 'back\\slash', 'first line\nsecond line'])('%j is mask
   expect((await toolsOf(services, mara)('probe.run')).text).toBe('{"found":"secret://shop"}');
 });
 
-test('the second question about one step says which secret it uses', async () => {
+test('the one question about a step says which secret it uses', async () => {
   const { services, mara } = await testCompany();
   await services.secrets.save({ id: 'shop', label: 'Shop login', kind: 'password', value: password });
   services.settings.update({ security: { mode: 'secure' } });
   addProbe(services, { inputSchema: toolSchema({ text: is.text() }), needs: { gate: 'commands' } });
   const answer = toolsOf(services, mara)('probe.run', { text: 'secret://shop' });
-  const notes: string[] = [];
-  for (const capability of ['commands', 'accounts']) {
-    const asked = () => services.security.requests().find((request) => request.capability === capability);
-    const { id } = await vi.waitUntil(asked);
-    notes.push(requestText(services.tasks.todos()[0]!));
-    services.security.answer(id, 'once');
-  }
+  const { id, more } = await vi.waitUntil(() => services.security.requests()[0]);
+  expect([more, requestText(services.tasks.todos()[0]!)]).toEqual([
+    [{ capability: 'accounts' }],
+    expect.stringContaining('"Shop login"'),
+  ]);
+  services.security.answer(id, 'once');
   expect((await answer).isError).toBe(false);
-  expect(notes.map((text) => text.includes('"Shop login"'))).toEqual([false, true]);
 });
 
 test('a question shows what the summary of a step leaves out, but no hidden value', async () => {

@@ -9,13 +9,12 @@ import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
-import { readWaitFor, waitForNeeds } from '../waits/wait-for.ts';
+import { readWaitFor } from '../waits/wait-for.ts';
+import { askFirst } from './ask-first.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments } from './check-arguments.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
-import { passGate } from './pass-gate.ts';
-import { stepNeeds } from './step-needs.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
@@ -52,24 +51,29 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const wait = readWaitFor(waitFor, tool, args, context);
   refuseIf(outsideStepRefusal(tool, args, context));
 
+  const ask = async (effect: ToolEffect, at?: string) => {
+    const given = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+    const passed = await askFirst({ tool, args, effect: { ...effect, given }, wait, at }, context);
+    if (context.signal.aborted) refuse(stoppedBeforeCall);
+    // The person may have taken the task away while the step waited for their answer.
+    if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
+    return passed;
+  };
   const pc = otherPcOf(device, context);
   if (pc) {
+    const effect = describeStep(tool, args, context);
+    const { said } = await ask(effect, pc.name);
     context.deviceId = pc.id;
-    journal.start({ ...describeStep(tool, args, context), external: true });
+    journal.start({ ...effect, external: true });
     call.onRun();
-    return callOnOtherPc(pc, name, { ...args, waitFor }, context);
+    return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);
   }
 
   refuseIf(tool.refusedNow?.(context, args));
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
-  const needs = [...stepNeeds(tool, args, effect, context), ...waitForNeeds(wait, tool)];
-  const given = effect.given ?? unsaidArguments(tool, journal.args, effect.summary);
-  const note = await passGate({ name, args, effect: { ...effect, given } }, needs, context);
-  if (context.signal.aborted) refuse(stoppedBeforeCall);
-  // The person may have taken the task away while the step waited for their answer.
-  if (note) refuseIf(outsideStepRefusal(tool, args, context));
+  const { note } = await ask(effect);
 
   const waitAfter = wait && (await waitAfterStep(wait, tool, args, context));
   journal.start(effect);

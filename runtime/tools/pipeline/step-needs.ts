@@ -32,7 +32,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
-    handles.length > 0 ? [{ capability: 'accounts', given: secretsUsed(context.services, handles) }] : [];
+    handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
   return [
     ...money,
     ...declaredNeeds(needs, args, context),
@@ -44,10 +44,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
   const names = [...new Set(handles)].map((id) => secrets.find(id)?.row?.label ?? id);
-  return brief(
-    `This question is about what it uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`,
-    500,
-  );
+  return brief(`It uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
 }
 
 function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {
@@ -60,12 +57,13 @@ function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): Tool
 }
 
 function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext): Need[] {
-  const { gate, files = [], access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
+  const { gate, files = [], folders: isFolder, access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
   // The gate itself takes a relative path from the workspace.
   const startsElsewhere = context.split?.worktree && !ofApp;
   const paths = files
     .flatMap((name) => textsIn(args[name]))
-    .map((path): Need => ({ capability: access, path: startsElsewhere ? pathFrom(baseFolder(context), path) : path }));
+    .map((path) => (startsElsewhere ? pathFrom(baseFolder(context), path) : path))
+    .map((path): Need => ({ capability: access, path, ...(isFolder && { isFolder }) }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
   return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];

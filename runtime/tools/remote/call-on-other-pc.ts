@@ -1,5 +1,7 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { foundOnPages } from '../../security/security-verdict.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { GuestRequest } from '../guest-call.ts';
@@ -18,15 +20,21 @@ export function otherPcOf(device: unknown, { services, fromPc }: ToolContext): N
   return pc;
 }
 
-/** The other PC's own gate decides. When the link fails in the middle, nobody here knows whether the step ran. */
+/** The other PC's own gate decides too; `said` spares the person the same question there. When the link fails in the middle, nobody here knows whether the step ran. */
 export async function callOnOtherPc(
   pc: NumberedPc,
   name: string,
   args: JsonObject,
+  said: readonly GateCapability[] | undefined,
   { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
 ): Promise<ToolCallResult> {
   const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
-  const request = { name, args, ...from, ...forPeopleOf(services, runId) };
+  const held = foundOnPages.map((capability) => [
+    capability,
+    services.security.check({ agentId: agent.id, runId, capability }),
+  ]);
+  const rights = { held: Object.fromEntries(held), ...(said && { said }), ...forPeopleOf(services, runId) };
+  const request = { name, args, ...from, ...rights };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {

@@ -2,12 +2,14 @@ import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { callInCompany } from '../../companies/tools/call-in-company.ts';
+import { personName } from '../../org/member-names.ts';
 import { defineTool } from '../define-tool.ts';
 import { learnTool } from '../offer/learned-tools.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect } from '../tool-effect.ts';
 import type { ToolCallResult } from '../tool-result.ts';
 import { toolNameOf } from '../wire-names.ts';
+import { stepInCompany } from './step-in-company.ts';
 
 export const callThroughTool = defineTool({
   name: 'tools.call',
@@ -19,18 +21,20 @@ export const callThroughTool = defineTool({
     device: is.integer(1).maybe().about("A PC's number (legend, devices.list); default the PC I work on."),
   },
   category: 'think',
-  needs: {},
+  needs: {
+    more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
+  },
   hideArgs: ['args'],
   refusedNow({ services, fromPc }, { name, company }) {
-    if (toolNameOf(services.tools, name) === 'tools.call') {
-      return 'tools.call does not call itself: name is the tool I want to run.';
-    }
-    return company && fromPc ? 'A call that came from another company or PC takes no further company.' : undefined;
+    const called = toolNameOf(services.tools, name);
+    if (called === 'tools.call') return 'tools.call does not call itself: name is the tool I want to run.';
+    if (!company) return undefined;
+    if (fromPc) return 'A call that came from another company or PC takes no further company.';
+    const { personal } = services.tools.get(called)?.needs ?? {};
+    return services.security.current().mode === 'trust' ? undefined : personal?.(personName(services));
   },
-  describe: ({ name, company }) =>
-    company
-      ? { summary: `Call ${name} in ${company}`, reversible: false, external: true }
-      : reversibleEffect(`Call ${name}`),
+  describe: ({ name, args, company }, context) =>
+    company ? stepInCompany({ name, args, company }, context).effect : reversibleEffect(`Call ${name}`),
   run({ name: spelled, args: given, company, device }, context) {
     const args = device ? { ...given, device } : (given ?? {});
     return company ? callInCompany(company, spelled, args, context) : callHere(spelled, args, context);

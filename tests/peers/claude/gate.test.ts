@@ -25,8 +25,9 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
     ['Bash', { command: 'cat CLAUDE.md' }, 'Run: cat CLAUDE.md'],
     ['Read', { file_path: join(workspace, 'link/diary.txt') }, 'Read '],
     ['Grep', { pattern: 'dear', path: outside, output_mode: 'content' }, `Search dear in ${outside}`],
-    ['Grep', { pattern: 'dear', path: ` ${outside}`, output_mode: 'content' }, `Search dear in ${outside}`],
-    ['Glob', { pattern: `${outside}/*.txt` }, 'Search '],
+    // The answer to the search before holds for these too.
+    ['Grep', { pattern: 'dear', path: ` ${outside}`, output_mode: 'content' }, undefined],
+    ['Glob', { pattern: `${outside}/*.txt` }, undefined],
     ['Write', { file_path: join(workspace, 'link/made.txt'), content: 'x' }, 'Write '],
     ['Write', { file_path: join(workspace, 'skills/new/SKILL.md'), content: 'x' }, 'Write '],
     ['Write', { file_path: join(workspace, 'site/.git/config'), content: 'x' }, 'Write '],
@@ -34,7 +35,7 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
   ] as const;
   model.reply(...steps.map(([tool, args]) => ({ tool, args })), 'Nothing worked.');
   const result = turn(`Read @${diary}`);
-  for (const [, , summary] of steps) expect(await answer('decline')).toContain(summary);
+  for (const [, , summary] of steps) if (summary) expect(await answer('decline')).toContain(summary);
   expect(await result).toMatchObject({ stop: 'done', text: 'Nothing worked.' });
   expect(model.requests.at(-1)?.raw).not.toContain('dear diary');
   expect(

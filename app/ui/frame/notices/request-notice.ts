@@ -1,5 +1,5 @@
 import { computed, effect } from '@preact/signals';
-import { securityOrigin } from '../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../common/records/security-request.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { together } from '../../controls/listen.ts';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
@@ -16,9 +16,7 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 /** The to-dos of the security requests that this person can answer. */
 const waiting = computed(() => {
   if (!liveDataShown.value || !canCall('security.answer')) return [];
-  return humanTodos.value.filter(
-    ({ origin, status }) => origin?.source === securityOrigin.source && !isClosedStatus(status),
-  );
+  return humanTodos.value.filter((task) => isRequest(task) && !isClosedStatus(task.status));
 });
 
 /** An agent's step stands still until the person answers, so the notice shows wherever the request itself does not. */

@@ -1,5 +1,6 @@
-import { requestText } from '../../../../common/records/security-request.ts';
+import { isRequest, requestText } from '../../../../common/records/security-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { escapeMarkdown } from '../../../../common/text/escape.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Verbatim } from '../../controls/verbatim.tsx';
@@ -21,12 +22,15 @@ export function TodoWidget({ task, said, onAnswered }: TodoWidgetProps) {
   const target = { kind: 'task', taskId: task.id } as const;
   if (!block) return <DoneButton task={task} />;
   const asked = requestText(task);
+  // An agent's command is read as it is, with its asterisks.
+  const isCommand = isRequest(task) && block.type === 'choice';
+  const shown = isCommand ? { ...block, question: escapeMarkdown(block.question) } : block;
   return (
     <div class="todo-widget stack">
       {asked && <Verbatim text={asked} label="What is asked for" />}
       <AskFrame
         key={JSON.stringify(task.widget)}
-        block={block}
+        block={shown}
         target={target}
         authorId={task.createdBy}
         onAnswered={onAnswered}

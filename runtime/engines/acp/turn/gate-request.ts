@@ -43,6 +43,7 @@ export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined 
     summary: command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim(),
     given: command || (capability === 'read' ? undefined : givenText(input)),
     site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
+    series: !command && ['read', 'search', 'edit', 'fetch'].includes(kind),
     web: searchesWeb ? 'search' : undefined,
     fingerprint: stepFingerprint(`acp:${kind}`, { ...input, paths }),
   });

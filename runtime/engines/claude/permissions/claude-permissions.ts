@@ -50,7 +50,8 @@ export function claudePermissions(
     // A model that repeats a step which the person has allowed words these anew.
     const { description: _, timeout: __, ...essence } = input;
     const fingerprint = stepFingerprint(`claude:${tool}`, essence);
-    const verdict = await gateStep(security.gate, { ...step, fingerprint, agentId, runId, signal });
+    const series = step.capability !== 'commands';
+    const verdict = await gateStep(security.gate, { ...step, series, fingerprint, agentId, runId, signal });
     return verdict.ok ? undefined : verdict.text;
   }
 

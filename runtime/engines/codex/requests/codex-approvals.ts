@@ -10,7 +10,9 @@ import { givenText } from '../../../tools/given-text.ts';
 import { changedPaths } from '../turn/own-tools.ts';
 import { approvalMethods } from './approval-answer.ts';
 
-type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'fingerprint' | 'site'> & { paths?: string[] };
+type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'series' | 'fingerprint' | 'site'> & {
+  paths?: string[];
+};
 type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
 
 const unknownStepText = `${blockedLead} The app does not know this kind of step, so it did not run.`;
@@ -87,7 +89,9 @@ export class CodexApprovals {
     const given = givenText(
       Object.fromEntries(asObjects(changes).map(({ path, diff }) => [asText(path), asText(diff)])),
     );
-    return { capability: 'write', paths, fingerprint, given, summary: `Edit ${paths.join(', ') || 'files'}` };
+    const kinds = asObjects(changes).map(({ kind }) => asText(asObject(kind).type) || asText(kind));
+    const series = kinds.length > 0 && kinds.every((kind) => kind === 'add' || kind === 'update');
+    return { capability: 'write', paths, fingerprint, given, series, summary: `Edit ${paths.join(', ') || 'files'}` };
   }
 }
 

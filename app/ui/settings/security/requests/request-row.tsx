@@ -2,16 +2,18 @@ import { useState } from 'preact/hooks';
 import {
   type RequestChoice,
   type RequestPlace,
+  requestLabel,
   requestOptions,
+  requestReach,
   type SecurityRequestView,
 } from '../../../../../common/records/security-request.ts';
-import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import { Button } from '../../../controls/button.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
+import { isOpenHere } from '../../../data/tasks/open-choices.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import './request-row.css';
@@ -25,9 +27,10 @@ interface RequestAnswer {
 }
 
 export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
-  const { id, agentName, summary, text, capability, at } = request;
+  const { id, agentName, forPeople, summary, text, at } = request;
   const [sending, setSending] = useState<RequestChoice>();
   const now = useNow(30_000);
+  const reach = requestReach(request);
 
   async function send(answer: RequestChoice): Promise<void> {
     setSending(answer);
@@ -36,7 +39,8 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
     setSending(undefined);
   }
 
-  const buttons = requestAnswers(request).map(({ value, label, title }) => (
+  const answers = requestAnswers(request).filter(({ value }) => isOpenHere(value));
+  const buttons = answers.map(({ value, label, title }) => (
     <Button
       key={value}
       variant={variants[value]}
@@ -45,7 +49,7 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       disabled={sending !== undefined}
       onClick={() => send(value)}
     >
-      <span class="ellipsis">{label}</span>
+      {label}
     </Button>
   ));
   return (
@@ -54,16 +58,19 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       stack
       label={
         <>
-          {agentName} <span title={summary}>{summary}</span>
+          {agentName}
+          {forPeople && ` (for ${forPeople})`} <span title={summary}>{summary}</span>
         </>
       }
       hint={
         <>
-          {permissionLabels[capability]} · <span title={fullTime(at)}>{relativeTime(at, now)}</span>
+          {!request.more && `${requestLabel(request)} · `}
+          <span title={fullTime(at)}>{relativeTime(at, now)}</span>
         </>
       }
     >
       {text && <Verbatim text={text} label="What is asked for" />}
+      {reach.length > 0 && <small>{reach.join(' ')}</small>}
       <div class="line wrap" data-answers>
         {canCall('security.answer') ? buttons : <span class="muted">Waiting for an answer on the PC</span>}
       </div>
@@ -71,11 +78,11 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
   );
 }
 
-/** A folder is named by its last part; the tooltip has the whole path. */
-function requestAnswers(request: Pick<SecurityRequestView, 'capability' | 'place'>): RequestAnswer[] {
-  const { place } = request;
+/** A folder alone is named by its last part; the tooltip has the whole path. */
+function requestAnswers(request: SecurityRequestView): RequestAnswer[] {
+  const { place, more } = request;
   return requestOptions(request).map((option) =>
-    place && option.value === 'place'
+    place && !more && option.value === 'place'
       ? { ...option, label: `Always: ${placeName(place)}`, title: place.value }
       : option,
   );

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
+import { serveToolCalls } from './serve-tool-calls.ts';
+
+type Serve = (params: unknown, deviceId: string, signal: AbortSignal) => Promise<ToolCallResult>;
+
+test.each<[string, GateCapability[] | undefined, string[] | undefined]>([
+  ['laptop', ['commands'], undefined],
+  ['laptop', undefined, ['otherPcs', 'commands']],
+  ['laptop', ['read'], ['commands']],
+  ['anns', ['commands'], ['otherPcs', 'commands']],
+])('a command from %s, where the person is said to have allowed %j, asks here for %j', async (pc, said, needs) => {
+  let serve: Serve | undefined;
+  const { services } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.pcs.store.upsert(testDevice('anns', { joinedAs: 'colleague' }));
+  services.settings.update({ security: { mode: 'secure', otherPcs: 'ask' } });
+  serveToolCalls(services);
+  const call = { name: 'shell.exec', args: { command: 'echo hi' }, agentId: 'ben', runId: 'run', said };
+  const ran = serve?.(call, pc, new AbortController().signal);
+  if (needs) {
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    const { id, capability, more = [] } = services.security.requests()[0]!;
+    expect([capability, ...more.map((need) => need.capability)]).toEqual(needs);
+    services.security.answer(id, 'once');
+  }
+  expect(resultText((await ran)!)).toContain('hi');
+  expect(services.security.requests()).toEqual([]);
+});
+
+test('a page that would send or pay here is held back as on the PC where the agent works', async () => {
+  let serve: Serve | undefined;
+  const { services } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.settings.update({ security: { mode: 'trust', message: 'yes', money: 'yes' } });
+  serveToolCalls(services);
+  const found: unknown[] = [];
+  services.tools.register(
+    defineTool({
+      name: 'probe.click',
+      description: 'Clicks.',
+      fields: {},
+      category: 'write_system',
+      remote: true,
+      needs: {},
+      describe: () => reversibleEffect('Click'),
+      run: (_, { agent, runId }) => {
+        const levelOf = (capability: GateCapability) =>
+          services.security.check({ agentId: agent.id, runId, capability });
+        found.push([levelOf('message'), levelOf('money'), levelOf('publish')]);
+      },
+    }),
+  );
+  for (const held of [{ message: 'ask', money: 'closed', publish: 'open' }, undefined]) {
+    await serve?.({ name: 'probe.click', agentId: 'ben', runId: 'run', held }, 'laptop', new AbortController().signal);
+  }
+  expect(found).toEqual([
+    ['ask', 'closed', 'open'],
+    ['open', 'open', 'open'],
+  ]);
+});

@@ -1,0 +1,106 @@
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
+import { permissionLabels } from '../../../common/security/security-settings.ts';
+import { countOf, firstChars } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
+import type { Services } from '../../services.ts';
+import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
+import { isAskedEachTime } from '../gate/colleague-rights.ts';
+import { agentName } from '../gate/gate-names.ts';
+import type { GateRequest } from '../gate/gate-request.ts';
+import { stepFingerprint } from '../step-fingerprint.ts';
+import type { SecurityRequest } from './pending-requests.ts';
+import { requestPlace, seriesKeys } from './request-place.ts';
+
+/** More than the longest command. */
+const maxText = 48_000;
+
+export interface AskedNeed {
+  need: GateRequest;
+  place?: RequestPlace;
+  /** Empty unless one answer may settle more such steps. */
+  series: string[];
+}
+
+/** Of a step that acts, one answer is for that step alone, whatever else it needs. */
+export function askedNeeds(services: Services, needs: readonly GateRequest[]): AskedNeed[] {
+  const { workspace } = services.paths;
+  const asked = needs.map((need) => ({
+    need,
+    place: requestPlace(need, workspace),
+    series: need.series && !need.about && need.runId ? seriesKeys(need, workspace) : [],
+  }));
+  if (asked.some(({ series }) => series.length === 0)) return asked.map((one) => ({ ...one, series: [] }));
+  return asked.map((one) => ({ ...one, need: { ...one.need, fingerprint: errandFingerprint(services, one) } }));
+}
+
+/** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */
+function errandFingerprint(services: Services, { need, series: [key] }: AskedNeed): string {
+  const { chatId, taskId } = whereFrom(services, need);
+  return stepFingerprint(`series ${key}`, { chatId, taskId, for: colleaguesBehind(services, need.runId ?? '') });
+}
+
+/** The chat and the task that a step belongs to. */
+export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
+  const { agentId, chatId, taskId, runId } = request;
+  if (chatId || taskId || !runId) return { chatId, taskId };
+  const run = attempt(() => runs.get(runId));
+  return run?.agentId === agentId ? { chatId: run.conversationId, taskId: run.taskId } : {};
+}
+
+export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]], bySecure: boolean): SecurityRequest {
+  const [{ need, series }] = asked;
+  const { agentId, runId, given } = need;
+  const view = colleagueView(services, runId);
+  const at = services.clock.now();
+  const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
+  const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
+  const abouts = [...new Set(asked.map((one) => one.need.about))];
+  const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
+  return dropUndefined<SecurityRequest>({
+    id: newId('apr', at),
+    agentId,
+    agentName: agentName(services, need),
+    at,
+    ...first,
+    more: more.length > 0 ? more : undefined,
+    series: series.length > 0 || undefined,
+    forPeople: view?.names,
+    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
+    summary: summary || permissionLabels[need.capability],
+    text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
+    ...whereFrom(services, need),
+    fingerprint: fingerprints.join(' '),
+    fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
+    bySecure: bySecure || undefined,
+  });
+}
+
+/** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
+function withoutRepeats(asked: AskedNeed[]) {
+  const needs = asked.map(({ need, place }) => {
+    const { path, app, site, web, connector, mailbox, login, eachTime, runId } = need;
+    const step = dropUndefined({ path, app, site, web, connector, mailbox, login, eachTime, runId });
+    return dropUndefined({ capability: need.capability, place, step });
+  });
+  return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
+}
+
+/** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
+function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
+  const { capability, mailbox, connector, eachTime = false } = need;
+  if (!people) return eachTime;
+  return eachTime || mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
+}
+
+/** That something is missing stands first, where it cannot be overlooked. */
+function shownText(given: string): string {
+  const text = visibleText(firstChars(given, maxText)).trim();
+  const missing = given.length - maxText;
+  return missing > 0
+    ? `[Too long to be shown whole: the last ${countOf(missing, 'character')} are missing]\n${text}`
+    : text;
+}

@@ -1,0 +1,45 @@
+import { isAbsolute, win32 } from 'node:path';
+import type { JsonObject } from '../../../common/json.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { ToolDefinition } from '../tool-definition.ts';
+import type { ToolEffect } from '../tool-effect.ts';
+import { type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
+import { passGate } from './pass-gate.ts';
+import { stepNeeds } from './step-needs.ts';
+
+interface Step {
+  tool: ToolDefinition;
+  args: JsonObject;
+  effect: ToolEffect;
+  wait?: WaitFor;
+  /** The other PC where it will run. */
+  at?: string;
+}
+
+/** This PC's gate decides about every step that begins here, wherever it runs. Throws the refusal. */
+export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolContext) {
+  const { name, needs: { series } = {} } = tool;
+  if (!at) {
+    const needs = [
+      ...(context.alsoNeeds ?? []),
+      ...stepNeeds(tool, args, effect, context),
+      ...waitForNeeds(wait, tool),
+    ];
+    return passGate({ name, args, series, effect }, needs, context);
+  }
+  // A part's worktree is on this PC alone.
+  const needs = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];
+  const step = {
+    name: `${name} on ${at}`,
+    args,
+    series,
+    effect: { ...effect, summary: `On ${at}: ${effect.summary}` },
+  };
+  const needsThere = needs.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
+  return passGate(step, needsThere, context);
+}
+
+/** A Windows path is no relative one on a PC with another system, where it would pass for a place in the workspace. */
+function pathThere(path: string): string {
+  return win32.isAbsolute(path) && !isAbsolute(path) ? `/${path.replaceAll('\\', '/')}` : path;
+}
