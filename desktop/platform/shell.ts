@@ -72,9 +72,10 @@ export interface ShellWindow {
   restore(): void;
   destroy(): void;
   setTitle(title: string): void;
+  /** What is seen until the page is there. */
   setBackground(color: string): void;
   /** How the window's own buttons look beside the page's header. */
-  setButtons?(look: { ground: string; symbols: string; height: number }): void;
+  setButtons?(look: { symbols: string; height: number }): void;
   /** The person wants it closed. */
   onCloseAsked(listener: () => void): () => void;
   onChange(listener: (what: 'focus' | 'blur' | 'move' | 'resize' | 'destroyed') => void): () => void;

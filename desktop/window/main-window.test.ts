@@ -158,6 +158,6 @@ test('its buttons follow the theme, and darken under a dialog', async () => {
   main.applyTheme('dark');
   main.setTitleBarDim(true);
   const looks = now().window.setButtons.mock.calls.map(([look]) => look);
-  expect(looks.map(({ ground }) => ground)).toEqual(expect.arrayContaining(['#f3f3f3', '#202020', '#0d0d0d']));
-  expect(looks.at(-1)).toEqual({ ground: '#0d0d0d', symbols: '#464646', height: 47 });
+  expect(looks.map(({ symbols }) => symbols)).toEqual(expect.arrayContaining(['#5b5c5f', '#afafaf', '#464646']));
+  expect(looks.at(-1)).toEqual({ symbols: '#464646', height: 47 });
 });

@@ -1,15 +1,12 @@
 export type Shade = 'light' | 'dark';
 
-/** The buttons take the color of the header line that they stand in. Under a dialog they are as dark as the page. */
-const looks = {
-  normal: {
-    dark: { ground: '#202020', symbols: '#afafaf' },
-    light: { ground: '#f3f3f3', symbols: '#5b5c5f' },
-  },
-  dimmed: {
-    dark: { ground: '#0d0d0d', symbols: '#464646' },
-    light: { ground: '#a2a2a2', symbols: '#3d3d3f' },
-  },
+/** The colors of the page's header line. */
+const grounds = { dark: '#202020', light: '#f3f3f3' };
+
+/** Under a dialog the buttons are as dark as the page. */
+const symbols = {
+  normal: { dark: '#afafaf', light: '#5b5c5f' },
+  dimmed: { dark: '#464646', light: '#3d3d3f' },
 };
 
 export type HeaderLayout = 'compact' | 'columns';
@@ -23,10 +20,10 @@ interface ButtonsState {
   layout: HeaderLayout;
 }
 
-export function buttonsLook({ shade, dim, layout }: ButtonsState): { ground: string; symbols: string; height: number } {
-  return { ...looks[dim ? 'dimmed' : 'normal'][shade], height: heights[layout] };
+export function buttonsLook({ shade, dim, layout }: ButtonsState): { symbols: string; height: number } {
+  return { symbols: symbols[dim ? 'dimmed' : 'normal'][shade], height: heights[layout] };
 }
 
 export function windowGround(shade: Shade): string {
-  return looks.normal[shade].ground;
+  return grounds[shade];
 }

@@ -255,6 +255,10 @@ test('in a narrow window the pane and the sidebar take turns, and the composer s
   await button('Send').click();
   await button('Show sidebar').click();
   await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });
+  await page.locator('.chat-title').click();
+  await page.getByRole('complementary', { name: 'Sidebar' }).waitFor({ state: 'detached' });
+  await button('Show sidebar').click();
+  await page.getByRole('complementary', { name: 'Sidebar' }).waitFor();
 });
 
 test('the echo of an earlier change does not undo a later one', async () => {

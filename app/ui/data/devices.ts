@@ -2,7 +2,7 @@ import { liveList } from './live-list.ts';
 
 export const deviceList = liveList({ method: 'devices.list', reread: ['device.upserted'] });
 
-const pairing = liveList({
+export const pairingState = liveList({
   method: 'remote.state',
   read: (state) => [{ id: 'state', ...state }],
   replace: ['remote.updated'],
@@ -16,7 +16,7 @@ const relay = liveList({
 
 /** How this device is found, and who asks to join. Nothing while it loads, or where the page may not know. */
 export function usePairing() {
-  return pairing.use()[0];
+  return pairingState.use()[0];
 }
 
 /** How this PC stands with the meeting server. Nothing while it loads, or where the page may not know. */

@@ -71,12 +71,15 @@ test('a download runs on in the runtime when the link to it breaks', async () =>
   expect([isPulling(hearing), toastList.value]).toEqual([true, []]);
 });
 
-test('the notice tells of downloads that nobody asked for, until a failure is read', () => {
+test('after the first run, the notice tells of downloads that nobody asked for, until a failure is read', () => {
   onTestFinished(startSpeechDownloadNotice(() => []));
   const shown = () => noticeList.value.map(({ text }) => text);
   tell({});
   expect(shown()).toEqual([]);
   tell({ id: voice, auto: true });
+  settingsValue.value = { onboarding: { step: 'model' } } as unknown as Settings;
+  expect(shown()).toEqual([]);
+  settingsValue.value = null;
   expect(shown()).toEqual(['Downloading the local voice · Supertonic 3 30 %']);
   tell({ id: voice, auto: true, state: 'failed', error: 'The disk is full.' });
   expect(shown()).toEqual(['The disk is full.']);

@@ -1,19 +1,25 @@
-import { useEffect, useLayoutEffect } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { together } from '../controls/listen.ts';
-import { liveDataShown } from '../data/load/store-state.ts';
+import { liveDataShown, storeLoaded } from '../data/load/store-state.ts';
 import { desktopBridge } from '../foundation/hosts.ts';
 import { compactLayout } from '../foundation/layout.ts';
+import { route } from '../foundation/routes/router.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
 import { startStatusNotices } from './notices/start-status-notices.ts';
+import { OpeningScreen } from './opening-screen.tsx';
 import { GlobalOverlays } from './overlays/global-overlays.tsx';
 import { startAppShortcuts } from './shortcuts/app-shortcuts.ts';
+import { isFetched } from './views/areas.ts';
 import { followAreas } from './views/follow-areas.ts';
 
 export function AppFrame() {
   const compact = compactLayout.value;
   useLayoutEffect(() => together(startAppShortcuts(), startStatusNotices(), followAreas()), []);
   useEffect(() => void desktopBridge?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
+  const opened = useRef(false);
+  const fetched = opened.current || isFetched(route.value);
+  opened.current ||= storeLoaded.value && fetched;
   const live = liveDataShown.value;
   useEffect(() => {
     if (!live) return undefined;
@@ -26,7 +32,7 @@ export function AppFrame() {
   }, [live]);
   return (
     <>
-      {compact ? <MobileShell /> : <DesktopFrame />}
+      {opened.current ? compact ? <MobileShell /> : <DesktopFrame /> : <OpeningScreen />}
       <GlobalOverlays />
     </>
   );

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { EmptyState } from '../controls/empty-state.tsx';
+import { EmptyState, Loading } from '../controls/empty-state.tsx';
 import { SettingsRow } from '../controls/layout/settings-row.tsx';
 
 interface ListStateProps {
@@ -13,6 +13,6 @@ interface ListStateProps {
 /** Stands where the rows of a list would be, as long as there are none to show. */
 export function ListState({ loading, error, empty, children }: ListStateProps) {
   if (error) return <SettingsRow label="Unavailable" hint={error} />;
-  if (loading) return <EmptyState>Loading…</EmptyState>;
+  if (loading) return <Loading />;
   return empty && children ? <EmptyState>{children}</EmptyState> : null;
 }

@@ -74,7 +74,7 @@ export class LinuxWindow implements ShellWindow {
     this.frame.setBackground(colorNumber(color));
   }
 
-  setButtons(look: { ground: string; symbols: string; height: number }): void {
+  setButtons(look: { symbols: string; height: number }): void {
     this.page.drawButtons(look);
   }
 

@@ -26,7 +26,8 @@ export async function openLinuxWindow(
   const { page } = shown;
   page.onHandle((isOnHandle) => frame.setOnHandle(isOnHandle));
   page.onLoad((what) => {
-    if (what === 'done') cutBars(shown.tab, (bars) => view.setPlace(fill(frame), bars)).catch(() => {});
+    const show = (bars?: number) => view.setPlace(fill(frame), bars);
+    if (what === 'done') cutBars(shown.tab, show).catch(() => show().catch(() => {}));
   });
   const window = new LinuxWindow(page, frame, view, () => void browser.close());
   void ended.then(() => window.destroy());
@@ -51,15 +52,23 @@ async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions
     (icons) => frame.setIcons(icons),
     () => {},
   );
-  const view = await frame.adopt(await windows.first, { x: 0, y: 0, width: place.width, height: place.height });
+  // Beside the frame until its page is there: an empty browser is white, and the frame has the colour of the theme.
+  const view = await frame.adopt(await windows.first, { ...place, x: place.width, y: 0 });
   return { frame, view };
 }
 
 const fill = ({ place: { width, height } }: Frame) => ({ x: 0, y: 0, width, height });
 
+/** Once the page is drawn in the person's theme; where nothing is drawn, soon. */
+const measureBars = `new Promise((resolve) => {
+  const measure = () => resolve(outerHeight - innerHeight);
+  requestAnimationFrame(() => requestAnimationFrame(measure));
+  setTimeout(measure, 300);
+})`;
+
 /** Chromium shows an address bar above a page that is not where its window began. */
 async function cutBars(tab: Tab, cut: (bars: number) => Promise<void>): Promise<void> {
-  const { result } = await tab.call('Runtime.evaluate', { expression: 'outerHeight - innerHeight' });
+  const { result } = await tab.call('Runtime.evaluate', { expression: measureBars, awaitPromise: true });
   const bars = isPlainObject(result) ? Number(result.value) : 0;
   await cut(Math.max(bars, 0));
 }

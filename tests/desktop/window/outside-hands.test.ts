@@ -59,7 +59,7 @@ test('a press into the window goes through, and the mouse on, while the app’s 
 test('the window moves when its header line is pulled', async () => {
   const { display, drag, place } = await playScreen();
   const { window } = await openServedWindow(display, { [page]: '<p>Here' });
-  window.setButtons?.({ ground: '#202020', symbols: '#ffffff', height: 47 });
+  window.setButtons?.({ symbols: '#ffffff', height: 47 });
   await expect
     .poll(async () => {
       const [left = 0, top = 0] = place();

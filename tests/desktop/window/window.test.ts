@@ -92,11 +92,17 @@ test('what was typed into a file and not saved outlasts a closed window and a qu
   expect(readFileSync(path, 'utf8')).toBe('Monday');
 });
 
-test('the window has the theme of the settings, and the keys of the emergency stop end all work', async () => {
+test('the window has the theme of the settings, also under a dialog, and the keys of the emergency stop end all work', async () => {
   const { screen, app, say } = await openChat();
   for (const [theme, ground] of Object.entries({ dark: '#202020', light: '#f3f3f3' })) {
     await app.call('settings.update', { preferences: { theme } });
     await expect.poll(() => screen.headerColors()).toEqual([ground, ground]);
+    await app.sees('shows', 'main textarea');
+    screen.hands('key', 'ctrl+k');
+    await app.sees('shows', 'dialog[open]');
+    await expect.poll(() => screen.headerColors()).not.toContain(ground);
+    await expect.poll(() => new Set(screen.headerColors()).size).toBe(1);
+    screen.hands('key', 'Escape');
   }
   await say('[[hang:shell]]');
   screen.hands('key', 'Return');

@@ -16,6 +16,8 @@ export class ChatLines {
   readonly current = signal(false);
   /** What lists show in place of these lines, once the person was led far back. */
   readonly far = signal<FarLines | undefined>(undefined);
+  /** The lines are a page of history; before that they are only what the chat list shows. */
+  hasPage = false;
   #firstSeq?: number;
   #reading?: Promise<void>;
   /** What was put, or removed (nothing), while the newest page is being read. */
@@ -47,6 +49,7 @@ export class ChatLines {
   seed(cached: readonly Line[]): boolean {
     const lines = this.lines.peek();
     if (cached.length === 0 || this.current.peek() || lines.some(isSettled)) return false;
+    this.hasPage = cached.length > 1;
     this.lines.value = keepPendingLines(cached.toSorted(lineOrder), lines);
     return true;
   }
@@ -72,6 +75,7 @@ export class ChatLines {
     const surplus = lines.findLastIndex(isSettled) + 1 - count;
     if (surplus <= 0) return;
     this.#firstSeq = undefined;
+    this.hasPage &&= count >= pageSize;
     batch(() => {
       this.complete.value = false;
       this.lines.value = lines.slice(surplus);
@@ -108,6 +112,7 @@ export class ChatLines {
     const page = (await this.readPage()).sort(lineOrder);
     const complete = page.length < pageSize;
     this.#firstSeq = page[0]?.seq;
+    this.hasPage = true;
 
     const fresh = new Map(page.map((line) => [line.id, line]));
     for (const [id, line] of changes) {

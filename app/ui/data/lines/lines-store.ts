@@ -28,6 +28,11 @@ export function shownLines(chatId: string): readonly Line[] {
   return (chat.far.value ?? chat).lines.value;
 }
 
+/** Nothing but the newest lines is here, and the rest is on its way. */
+export function awaitsFirstPage(chatId: string): boolean {
+  return !held(chatId).hasPage && (rpc.isOpen || rpc.standIn !== undefined);
+}
+
 /** The shown lines end before the chat does. */
 export function isFarBack(chatId: string): boolean {
   return held(chatId).far.value !== undefined;

@@ -57,10 +57,6 @@ export async function loadAll(): Promise<void> {
       });
     }
     failures = 0;
-    rpc.call('system.info').then(
-      (info) => (systemInfo.value = info),
-      () => {},
-    );
     if (canCall('models.list')) reloadModels().catch(() => {});
   } catch (error) {
     loadError.value = (error instanceof Error && error.message) || 'Could not load data.';
@@ -71,7 +67,7 @@ export async function loadAll(): Promise<void> {
 }
 
 function fillStore(data: InitialData): void {
-  const { settings, chats, agents, people, activity, readSince, state, accounts, usage, askedAt } = data;
+  const { settings, chats, agents, people, activity, readSince, state, accounts, usage, info, askedAt } = data;
   const tasks = [...data.open, ...data.otherTasks];
   takeSettings(settings);
   replaceChats(chats);
@@ -80,6 +76,7 @@ function fillStore(data: InitialData): void {
   liveRuns.value = activity;
   if (accounts) accountList.value = accounts;
   if (usage) usageList.value = usage;
+  if (info) systemInfo.value = info;
   if (hasOlderTasks(data)) putTasks(tasks);
   else replaceTasks(tasks, readSince);
   if (canCall('ui.saveDraft')) applyServerDrafts(state, askedAt);

@@ -14,9 +14,10 @@ export type InitialData = Awaited<ReturnType<typeof loadInitialData>>;
 /** The page's working set, read side by side. */
 export async function loadInitialData(finishedSince: number) {
   const askedAt = performance.now();
-  // The page works without these two: when they cannot be read, their old values stay.
+  // The page works without these: when they cannot be read, their old values stay.
   const accounts = listIfOffered('accounts.list').catch(() => undefined);
   const usage = listIfOffered('usage.list').catch(() => undefined);
+  const info = rpc.call('system.info').catch(() => undefined);
   const [settings, chats, agents, people, activity, todos, open, finished, state] = await Promise.all([
     rpc.call('settings.get'),
     listIfOffered('chats.list', { includeHidden: true }),
@@ -48,6 +49,7 @@ export async function loadInitialData(finishedSince: number) {
     askedAt,
     accounts: await accounts,
     usage: await usage,
+    info: await info,
   };
 }
 

@@ -37,7 +37,7 @@ export function keepOfflineSnapshot(keepsLines = true): void {
   effect(() => {
     const live = rpc.isOpen && liveDataShown.value;
     due ||= live;
-    // The PC's name arrives a moment after the rest.
+    // Every load brings it anew.
     void systemInfo.value;
     untracked(writeAll);
   });

@@ -14,6 +14,7 @@ const graceMs = { firstOpen: 2000, later: 5000 };
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
+export const linkIsAway = computed(() => downSince.value !== null);
 const engine = signal<RuntimeStatus | null>(null);
 const notSent: string[] = [];
 

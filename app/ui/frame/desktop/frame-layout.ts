@@ -3,18 +3,24 @@ import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
+import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
 import { noRoomForThree } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { fullAreaSpace } from '../../foundation/page-signals.ts';
+import { chatPanel, fullAreaSpace } from '../../foundation/page-signals.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
 /** What was changed before the page knew its rights, or by somebody who may not change the PC's preferences. */
 const unsaved = signal<FrameLayout>({});
 
+/** Whatever stands at the right of the main view. */
+const sideOpen = computed(
+  () => workspaceOpen.value || chatAreaOpen.value || (activeChatId.value !== null && chatPanel.value !== null),
+);
 /** In a narrow window the side pane takes the sidebar's place. */
 export const sidebarOpen = computed(
-  () => !(noRoomForThree.value && workspaceOpen.value) && (unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen),
+  () => !(noRoomForThree.value && sideOpen.value) && (unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen),
 );
 export const sidebarWidth = computed(() => unsaved.value.sidebarWidth ?? preferences.value.sidebarWidth);
 export const workspaceOpen = computed(() => unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen);
@@ -30,7 +36,12 @@ export async function saveLayout(layout: FrameLayout): Promise<void> {
 
 export function toggleSidebar(): void {
   const opens = !sidebarOpen.value;
-  const layout = { sidebarOpen: opens, ...(opens && noRoomForThree.value && { workspaceOpen: false }) };
+  const takesRoom = opens && noRoomForThree.value;
+  if (takesRoom) {
+    chatPanel.value = null;
+    showChatArea(activeChatId.value, false);
+  }
+  const layout = { sidebarOpen: opens, ...(takesRoom && { workspaceOpen: false }) };
   void runOrNotify(() => saveLayout(layout), 'Could not save');
 }
 

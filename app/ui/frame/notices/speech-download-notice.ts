@@ -7,6 +7,7 @@ import {
   noticePriority,
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
+import { inFirstRun } from '../../data/settings.ts';
 import { forgetPulls, isPulling, pullPercent, speechPulls, watchSpeechPulls } from '../../data/speech-models.ts';
 
 const leads: Partial<Record<SpeechPurpose, string>> = {
@@ -18,6 +19,8 @@ const leads: Partial<Record<SpeechPurpose, string>> = {
 export function startSpeechDownloadNotice(toModels: () => NoticeAction[]): () => void {
   watchSpeechPulls();
   return addNoticeProvider(() => {
+    // The person is busy with something else, and the settings are not open to them yet.
+    if (inFirstRun.value) return undefined;
     const pulls = [...speechPulls.value.values()].filter(({ auto }) => auto);
     const pull = pulls.find(({ id }) => isPulling(id)) ?? pulls.find(({ state }) => state === 'failed');
     return pull && { ...textsOf(pull), id: 'speech-download', priority: noticePriority.setup, actions: toModels() };

@@ -46,3 +46,9 @@ export function areaOf({ view }: Route): AreaName {
 export function isOffered(name: AreaName): boolean {
   return name === 'chats' || (lazyAreas[name]?.offered() ?? false);
 }
+
+/** Asks for the code of the route's area. True once it can be drawn, or never will be. */
+export function isFetched(route: Route): boolean {
+  const code = lazyAreas[areaOf(route)]?.code;
+  return !code || code.get() !== undefined || code.failed;
+}

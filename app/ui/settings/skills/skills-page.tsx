@@ -1,3 +1,4 @@
+import { Loading } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Group } from '../../controls/layout/group.tsx';
 import { joinPcPath } from '../../data/files/join-pc-path.ts';
@@ -11,7 +12,8 @@ import './skills-page.css';
 
 export function SkillsPage() {
   const readable = canCall('files.readPath');
-  const root = useLoad(async () => (readable ? rpc.call('system.root') : undefined), [readable]).data?.path;
+  const { data, loading } = useLoad(async () => (readable ? rpc.call('system.root') : undefined), [readable]);
+  const root = data?.path;
   return (
     <>
       {readable && (
@@ -21,7 +23,7 @@ export function SkillsPage() {
           hint="What the company, its branches and each agent know, one Markdown file per entry"
           actions={<OpenFolderButton entry="memory" />}
         >
-          {root && <MemoryOverview folder={joinPcPath(root, 'memory')} />}
+          {root ? <MemoryOverview folder={joinPcPath(root, 'memory')} /> : loading && <Loading />}
         </Group>
       )}
       <SkillsSection readable={readable} />

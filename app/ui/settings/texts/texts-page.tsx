@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { aiSettings } from '../../../../common/settings/section-readers.ts';
+import { Loading } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Group } from '../../controls/layout/group.tsx';
 import { settingsValue } from '../../data/settings.ts';
@@ -12,7 +13,7 @@ import { TextUpdates } from './text-updates.tsx';
 
 export function TextsPage() {
   const { language, partsAtOnce } = aiSettings(settingsValue.value ?? undefined);
-  const { data: texts = [], error, reload } = useLoad(() => rpc.call('texts.company'), []);
+  const { data: texts = [], error, loading, reload } = useLoad(() => rpc.call('texts.company'), []);
   const lockNote = canEditSettings() ? '' : `${settingsLockNote()}. `;
 
   // The standard text about the language follows the choice. The editors stay on screen meanwhile.
@@ -24,7 +25,8 @@ export function TextsPage() {
 
   const text = (id: string, rows: number, collapsed?: boolean) => {
     const entry = texts.find((one) => one.id === id);
-    return entry && <CompanyText entry={entry} rows={rows} collapsed={collapsed} onSaved={reload} />;
+    if (!entry) return loading && <Loading />;
+    return <CompanyText entry={entry} rows={rows} collapsed={collapsed} onSaved={reload} />;
   };
 
   return (

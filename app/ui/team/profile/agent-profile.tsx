@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
-import { EmptyState } from '../../controls/empty-state.tsx';
+import { EmptyState, Loading } from '../../controls/empty-state.tsx';
 import { Group } from '../../controls/layout/group.tsx';
 import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
 import { spaceList } from '../../data/lists.ts';
@@ -77,6 +77,7 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
         <AgentFacts agent={agent} />
       </section>
       {!editing && text && <Instructions text={text} />}
+      {instructions.loading && text === undefined && <Loading />}
       {text === undefined && instructions.error && (
         <Group title="Instructions" actions={<Button onClick={instructions.reload}>Retry</Button>}>
           <EmptyState>The instructions could not be read.</EmptyState>

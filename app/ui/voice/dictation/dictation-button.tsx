@@ -44,6 +44,7 @@ export function DictationButton({ draftKey, size, hideWithoutText, disabled, onT
       class={speaking ? 'stop' : undefined}
       icon={speaking ? 'stop' : 'microphone'}
       size={size}
+      iconSize={size ? undefined : 18}
       label={label}
       title={problem ?? label}
       pressed={speaking || undefined}

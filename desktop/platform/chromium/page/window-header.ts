@@ -1,7 +1,6 @@
 // The window has no frame of the system's: its buttons stand in the page's header line, which also moves it.
 
 export interface ButtonsLook {
-  ground: string;
   symbols: string;
   height: number;
 }
@@ -25,7 +24,7 @@ export function drawButtons(look: ButtonsLook, press: (button: WindowButton) => 
   host ??= addButtons(press);
   const root = document.documentElement;
   root.style.setProperty('--window-buttons', `${symbols.length * width}px`);
-  host.style.cssText = `position:fixed;inset:0 0 auto auto;margin:0;border:0;padding:0;display:flex;height:${look.height}px;background:${look.ground};color:${look.symbols}`;
+  host.style.cssText = `position:fixed;inset:0 0 auto auto;margin:0;border:0;padding:0;display:flex;height:${look.height}px;background:none;color:${look.symbols}`;
   // Above a dialog that has been opened since.
   if (host.matches(':popover-open')) host.hidePopover();
   host.showPopover();

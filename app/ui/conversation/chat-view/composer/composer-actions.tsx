@@ -16,7 +16,7 @@ const LazyPlusMenu = lazyView(async () => (await import('./plus-menu.tsx')).Plus
 const dictationButton = () => import('../../../voice/dictation/dictation-button.tsx');
 const LazyDictation = lazyView(
   async () => (await dictationButton()).ComposerDictation,
-  () => <IconButton icon="microphone" label="Dictate" disabled />,
+  () => <IconButton icon="microphone" iconSize={18} label="Dictate" disabled />,
 );
 const LazyCancelSpeech = lazyView(async () => (await dictationButton()).CancelSpeech);
 const LazyVoiceWave = lazyView(async () => (await import('../../../voice/dictation/voice-wave.tsx')).VoiceWave);
@@ -61,7 +61,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
         <IconButton
           class="send"
           icon={submit.scheduling ? 'clock' : 'arrow-up'}
-          iconSize={17}
+          iconSize={18}
           label={submit.scheduling ? 'Schedule' : 'Send'}
           aria-disabled={!submit.possible}
           onMouseDown={keepFocus}

@@ -11,6 +11,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { isSending, newestSeq } from '../../../data/lines/line.ts';
 import {
+  awaitsFirstPage,
   isFarBack,
   linesOf,
   loadNewerLines,
@@ -54,7 +55,9 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
   const newest = linesOf(conversationId);
-  const lines = shownLines(conversationId);
+  const known = shownLines(conversationId);
+  // The newest line alone would drop as soon as the others come.
+  const lines = loading && awaitsFirstPage(conversationId) ? known.filter(isSending) : known;
   const farBack = isFarBack(conversationId);
   const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
   if (sendingId !== progress.sendingId) keeper.stuck = true;

@@ -35,7 +35,7 @@ function PushRow() {
     });
 
   return (
-    <SettingsRow label={label} hint={error ?? (status && hintOf(status))}>
+    <SettingsRow label={label} hint={error ?? (status ? hintOf(status) : <span class="loading">Checking…</span>)}>
       {status === 'on' && (
         <Switch label={label} checked disabled={busy} onChange={() => change(turnNotificationsOff)} />
       )}

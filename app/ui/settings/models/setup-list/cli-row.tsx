@@ -32,11 +32,12 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
     provider,
     detection.report?.clis.find((cli) => cli.provider === provider),
   );
-  const action = detection.scanned && canCall('accounts.add') ? status.action : undefined;
+  const { scanned } = detection;
+  const action = canCall('accounts.add') ? status.action : undefined;
   const plan = byPlan && planName(provider);
   const hint = [
     plan && providerName(provider),
-    status.text,
+    scanned ? status.text : 'Looking…',
     action === 'install' && (busy ? 'installing…' : installHints[provider]),
   ];
 
@@ -49,7 +50,8 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
   return (
     <SettingsRow icon="terminal-window" label={plan || providerName(provider)} hint={hint.filter(Boolean).join(' · ')}>
       {action && (
-        <Button busy={busy} onClick={() => run(act)}>
+        // Until the PC was looked through, it only holds its place.
+        <Button busy={busy} style={{ visibility: scanned ? undefined : 'hidden' }} onClick={() => run(act)}>
           {actionLabels[action]}
         </Button>
       )}

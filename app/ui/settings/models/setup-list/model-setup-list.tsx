@@ -5,7 +5,6 @@ import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
-import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { accountList } from '../../../data/models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
@@ -77,7 +76,6 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   return (
     <div class="stack">
       <Rows>
-        {!scanned && !connections && <SettingsRow icon="terminal-window" label="Plans on this PC" hint="Looking…" />}
         {planRowOrder.map((provider) => (
           <PlanRows key={provider} {...{ provider, accounts, running, detection, connections }} />
         ))}

@@ -24,7 +24,7 @@ export function PlanRows({ provider, accounts, running, detection, connections }
     const cli = clis.find((one) => one.provider === provider);
     // The plan's button says the same.
     if (connections && hasPlanButton(provider) && !cli?.loggedIn) return null;
-    const offered = detection.scanned && (hasPlanButton(provider) || (!connections && provider in installHints));
+    const offered = hasPlanButton(provider) || (!connections && provider in installHints);
     return offered || cli?.path ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
   }
   return (

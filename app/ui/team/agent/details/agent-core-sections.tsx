@@ -1,6 +1,6 @@
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { Button } from '../../../controls/button.tsx';
-import { EmptyState } from '../../../controls/empty-state.tsx';
+import { EmptyState, Loading } from '../../../controls/empty-state.tsx';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -24,12 +24,15 @@ const files = [
 /** What lies in the agent's folder: the person's lines, its files and its skills. */
 export function AgentCoreSections({ agent }: { agent: Agent }) {
   const agentId = agent.id;
-  const { data: core, setData } = useAgentRead(agentId, async () =>
-    canCall('agents.core') ? rpc.call('agents.core', { agentId }) : undefined,
-  );
+  const {
+    data: core,
+    loading,
+    setData,
+  } = useAgentRead(agentId, async () => (canCall('agents.core') ? rpc.call('agents.core', { agentId }) : undefined));
   const latestCore = useLatest(core);
   const { human, folder, mainSkills = [] } = core ?? {};
   const otherSkills = agent.skills.filter((name) => !mainSkills.some((skill) => skill.name === name));
+  if (!core && loading) return <Loading />;
   if (!core && otherSkills.length === 0) return null;
   return (
     <>
