@@ -13,7 +13,7 @@ export function ChatIntro({ conversationId }: { conversationId: string }) {
       <Centered>
         <ChatAvatar chat={chat} size={56} />
         <div>
-          <h3>{chatTitle(chat)}</h3>
+          <h2>{chatTitle(chat)}</h2>
           <EmptyState>No messages yet.</EmptyState>
         </div>
       </Centered>
