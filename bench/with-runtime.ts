@@ -24,7 +24,7 @@ export function withRuntime<T>(work: (runtime: RuntimeProcess) => Promise<T> | T
 export async function withRuntimeOn<T>(
   data: string,
   work: (runtime: RuntimeProcess) => Promise<T> | T,
-  options?: Pick<RuntimeOptions, 'env' | 'fake'>,
+  options?: Pick<RuntimeOptions, 'env' | 'fake' | 'peer'>,
 ): Promise<T> {
   const runtime = await RuntimeProcess.start({ data, ...options });
   const died = new Promise<never>((_, reject) => {

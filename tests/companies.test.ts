@@ -99,7 +99,14 @@ test('a company is exported with its secrets and opened again as a new one', asy
   const value = 'correct-horse-battery-9';
   await bakery.call('secrets.save', { id: 'bank', label: 'Bank', kind: 'password', value });
   const out = join(root, 'out');
-  const exportBakery = () => page('companies.export', { id: 'company-2', dir: out });
+  const exportBakery = async () => {
+    const exported = page('companies.export', { id: 'company-2', dir: out });
+    // Whoever holds the launch token could ask for it, so the person is asked where the passwords are.
+    const requests = () => bakery.call('security.requests');
+    await expect.poll(requests).toMatchObject([{ agentName: 'Another company on this PC', onceOnly: true }]);
+    await bakery.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
+    return exported;
+  };
   const { path, secrets } = await exportBakery();
   expect(secrets).toBe(1);
   await exportBakery();

@@ -7,7 +7,7 @@ test('the runtime turns away what is wrong, and tells sockets and streams of a c
   const { port, token, launchToken } = runtime;
   const socket = await runtime.connect();
   await socket.subscribe('system');
-  const stream = await openEventStream(port, launchToken, 'system');
+  const stream = await openEventStream(port, token, 'system');
   await expect.poll(() => stream.events[0]).toBeDefined();
 
   // `fetch` gives up on a connection that is reset while it still sends, and would never see this answer.
@@ -27,7 +27,7 @@ test('the runtime turns away what is wrong, and tells sockets and streams of a c
   for (const { events } of [socket, stream]) {
     await expect.poll(() => events.find(({ event }) => event === 'settings.updated')).toMatchObject({ data: secure });
   }
-  expect(await runtime.call('system.root', {}, launchToken)).toMatchObject({ path: runtime.data, notices: [] });
+  expect(await runtime.call('system.root')).toMatchObject({ path: runtime.data, notices: [] });
 
   expect(await runtime.stop()).toBe(0);
   expect(runtime.problems()).toEqual([]);

@@ -66,11 +66,14 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
   await page.call('settings.update', { security: { mode: 'secure' } });
   expect((await ot(runtime, ['send', '--sender', file, chatId, '-'], 'All saved.\n')).code).toBe(0);
   expect(await lines()).toContainEqual(expect.objectContaining({ body: 'All saved.', authorKind: 'external' }));
-  expect((await ot(runtime, ['chats'])).said).toContain(chatId);
-  expect(JSON.parse((await ot(runtime, ['export', chatId])).said)).toMatchObject({ chats: 1 });
+  const { id: spaceId } = await page.call('spaces.save', { name: 'Office' });
+  const { id: shared } = await page.call('chats.create', { title: 'Backups', agentIds: [agentId], spaceId });
+  expect(JSON.parse((await ot(runtime, ['chats'])).said)).toMatchObject([{ id: shared }]);
+  expect(JSON.parse((await ot(runtime, ['export'])).said)).toMatchObject({ chats: 1 });
 
   const refused: [args: string[], said: string, env?: object][] = [
     [['send', chatId, 'Yes, go ahead.'], 'posts nothing as the person'],
+    [['export', chatId], 'open to the whole company'],
     [['call', 'settings.update', '{"security":{"mode":"trust"}}'], 'The security mode and its switches are'],
     [['call', 'settings.update', '{"profile":{"name":"X"}}'], 'names no agent'],
     [['call', 'security.answer', '{"id":"apr_1","answer":"once"}'], 'Answering a security request is'],

@@ -5,11 +5,16 @@ import { type AwayReason, awayReasons, type DeviceView } from '../records/device
 import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
+/** Devices that whoever is removed had brought in. */
+export const also = is.list(id, 1000).maybe();
 
 export const deviceMethods = {
   'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
   'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(60) }),
-  'devices.revoke': method<Ok>().takes('Removes a device from the company.', { id }),
+  'devices.revoke': method<Ok>().takes(
+    'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays.',
+    { id, also },
+  ),
   'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {
     id,
     on: is.boolean,

@@ -1,6 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { AuditEntry, Person } from '../records/person.ts';
 import { maxAuditEntries, personTitleMax } from '../records/person.ts';
+import { also } from './devices.ts';
 import { method } from './method.ts';
 
 /** Who talks with whom, never what was said. */
@@ -29,9 +30,10 @@ export const peopleMethods = {
       role: is.oneOf(['member', 'ceo']).maybe(),
     },
   ),
-  'people.revoke': method<Person>().takes("Ends a person's access and hands back their chats, tasks and reports.", {
-    id: is.id,
-  }),
+  'people.revoke': method<Person>().takes(
+    "Ends a person's access and hands back their chats, tasks and reports. With it go the devices in `also`.",
+    { id: is.id, also },
+  ),
   'people.remove': method().takes('Deletes a person who never joined.', { id: is.id }),
   'people.removeDevice': method<Person>().takes("Ends the access of one of a person's devices.", {
     id: is.id,

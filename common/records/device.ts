@@ -36,6 +36,8 @@ export interface Device extends PcRelation {
   self: boolean;
   n?: number;
   user?: number;
+  /** The number of the device that brought it in. */
+  addedBy?: number;
   commOnly?: true;
   pairedAt?: number;
   lastSeenAt?: number;
@@ -70,6 +72,7 @@ export function deviceFromRow(row: Row): Device {
     self: intToBool(row.self),
     n: numberOrUndefined(row.n),
     user: numberOrUndefined(row.user_n),
+    addedBy: numberOrUndefined(row.added_by),
     commOnly: intToBool(row.comm_only) || undefined,
     pairedAt: numberOrUndefined(row.paired_at),
     lastSeenAt: numberOrUndefined(row.last_seen_at),

@@ -85,7 +85,7 @@ interface LineBridge {
 export interface MessageMeta {
   status?: StatusLine;
   fromRun?: string;
-  /** A script's line counts as the person's, and is marked. */
+  /** A script's line stands under the person's name, scheduled ones too, but orders nothing in it. */
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;
@@ -99,7 +99,7 @@ export interface MessageMeta {
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
   ultra?: true;
-  /** With `via` "schedule": the schedule and the planned time that posted the line. */
+  /** The schedule and the planned time that posted the line. */
   scheduleId?: string;
   plannedAt?: number;
   call?: LineCall;
@@ -138,6 +138,11 @@ export interface Message {
   runId?: string;
   taskId?: string;
   editedAt?: number;
+}
+
+/** The person was not there when their line went out. */
+export function isSentAlone({ meta: { via } }: Pick<Message, 'meta'>): boolean {
+  return via === 'schedule' || via === 'script';
 }
 
 export interface Draft {

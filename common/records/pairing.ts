@@ -72,6 +72,8 @@ export interface Decision {
   replace?: boolean;
   /** What the device is to be called. */
   name?: string;
+  /** The number of the device at which the person said yes: what it brought in is offered for removal with it. */
+  by?: number;
 }
 
 /** A request that waits on another PC. */

@@ -12,6 +12,8 @@ export interface SchedulePayload {
   priority?: 'important';
   silent?: true;
   ultra?: true;
+  /** A script wrote it: the message goes out marked as a script's. */
+  byScript?: true;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
 }

@@ -84,6 +84,11 @@ export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
+/** "Always" */
+export function isForGood(choice: RequestChoice): boolean {
+  return choice === 'setting' || choice === 'place';
+}
+
 export function requestOptions(request: Asked): { value: RequestChoice; label: string }[] {
   return requestChoices
     .filter((value) => isOpenTo(request, value))

@@ -48,7 +48,7 @@ export class CompanyPcs {
 
   /** On an employee's PC the company's data is that of the firm which the person works for. */
   hasEmployer(): boolean {
-    return this.linked().some((pc) => linkRole(pc) === 'employer');
+    return this.store.hasEmployer();
   }
 
   /** The other PC on which an agent runs; nothing when it runs on this one. */

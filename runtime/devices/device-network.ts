@@ -92,7 +92,7 @@ export class DeviceNetwork {
       router: new PeerRouter({ services, pairing: this.pairing, phones: this.phones.links }),
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
       opened: () => services.devices.start(),
-      isNeeded: () => pcs.linked().length > 0 || this.phones.known().length > 0 || this.#mayBeFound(),
+      isNeeded: () => pcs.store.hasOtherPc() || this.phones.known().length > 0 || this.#mayBeFound(),
       onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
     });
     const { island, pairing, listener } = this;

@@ -23,7 +23,13 @@ export function announceChangedEntries(numbers: Numbers, bus: EventBus): void {
   for (const event of ['agent.upserted', 'person.upserted', 'person.removed', 'settings.updated'] as const) {
     bus.on(event, () => lookAgain('users'));
   }
-  bus.on('device.upserted', () => lookAgain('devices'));
+  bus.on('device.upserted', ({ id }) => {
+    const entry = numbers.deviceByRef(id);
+    const [before, now] = [entry && known.devices.get(entry.n), JSON.stringify(entry)];
+    if (!entry || before === undefined || before === now) return;
+    known.devices.set(entry.n, now);
+    bus.emit('numbers.changed', { list: 'devices', n: entry.n });
+  });
   bus.on('numbers.changed', ({ list, n }) => {
     const entry = known[list].has(n) ? undefined : read(list).get(n);
     if (entry) known[list].set(n, entry);

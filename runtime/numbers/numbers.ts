@@ -23,10 +23,11 @@ import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds, noteMovedIds } from './restamp/follow-moved-ids.ts';
 import { IdsWouldMove } from './restamp/restamp-ids.ts';
-import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
+import { deviceEntries, deviceEntryBy, ownNumbers, writeAddedBy, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
-import { userEntries } from './user-entries.ts';
+import { userNumberOf, userRow } from './stores/user-rows.ts';
+import { userEntries, userEntry } from './user-entries.ts';
 
 interface NumbersOptions {
   db: Database;
@@ -87,11 +88,13 @@ export class Numbers {
   }
 
   user(n: number): UserEntry | undefined {
-    return this.users().find((user) => user.n === n);
+    const row = userRow(this.db, n);
+    return row && userEntry(this.db, this.options.ownerName(), row);
   }
 
   userOf(ref: string): UserEntry | undefined {
-    return this.users().find((user) => user.ref === ref);
+    const n = userNumberOf(this.db, ref);
+    return n === undefined ? this.users().find((user) => user.ref === ref) : this.user(n);
   }
 
   devices({ withRemoved = false } = {}): DeviceEntry[] {
@@ -159,6 +162,12 @@ export class Numbers {
 
   setCommOnly(n: number, on: boolean): void {
     if (writeCommOnly(this.db, n, on)) announceNumber(this.db, 'devices', n);
+  }
+
+  /** Makes `by` the device that brought these in. */
+  setAddedBy(devices: readonly number[], by: number | undefined): void {
+    const changed = this.db.tx(() => devices.filter((n) => writeAddedBy(this.db, n, by)));
+    for (const n of changed) announceNumber(this.db, 'devices', n);
   }
 
   legend(hasTool?: (name: string) => boolean): string {

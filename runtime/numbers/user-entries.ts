@@ -4,37 +4,48 @@ import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
 import { isMemberUser } from './member-user.ts';
 import { ownNumbers } from './stores/device-numbers.ts';
-import { type UserRecord, userRecords } from './stores/user-records.ts';
-import { ceoNumber, type UserRow, userRows } from './stores/user-rows.ts';
+import { type UserRecord, userRecord, userRecords } from './stores/user-records.ts';
+import { ceoNumber, type UserRow, userNumberOf, userRows } from './stores/user-rows.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
 export function userEntries(db: Database, profileName: string): UserEntry[] {
   const rows = userRows(db);
   const records = userRecords(db);
+  const numbers = new Map(rows.map(({ ref, n }) => [ref, n]));
+  const known = { record: (ref: string) => records.get(ref), number: (ref: string) => numbers.get(ref) };
+  return rows.map(entryReader(db, profileName, known));
+}
+
+/** The same of one user, without reading all the others. */
+export function userEntry(db: Database, profileName: string, row: UserRow): UserEntry {
+  const known = { record: (ref: string) => userRecord(db, ref), number: (ref: string) => userNumberOf(db, ref) };
+  return entryReader(db, profileName, known)(row);
+}
+
+interface Known {
+  record(ref: string): UserRecord | undefined;
+  number(ref: string): number | undefined;
+}
+
+function entryReader(db: Database, profileName: string, known: Known): (row: UserRow) => UserEntry {
   const ceo = ceoNumber(db);
   const ownUser = ownNumbers(db)?.user ?? ceo;
-  const ownName = profileName.trim() || records.get(humanId)?.name.trim();
-
-  const numbers = new Map(rows.map(({ ref, n }) => [ref, n])).set(ownerEntryId, ceo);
-  if (isMemberUser(db, ownUser)) numbers.set(humanId, ownUser);
-
-  return rows.map((row) => {
+  const ownName = () => profileName.trim() || known.record(humanId)?.name.trim();
+  const human = isMemberUser(db, ownUser) ? ownUser : known.number(humanId);
+  const numberOf = (ref: string) => {
+    if (ref === ownerEntryId) return ceo;
+    return ref === humanId ? human : known.number(ref);
+  };
+  return (row) => {
     const { n, ref, kind, addedAt } = row;
-    const record = records.get(ref);
-    const { name, role, title, status } = n === ownUser ? ownFacts(row, record, ownName) : othersFacts(row, record);
-    const manager = record && ref !== humanId ? numbers.get(record.managerRef || ownerEntryId) : undefined;
+    const record = known.record(ref);
+    const { name, role, title, status } = n === ownUser ? ownFacts(row, record, ownName()) : othersFacts(row, record);
+    const manager = record && ref !== humanId ? numberOf(record.managerRef || ownerEntryId) : undefined;
     return dropUndefined({
-      n,
-      ref,
-      kind,
-      addedAt,
-      name,
-      role,
-      title,
+      ...{ n, ref, kind, addedAt, name, role, title, status },
       manager: manager === n ? undefined : manager,
-      status,
     });
-  });
+  };
 }
 
 function ownFacts({ ref, facts }: UserRow, record: UserRecord | undefined, ownName: string | undefined): UserFacts {

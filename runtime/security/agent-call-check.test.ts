@@ -2,7 +2,6 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
-import type { CallerScope } from '../../common/rpc.ts';
 import { callers } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
@@ -18,12 +17,8 @@ async function company(security: JsonObject) {
     for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
   };
   services.settings.update({ profile: { name: 'Kim' }, security });
-  const outcome = (
-    need: AgentNeed,
-    params: JsonObject = {},
-    scope: CallerScope = callers.agent('a1'),
-    method = 'x.y',
-  ) =>
+  const scope = callers.agent('a1');
+  const outcome = (need: AgentNeed, params: JsonObject = {}, method = 'x.y') =>
     agentCallCheck(method, need, params, { scope, services } as unknown as CheckedCall).then(
       () => 'passes',
       (error) => error.message.replace(/^.* Kim declined "(.*?)".*/, 'asked: $1'),
@@ -36,9 +31,6 @@ test('in Trust AI mode only the switches for publishing and messages still ask',
   for (const need of ['setup', 'write', 'publish', 'person-secure'] as const)
     expect(await outcome(need)).toBe('passes');
   expect(await outcome('message')).toBe('asked: ot x.y');
-  expect(await outcome('message', {}, callers.script)).toMatch(
-    /^Messages to other people is closed on this PC for a call that names no agent/,
-  );
   expect(await outcome('person')).toMatch(/^x\.y is Kim's own step/);
 });
 
@@ -69,16 +61,14 @@ test('in Secure mode a path is judged by where it really leads', async () => {
     expect(await outcome(() => ({ capability, path })), path).toMatch(expected);
 });
 
-test('an agent needs no switch for itself, and a script is nobody’s self', async () => {
+test('an agent needs no switch for itself', async () => {
   const { outcome } = await company({ mode: 'secure' });
   const need = switchUnlessSelf('setup');
   expect(await outcome(need, { agentId: 'a1' })).toBe('passes');
   expect(await outcome(need, { id: 'a2', agentId: 'a1' })).toBe('asked: ot x.y');
-  expect(await outcome(need, {}, callers.script)).toContain('names no agent');
 });
 
 test('another company’s tool calls come from its runtime, never from an agent', async () => {
   const { outcome } = await company({ mode: 'secure' });
-  expect(await outcome('setup', {}, callers.script, 'companies.tool')).toBe('passes');
-  expect(await outcome('open', {}, callers.agent('a1'), 'companies.tool')).toMatch(/^companies\.tool carries/);
+  expect(await outcome('open', {}, 'companies.tool')).toMatch(/^companies\.tool carries/);
 });

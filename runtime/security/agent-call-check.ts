@@ -5,7 +5,6 @@ import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
-import { permissionLabels } from '../../common/security/security-settings.ts';
 import type { Connector } from '../connectors/files/connector.ts';
 import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import { personName } from '../org/member-names.ts';
@@ -16,8 +15,7 @@ import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
-import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
-import type { GateRequest } from './gate/gate-request.ts';
+import { companiesToolRefusal, personOnlyRefusal } from './call-refusals.ts';
 import { providerAddresses } from './moves-keys.ts';
 import { checkOthersChats } from './others-chats.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
@@ -31,32 +29,32 @@ export interface CheckedCall {
   signal: AbortSignal;
 }
 
-/** Resolves when an agent or a script may make this call; fails with "forbidden" and the reason. */
+/** Resolves when an agent may make this call; fails with "forbidden" and the reason. */
 export async function agentCallCheck(
   method: string,
   declared: AgentNeed,
   params: JsonObject,
   { scope, services, signal }: CheckedCall,
 ): Promise<void> {
-  const agentId = callingAgentId(scope);
+  const agentId = callingAgentId(scope) ?? '';
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
-  if (agentId) checkForNoColleague(services, callingRunId(scope), method);
-  if (agentId) checkOthersChats(services, agentId, method, params);
-  if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
+  checkForNoColleague(services, callingRunId(scope), method);
+  checkOthersChats(services, agentId, method, params);
+  if (method === 'companies.tool') forbid(companiesToolRefusal);
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
-  if (agentId) checkPrivateWork(services, work);
-  const need =
-    answerNeed(services, work, agentId) ?? (typeof declared === 'function' ? declared(params, agentId) : declared);
+  checkPrivateWork(services, work);
+  const need = answerNeed(services, work) ?? (typeof declared === 'function' ? declared(params, agentId) : declared);
   if (need === 'open') return;
-  const taken = agentId && takenTaskNoteFor(services, agentId);
+  const taken = takenTaskNoteFor(services, agentId);
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
   if (need === 'person-secure' && services.security.current().mode === 'trust') return;
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
-  const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
-  const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
+  const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
+  const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const given = shownParams(method, params);
-  const request = { ...step, given, agentId: agentId ?? '', runId: callingRunId(scope), capability, path, signal };
+  const runId = callingRunId(scope);
+  const request = { ...step, given, agentId, runId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
@@ -64,7 +62,8 @@ export async function agentCallCheck(
     fingerprint: `${request.fingerprint}:${need.capability}`,
   }));
   const isCovered = more.some((one) => one.capability === capability);
-  await checkCapabilities(services, isCovered ? more : [request, ...more]);
+  const answer = await services.security.gateAll(isCovered ? more : [request, ...more]);
+  if (!answer.ok) forbid(answer.text);
   services.apps.consent.allow(apps);
 }
 
@@ -105,15 +104,6 @@ function changedApps({ apps, paths }: Services, method: string, params: JsonObje
     default:
       return [];
   }
-}
-
-async function checkCapabilities(services: Services, requests: GateRequest[]): Promise<void> {
-  if (requests.every(({ agentId }) => agentId)) {
-    const answer = await services.security.gateAll(requests);
-    return answer.ok ? undefined : forbid(answer.text);
-  }
-  const held = requests.find((request) => services.security.check(request) !== 'open');
-  if (held) forbid(noAgentRefusal(permissionLabels[held.capability], personName(services)));
 }
 
 function accountsSummary(patch: JsonObject): string {

@@ -5,21 +5,37 @@ import type { JsonObject } from '../../common/json.ts';
 type Capability =
   'read' | 'write' | 'commands' | 'web' | 'computer' | 'phone' | 'message' | 'publish' | 'accounts' | 'setup' | 'team';
 
-/** "person" is never an agent's or a script's; "person-secure" only in Trust AI mode. */
+/**
+ * "person" is the person's own press in every mode: who belongs to the company or speaks as them, what protects, and
+ * what can't be taken back. "person-secure" is an agent's too in Trust AI mode: ordinary to-dos, entries and parts.
+ */
 type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 
-type NeedOfCall = PlainNeed | { capability: Capability; path?: string };
+/** `summary` tells the person what the call does, where its name would not. */
+export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true; summary?: string };
 
-/** What a call by an agent, or by a script (no `agentId`), must pass before its handler runs. */
-export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string | undefined) => NeedOfCall);
+/** What a call by an agent must pass before its handler runs. */
+export type AgentNeed = NeedOfCall | ((params: JsonObject, agentId: string) => NeedOfCall);
 
-/** An agent acts as itself there. A call that names none would act as the person, so it is refused. */
-export const openToAgents: AgentNeed = (_, agentId) => (agentId === undefined ? 'person' : 'open');
+/** What agents and scripts may do with a method. The person's own calls skip both. */
+export interface CallRule {
+  /** What an agent's call must pass. */
+  agent: AgentNeed;
+  /**
+   * A script may call it, which names no agent; "settings": while the settings open the agent's need to all agents.
+   * A function picks some of the calls.
+   */
+  script?: true | 'settings' | ((params: JsonObject) => boolean);
+}
 
 /** Open when the parameter `key` names the calling agent itself. */
 export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
-  return (params, agentId) =>
-    agentId !== undefined && (key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability;
+  return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
+}
+
+/** Asked about each time. */
+export function exportsPasswords(summary: string): AgentNeed {
+  return { capability: 'accounts', eachTime: true, summary };
 }
 
 /** The right to read or write the parameter `path`, normalised as the handlers do: "link/.." leads elsewhere on disk. */

@@ -38,7 +38,7 @@ async function company(mode: 'trust' | 'secure') {
 test('in Secure mode what was asked of the person is answered by nobody else', async () => {
   const { services, ben, outcome, waysToAnswer } = await company('secure');
   for (const call of waysToAnswer()) {
-    expect(await outcome(call, callers.script)).toContain(`${call[0]} is Dana's own step`);
+    expect(await outcome(call, callers.script)).toMatch(/own step|names no agent/);
     await outcome(call);
     expect(services.tasks.todos(), call[0]).toHaveLength(1);
   }
@@ -60,9 +60,9 @@ test('in Secure mode only the person stops split work, clears the calendar and c
     expect(await outcome([method, params], callers.script), method).toContain(refusal);
 });
 
-test('in Trust AI mode a script may answer, but never with "restore" for the old data', async () => {
+test('in Trust AI mode an agent may answer, but never with "restore" for the old data', async () => {
   const { services, outcome, waysToAnswer } = await company('trust');
-  for (const call of waysToAnswer()) expect(await outcome(call, callers.script)).not.toContain('own step');
+  for (const call of waysToAnswer()) expect(await outcome(call)).not.toContain('own step');
   expect(services.tasks.todos()).toEqual([]);
   const { id } = services.tasks.create(
     { title: 'Old data', widget: choice, createdBy: systemId },
@@ -74,7 +74,7 @@ test('in Trust AI mode a script may answer, but never with "restore" for the old
     ['tasks.finish', { id, answer: { choices: ['restore'] } }],
     ['tasks.answerCard', { ids: [id], choice: 'restore' }],
   ];
-  for (const call of calls) expect(await outcome(call, callers.script)).toContain("Dana's own step");
+  for (const call of calls) expect(await outcome(call)).toContain("Dana's own step");
   expect(await outcome(['tasks.finish', { id, answer: 'yes' }])).toBe('passes');
 });
 
@@ -112,7 +112,7 @@ test('the to-do of a security request is read, but not changed, by a call or a t
     ['tasks.answerCard', { ids: [id], choice: 'once' }],
     ['tasks.laterCard', { ids: [id] }],
   ];
-  for (const call of calls) expect(await outcome(call, callers.script)).toContain(refusal);
+  for (const call of calls) expect(await outcome(call)).toContain(refusal);
   expect(() => services.tasks.update(id, { widget: choice }, ben)).toThrow(refusal);
   expect(() => services.tasks.finish(id, { status: 'done', summary: 'Allowed' }, ben)).toThrow(refusal);
 });

@@ -1,10 +1,10 @@
-// The task and block methods act as the person. These checks keep an agent or a script from using that.
+// The task and block methods act as the person. These checks keep an agent from using that.
 
 import { singleChoiceOf } from '../../common/blocks/answers/single-choice.ts';
 import { humanId } from '../../common/ids.ts';
 import { asObject, type JsonObject } from '../../common/json.ts';
 import type { Task } from '../../common/records/task.ts';
-import { assigneeOf, isClosedStatus } from '../../common/tasks/task-state.ts';
+import { assigneeOf } from '../../common/tasks/task-state.ts';
 import type { Services } from '../services.ts';
 import { readTakeover } from '../storage/takeover-record.ts';
 import { blockTodo } from '../tasks/asks/block-todo.ts';
@@ -29,18 +29,10 @@ export function workCallOf(services: Services, method: string, params: JsonObjec
 }
 
 /** The rule of a call that answers what was asked of a person; nothing for any other call. */
-export function answerNeed(
-  services: Services,
-  call: WorkCall,
-  agentId: string | undefined,
-): 'person' | 'person-secure' | undefined {
-  const { method, params, tasks } = call;
+export function answerNeed(services: Services, call: WorkCall): 'person' | 'person-secure' | undefined {
+  const { method, tasks } = call;
   if (restoresOldData(services, call)) return 'person';
-  const answers =
-    answering.includes(method) ||
-    (method === 'tasks.finish' && tasks.some(isAskedOfPerson)) ||
-    // A script's line stands as the person's, and the person's reply to an ask is its answer.
-    (method === 'messages.send' && !agentId && repliesToAsk(services, params));
+  const answers = answering.includes(method) || (method === 'tasks.finish' && tasks.some(isAskedOfPerson));
   return answers ? 'person-secure' : undefined;
 }
 
@@ -65,12 +57,6 @@ function namedTasks(services: Services, { id, ids, messageId, blockIndex }: Json
 
 function isAskedOfPerson(task: Task): boolean {
   return task.assigneeKind === 'human' && (task.widget !== undefined || task.createdBy !== assigneeOf(task));
-}
-
-function repliesToAsk({ tasks }: Services, { replyTo }: JsonObject): boolean {
-  return (
-    typeof replyTo === 'string' && tasks.repo.personTodosOfLine(replyTo).some(({ status }) => !isClosedStatus(status))
-  );
 }
 
 /** That answer restarts the app on other data, whose security settings are its own. */

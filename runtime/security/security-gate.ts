@@ -50,7 +50,9 @@ export class SecurityGate {
   }
 
   current(): SecuritySettings {
-    return effectiveSecurity(this.services.settings.get());
+    const security = effectiveSecurity(this.services.settings.get());
+    // The company's PCs may work on a member's too, but that one is the member's.
+    return security.otherPcs || !this.services.pcs.hasEmployer() ? security : { ...security, otherPcs: 'ask' };
   }
 
   /** The verdict, without asking anybody. */
@@ -152,7 +154,7 @@ export class SecurityGate {
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
   bySecure(step: StepOfRun, level: VerdictLevel): boolean {
     const security = this.current();
-    if (security.mode === 'trust' || step.login) return false;
+    if (security.mode === 'trust' || step.login || step.eachTime) return false;
     return verdictRanks[this.#verdict(step, trustSecurity(security)).verdict] < verdictRanks[level];
   }
 
@@ -171,7 +173,8 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
-    return view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
+    const decided = view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
+    return step.eachTime && decided.verdict === 'open' ? { ...decided, verdict: 'ask' } : decided;
   }
 
   /** What the owner allowed for somebody is no yes to the same step for another. */

@@ -61,6 +61,11 @@ test('an agent connects its chat with a token that somebody typed, and then nobo
   await runsAre('done');
   telegram.writes(dana, 'hi');
   await ask();
+  const requests = () => runtime.call('security.requests');
+  await expect
+    .poll(requests)
+    .toMatchObject([{ summary: expect.stringMatching(/^The Telegram account Dana .* as you$/) }]);
+  await runtime.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
   await runsAre('done', 'done');
   const said = JSON.stringify(await lines());
   expect(said).toContain('Nobody wrote to the bot yet');

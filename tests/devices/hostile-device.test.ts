@@ -15,14 +15,13 @@ test('a PC makes nobody a CEO for whom its person may not, and keeps no right th
   const { home, pc } = await company();
   const [ann, bob, eve] = [pc(), pc(), pc()];
   await join(home, ann, { name: 'Ann' });
-  const { asked, id } = await ask(home, eve);
+  const { id } = await ask(home, eve);
   const link = await ann.dial();
   const decision = { id, accept: true, newPerson: { name: 'Eve', role: 'ceo' } };
-  expect(await link.call('remote.decide', decision)).toEqual({ ok: true });
-  expect(await eve.collect(asked)).toMatchObject({ status: 'accepted' });
+  expect(await link.call('remote.decide', decision)).toContain('Only a device of a CEO');
 
   await join(home, bob, { name: 'Bob', role: 'ceo' });
-  expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member', Eve: 'member', Bob: 'ceo' });
+  expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member', Bob: 'ceo' });
   // Only a CEO's PC hears how busy the other is.
   const bobs = await bob.dial();
   expect(await bobs.call('ping')).toHaveProperty('load');

@@ -12,10 +12,10 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   const [home, laptop] = await twoPcs();
   const { companyId = '' } = (await home.call('remote.state')).self;
 
-  const asked = await laptop.call('remote.connect', { code: companyId, name: 'Ann' });
+  const joining = await laptop.call('remote.connect', { code: companyId, name: 'Ann' });
   const [request] = (await home.call('remote.state')).incoming;
-  expect(request).toMatchObject({ kind: 'company', proposedName: 'Ann', code: asked.code });
-  expect(asked.code).toMatch(/^\d{4}$/);
+  expect(request).toMatchObject({ kind: 'company', proposedName: 'Ann', code: joining.code });
+  expect(joining.code).toMatch(/^\d{4}$/);
   await home.call('remote.decide', { id: request?.id, accept: true });
   await sayYes(laptop);
 
@@ -35,6 +35,10 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   writeFileSync(join(home.data, 'workspace', 'film.mp4'), Buffer.alloc(3_000_000, 1));
   const body = Object.entries(calls).map(([name, args]) => `[[tool:${name} ${JSON.stringify(args)}]]`);
   await home.call('messages.send', { conversationId: chatId, body: body.join(' ') });
+  // It is Ann's PC, and she allows it for good.
+  const asked = async () => (await laptop.call('security.requests'))[0];
+  await expect.poll(asked).toMatchObject({ capability: 'otherPcs', summary: expect.stringContaining('files.write') });
+  await laptop.call('security.answer', { id: (await asked())?.id, answer: 'setting' });
   // Both see the same disk, so the folder that it comes from is there too.
   const arrived = join(home.data, 'workspace', 'film (2).mp4');
   await expect.poll(() => existsSync(arrived), { timeout: 15_000 }).toBe(true);
@@ -82,6 +86,7 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   const newcomer = new ScriptedDevice(self?.addresses[0] ?? '');
   const asked = await newcomer.ask(companyId);
   await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
+  expect((await laptop.call('remote.state')).incoming).toEqual([]);
   const request = { id: (await waiting())?.id, accept: true };
   await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('Only a device of that person');
   await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });

@@ -37,12 +37,12 @@ test('a phone pairs and works as its person’s, until the same phone pairs anew
   expect(home.problems()).toEqual([]);
 });
 
-test('a member’s PC hears which phone asks to join, but nothing of the phones that others have', async () => {
+test('another CEO’s PC hears which phone asks to join, but nothing of the phones that others have', async () => {
   const { home, phone, pc } = await company();
   const [danas, anns] = [phone(), pc()];
   await join(home, danas, 1);
   home.withData((db) => db.run('UPDATE devices SET last_seen_at = 1 WHERE id = ?', [danas.id]));
-  await join(home, anns, { name: 'Ann' });
+  await join(home, anns, { name: 'Ann', role: 'ceo' });
   const link = await anns.dial();
   await link.call('ping');
 

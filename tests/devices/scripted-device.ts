@@ -129,9 +129,17 @@ export class ScriptedDevice {
   }
 
   /** Its signed word that the other belongs to the company, as a device of that user. */
-  vouchFor({ id, kind, pub }: ScriptedDevice, user: unknown): Json {
+  vouchFor({ id, kind, pub }: ScriptedDevice, user: unknown, person: Json | null = null): Json {
     const device = { n: 50, user, kind, name: `Scripted ${kind}`, key: pub, ref: id, addedAt: 1 };
-    return { device, by: this.pub, sig: this.sign(`ot-row-v1|${canonicalJson({ device, user: null })}|${this.pub}`) };
+    const text = `ot-row-v1|${canonicalJson({ device, user: person })}|${this.pub}`;
+    return { device, user: person, by: this.pub, sig: this.sign(text) };
+  }
+
+  /** Its signed word that the other is out, and which of those that it had brought in stay. */
+  remove({ pub: key }: ScriptedDevice, kept: ScriptedDevice[] = [], at = Date.now()): Json {
+    const [text, keys] = [[key, at, this.pub].join('|'), kept.map(({ pub }) => pub)];
+    const signed = { sig: this.sign(`ot-removed-v1|${text}`), keptSig: this.sign(`ot-kept-v1|${text}|${keys.join()}`) };
+    return { key, at, by: this.pub, kept: keys, ...signed };
   }
 
   /** Dials. `hello` may replace what this device says of itself. */

@@ -126,6 +126,42 @@ test.each([desktopWindow, phoneScreen])(
   },
 );
 
+test('whoever removes a device or a person sees what they had let in, and takes it out with them', async () => {
+  const former = await launchSetUpRuntime();
+  const { id: personId } = await former.call('people.save', { name: 'Ann' });
+  const names = ['Lost laptop', 'Unknown PC', 'Kitchen PC', 'Anns PC', 'Anns other PC'];
+  const keys = names.map((_, at) => `${at}`.padEnd(43, 'A'));
+  const runtime = await withDevices(
+    former,
+    names.map((name, at) => ({ name, publicKey: keys[at], ...(name.startsWith('Anns PC') && { personId }) })),
+  );
+  const numbers = new Map((await runtime.call('devices.list')).map(({ name, n }) => [name, n]));
+  const letIn = { 'Unknown PC': 'Lost laptop', 'Kitchen PC': 'Lost laptop', 'Anns other PC': 'Anns PC' };
+  runtime.withData((db) => {
+    for (const [name, by] of Object.entries(letIn))
+      db.run('UPDATE devices SET added_by = ? WHERE name = ?', [numbers.get(by) ?? null, name]);
+    db.run("UPDATE people SET status = 'active', joined_at = 1 WHERE id = ?", [personId]);
+  });
+  const page = await openPage(runtime, { route: '/settings/devices' });
+  const shown = async () =>
+    (await runtime.call('devices.list')).map(({ name }) => name).filter((name) => names.includes(name));
+
+  await page.getByRole('button', { name: 'More for Lost laptop' }).click();
+  await page.getByRole('menuitem', { name: 'Remove' }).click();
+  expect(await page.getByRole('checkbox').count()).toBe(2);
+  await page.getByRole('checkbox', { name: 'Unknown PC' }).check();
+  expect(await seriousProblems(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect.poll(shown).toEqual(['Anns PC', 'Anns other PC', 'Kitchen PC']);
+
+  await page.evaluate((id) => void (location.hash = `#/team/person/${id}`), personId);
+  await page.locator('.title-menu button').click();
+  await page.getByRole('menuitem', { name: 'Remove access' }).click();
+  await page.getByRole('checkbox', { name: 'Anns other PC' }).check();
+  await page.getByRole('button', { name: 'Remove access' }).click();
+  await expect.poll(shown).toEqual(['Kitchen PC']);
+});
+
 test('the phone’s app wakes a PC when no other PC can, and forgets the company', async () => {
   const former = await launchSetUpRuntime();
   await former.call('settings.update', { devices: { peerPort: 0 } });

@@ -7,8 +7,9 @@ import { permissionLabels } from '../../common/security/security-settings.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, screens, signInAddress } from './browser.ts';
+import { newProfile, openPage, phoneScreen, screens, signInAddress } from './browser.ts';
 import { firstChat, launchSetUpRuntime, openFirstChat, storedBodies } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
 import { button } from './models-page.ts';
 
 const radio = (within: Page | Locator, name: string) => within.getByRole('radio', { name, exact: true });
@@ -54,6 +55,22 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   await page.goBack();
   await expect.poll(() => chat.texts('.agent')).not.toEqual([]);
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('ran\n');
+});
+
+test('over plain HTTP a request offers no "Always"', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const profile = await newProfile(phoneScreen);
+  const link = await FaultyLink.into(profile);
+  const session = await runtime.call('session.info');
+  link.answer = ({ method }) => (method === 'session.info' ? { ...session, secure: false } : undefined);
+  const page = await openPage(runtime, { profile, route: '/tasks' });
+  await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:shell.exec {"command":"true"}]]' });
+  await button(page, 'Allow once').waitFor();
+  expect(await page.getByText('Always: ').count()).toBe(0);
+  await page.evaluate(() => location.replace('#/settings/security'));
+  expect(await page.locator('.request-row [data-answers]').innerText()).toBe('Allow once\nDecline');
 });
 
 test('the mode and the money switch change only after the question', async () => {

@@ -5,7 +5,7 @@ import type { Services } from '../../runtime/services.ts';
 import { PersonTokens } from '../../runtime/storage/devices/person-tokens.ts';
 import type { RuntimeProcess } from './runtime-process.ts';
 
-/** A person who has joined from a browser: their id, their token, and the scope their calls come with. */
+/** A person who has joined from a browser: their id, their token, and the scope their calls come with over HTTPS. */
 export function addColleague(
   { people }: Services,
   input: PersonInput,
@@ -13,7 +13,7 @@ export function addColleague(
   const { id } = people.save(input);
   const { token, deviceId } = people.tokens.issue(id, 'Browser');
   people.joinedWith(id, { id: deviceId, name: 'Browser' });
-  return { id, token, scope: people.authenticate(token)! };
+  return { id, token, scope: { ...people.authenticate(token)!, secure: true } };
 }
 
 /** What pairing would give a person of a running runtime: a browser and its token. */

@@ -231,16 +231,15 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
     ['browser.subscribe', {}],
     ['browser.navigate', { action: 'reload' }],
   ];
-  for (const scope of [callers.agent(mara), callers.script]) {
-    for (const [method, params] of ways) {
-      const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
-      await expect(answer, method).rejects.toThrow('has taken over my browser');
-    }
-    await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
-    expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
-      { url: '', title: 'A person uses it now.' },
-    ]);
+  const scope = callers.agent(mara);
+  for (const [method, params] of ways) {
+    const answer = callMethod(services, method, { agentId: mara, ...params }, scope);
+    await expect(answer, method).rejects.toThrow('has taken over my browser');
   }
+  await expect(callMethod(services, 'side.pull', { tab: 'web-a' }, scope)).rejects.toThrow('own step');
+  expect(await callMethod(services, 'browser.list', {}, scope)).toMatchObject([
+    { url: '', title: 'A person uses it now.' },
+  ]);
   await browserView.takeover(mara, { on: false, by: person });
   const later = await Promise.all(['browser.console', 'browser.snapshot'].map((tool) => call(tool, {})));
   for (const { text } of later) expect(text).not.toMatch(/4711|Dana/);

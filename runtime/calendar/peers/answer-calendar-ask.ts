@@ -15,7 +15,7 @@ const maxEntries = 300;
 
 export function registerCalendarAsk(services: Services): void {
   const answer = (request: unknown, callerId: string) => answerCalendarAsk(services, request, callerId);
-  services.devices.register('calendar.ask', answer, ['ceo', 'employee', 'employer']);
+  services.devices.register('calendar.ask', answer);
 }
 
 /** What a linked PC learns of the person's calendar here, and the appointments it may make in it. */

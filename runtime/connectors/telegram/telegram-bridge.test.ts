@@ -228,6 +228,12 @@ test('the tool takes the one person who wrote to the bot, and never chooses betw
   expect(await ask({ botToken: `secret://${other.id}`, externalChatId: '1' })).toContain('a Telegram bot token');
   expect(telegram.calls.every(({ method }) => method === 'getUpdates')).toBe(true);
 
+  // In every mode the person allows this account, by its name.
+  expect(await ask()).toContain('The Telegram account Kim (number 7002) will speak as you');
+  services.settings.update({ security: { mode: 'trust' } });
+  expect(await ask({ externalChatId: ' 7002 ' })).toContain('The Telegram account Kim (number 7002) will speak as you');
+  expect(bridges.list(chatId)).toEqual([]);
+  for (const { id } of services.security.requests()) services.security.answer(id, 'once');
   expect(await ask()).toMatch(/"externalChatId":"7002".*\nConnected to the private chat of Kim/s);
   expect(bridges.list(chatId)).toHaveLength(1);
   expect(await ask()).toContain('A connected chat reads them already.');

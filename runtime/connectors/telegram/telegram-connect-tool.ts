@@ -1,14 +1,18 @@
+import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
 import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { approveSpeaker } from './connect/approve-speaker.ts';
 import type { GivenToken } from './connect/bot-tokens.ts';
-import { onlyPrivateWriter, waitingUpdates } from './connect/find-private-chat.ts';
+import { onlyPrivateWriter, waitingUpdates, writerName } from './connect/find-private-chat.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
 
 const fields = {
@@ -24,7 +28,6 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
       'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the newest private chat that wrote to the bot, and that sender speaks there as the person.',
     fields,
     category: 'communicate',
-    // It can let a Telegram account speak as the person.
     refusedNow: refusedToColleagues,
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
@@ -34,7 +37,15 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
       const conversationId = requireToolChat(context, chatId);
       const given = givenToken(botToken);
       const connect = (id: string) => telegram.connectTelegram({ conversationId, externalChatId: id, ...given });
-      if (externalChatId) return jsonResult(await connect(externalChatId));
+      const mirrored = chatTitleOf(context.services, conversationId, humanId);
+      if (externalChatId) {
+        const userId = externalChatId.trim();
+        if (isPrivateTelegramChat(userId)) {
+          const name = await writerName(telegram, given, userId);
+          await approveSpeaker(context, { userId, name, mirrored });
+        }
+        return jsonResult(await connect(userId));
+      }
 
       const updates = await waitingUpdates(telegram, given).catch((error: unknown) =>
         error instanceof OstrelError ? error.message : 'Telegram did not answer',
@@ -43,6 +54,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
         return errorResult(`The bot's messages could not be read (${updates}). Give externalChatId.`);
       }
       const { key, name } = onlyPrivateWriter(updates);
+      await approveSpeaker(context, { userId: key, name, mirrored });
       const note = `Connected to the private chat of ${name}; their messages count as the person's.`;
       return withLine(jsonResult(await connect(key)), note);
     },

@@ -1,32 +1,38 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { companySetUp } from '../company-set-up.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
-import { admitDevice } from './admit-device.ts';
+import { admitDevice, type Newcomer } from './admit-device.ts';
 import { CompanyKey } from './company-key.ts';
-import { ceoDevice, isCeo, liveDevice, mayChangeCompany, mayRemoveDevices } from './company-rights.ts';
+import {
+  ceoDevice,
+  isCeo,
+  isGone,
+  isIn,
+  liveDevice,
+  mayChangeCompany,
+  mayRemoveDevices,
+  standsFor,
+} from './company-rights.ts';
+import { DeviceRemovals } from './device-removals.ts';
 import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
-import {
-  certText,
-  type DeviceCert,
-  deviceRowOf,
-  removalText,
-  rowText,
-  type SignedDeviceRow,
-  userRowOf,
-} from './signed-formats.ts';
+import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, userRowOf } from './signed-formats.ts';
 import { SignedRows } from './signed-rows.ts';
+import { forgetEarlierVouchers } from './vouchers.ts';
 
 const maxListed = 256;
+/** As long as a device that was accepted has to fetch its answer and link. */
+const awaitMs = 10 * minuteMs;
 
 /** What discovery and the relay say of this device. */
 export interface RelaySummary {
@@ -42,27 +48,29 @@ export class CompanyIsland {
   readonly keys: CompanyKey;
   readonly signed: SignedRows;
   readonly selfKey: string;
+  readonly #removals: DeviceRemovals;
   readonly #listeners = new Set<() => void>();
+  /** Until when, by fingerprint. */
+  readonly #awaited = new Map<string, number>();
   #stops: (() => void)[] = [];
 
   constructor(
     private readonly services: Services,
     /** Ends a phone or browser. */
-    private readonly removePhone: (deviceId: string) => Promise<void>,
+    removePhone: (deviceId: string) => Promise<void>,
   ) {
     this.selfKey = toBase64Url(services.identity.publicKey);
     this.keys = new CompanyKey(services);
     this.signed = new SignedRows(services, this.selfKey);
+    this.#removals = new DeviceRemovals(services, this.signed, removePhone);
     // Before anything listens, and until the last link has ended: without it, a removed person's PC would be let in.
     services.devices.hooks.company = {
       ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
-      admit: (rows, key, deviceId) => {
-        const newcomer = { publicKey: toBase64Url(key), deviceId, kind: 'pc' as const };
-        return admitDevice(this.services, rows, newcomer, (other) => this.isRemoved(other));
-      },
+      admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
+    forgetEarlierVouchers(services);
   }
 
   get #mesh(): DeviceMesh {
@@ -72,11 +80,7 @@ export class CompanyIsland {
   async start(): Promise<void> {
     const { bus } = this.services;
     const mesh = this.#mesh;
-    mesh.register('company.state', (payload, caller) => this.#receive(payload, caller), [
-      'ceo',
-      'employee',
-      'employer',
-    ]);
+    mesh.register('company.state', (payload, caller) => this.#receive(payload, caller));
     this.#stops = [
       this.keys.onChange(() => this.changed()),
       bus.on('device.upserted', ({ id, kind, self, status }) => {
@@ -135,9 +139,32 @@ export class CompanyIsland {
     return { ...row, sig: toBase64Url(identity.sign(Buffer.from(rowText(row)))) };
   }
 
+  /** Has no place in the company now. */
   isRemoved(key: string): boolean {
-    const device = this.services.numbers.deviceByKey(key);
-    return this.signed.isRemoved(key) || (device !== undefined && !liveDevice(this.services.numbers, key));
+    const { numbers } = this.services;
+    const device = numbers.deviceByKey(key);
+    return this.signed.isRemoved(key) || (device !== undefined && !isIn(numbers, device));
+  }
+
+  /** And does not come back, whoever vouches for it. */
+  isGone(key: string): boolean {
+    const { numbers } = this.services;
+    const device = numbers.deviceByKey(key);
+    return this.signed.isRemoved(key) || (device !== undefined && isGone(numbers, device));
+  }
+
+  /** Takes in a device that signed rows vouch for. */
+  admit(rows: readonly JsonObject[], newcomer: Newcomer): Promise<boolean> {
+    return admitDevice(this.services, this, rows, newcomer);
+  }
+
+  /** The owner has accepted a device here that asks at a member's PC, and comes with that PC's word. */
+  awaitDevice(fingerprint: string): void {
+    this.#awaited.set(fingerprint, this.services.clock.now() + awaitMs);
+  }
+
+  isAwaited(key: string): boolean {
+    return (this.#awaited.get(sha256Hex(fromBase64Url(key))) ?? 0) > this.services.clock.now();
   }
 
   relay(): RelaySummary {
@@ -166,14 +193,9 @@ export class CompanyIsland {
     if (!(await this.keys.makeInitial())) await this.keys.ready();
   }
 
-  /** Removes a device everywhere. */
-  remove(key: string): void {
-    const { identity, clock } = this.services;
-    this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey));
-    if (key === this.selfKey) throwBadRequest('This device cannot remove itself.');
-    const removal = { key, at: clock.now(), by: this.selfKey };
-    this.signed.keepRemoval({ ...removal, sig: toBase64Url(identity.sign(Buffer.from(removalText(removal)))) });
-    this.#removeHere(key);
+  /** Removes devices everywhere. What they had brought in stays on this PC's word, unless it is among them. */
+  async remove(ids: readonly string[]): Promise<void> {
+    await this.#removals.remove(ids, () => this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey)));
     this.changed();
     this.broadcast();
   }
@@ -206,10 +228,12 @@ export class CompanyIsland {
 
   /** Brings a PC that came online up to date. */
   async linkUp(deviceId: string): Promise<void> {
-    const { pcs, log } = this.services;
+    const { pcs, numbers, log } = this.services;
     const key = pcs.store.get(deviceId)?.publicKey;
     if (!key || !this.#mesh.isOnline(deviceId)) return;
-    const row = this.rowFor(key);
+    const device = liveDevice(numbers, key);
+    // This PC's word for a device that another brought in would outlast that one.
+    const row = device && standsFor(numbers, device) ? this.rowFor(key) : undefined;
     const state = { key: this.keys.grant(), rows: row && [row], removed: this.signed.removals };
     await this.#mesh
       .call(deviceId, 'company.state', dropUndefined(state))
@@ -232,14 +256,8 @@ export class CompanyIsland {
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
     const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
-    const removed = this.signed.removalsIn(payload).filter((removal) => {
-      // The one before may have removed its signer.
-      if (removal.key === this.selfKey || !ceoDevice(numbers, removal.by)) return false;
-      if (!this.signed.keepRemoval(removal)) return false;
-      this.#removeHere(removal.key);
-      return true;
-    });
-    if (tookKey || rows.length > 0 || removed.length > 0) this.changed();
+    const hasRemoved = this.#removals.take(this.signed.removalsIn(payload));
+    if (tookKey || rows.length > 0 || hasRemoved) this.changed();
     if (tookKey) this.broadcast();
     return { ok: true };
   }
@@ -253,16 +271,6 @@ export class CompanyIsland {
     if (this.keys.hasStoredRow() && !isEmployer && !ceoDevice(numbers, sender)) return false;
     const take = () => this.keys.take(asObject(grant), isEmployer);
     return (await guardedAsync(log, 'company key from a linked device not kept', take)) ?? false;
-  }
-
-  #removeHere(key: string): void {
-    const { pcs, log } = this.services;
-    const device = pcs.store.list().find(({ publicKey, self }) => publicKey === key && !self);
-    const remove = async () => {
-      if (device?.kind === 'pc') this.#mesh.revoke(device.id);
-      else if (device) await this.removePhone(device.id);
-    };
-    void guardedAsync(log, 'a removal was not applied here', remove);
   }
 
   #refuse(reason: string | undefined): void {

@@ -32,31 +32,30 @@ async function company() {
     };
     return { ...given, sig: annsPc.sign(rowText(given)) };
   };
-  const admit = (rows: object[]) =>
-    admitDevice(
-      services,
-      rows as never,
-      { publicKey: newcomer.key, deviceId: 'dev_newcomer00', kind: 'pc' },
-      () => false,
-    );
+  const admit = (rows: object[], isAwaited = false) =>
+    admitDevice(services, { isGone: () => false, isAwaited: () => isAwaited }, rows as never, {
+      ...{ publicKey: newcomer.key, deviceId: 'dev_newcomer00', kind: 'pc' },
+    });
   return { services, numbers, user, annsPc, newcomer, row, admit };
 }
 
-test('a member’s PC adds that member’s devices and new members, and makes nobody a CEO', async () => {
+test('a member’s PC adds that member’s own devices, and new people only where a CEO has accepted them', async () => {
   const { numbers, user, annsPc, newcomer, row, admit } = await company();
-  expect([mayAddDevice(numbers, annsPc.key, user), mayAddDevice(numbers, annsPc.key, 'new')]).toEqual([
-    undefined,
-    undefined,
-  ]);
-  expect(mayAddDevice(numbers, annsPc.key, 1)).toContain('Only a device of that person');
+  const refusal = (target: number | 'new', kind: 'company' | 'personal') =>
+    mayAddDevice(numbers, annsPc.key, target, kind);
+  expect(refusal(user, 'personal')).toBeUndefined();
+  for (const target of [user, 'new'] as const) expect(refusal(target, 'company')).toContain('by My ID');
+  expect(refusal(1, 'personal')).toContain('Only a device of that person');
   expect(mayRemoveDevices(numbers, annsPc.key)).toContain('Only a device of a CEO');
 
+  const bob = row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob', role: 'ceo' });
   expect(await admit([row({ user: 1 })])).toBe(false);
   expect(await admit([row({ user: 1 }, { n: 1, ref: 'human', role: 'ceo' })])).toBe(false);
   expect(await admit([{ ...row({}), sig: annsPc.sign('another text') }])).toBe(false);
+  expect(await admit([bob])).toBe(false);
   expect(numbers.deviceByKey(newcomer.key)).toBeUndefined();
 
-  expect(await admit([row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob', role: 'ceo' })])).toBe(true);
+  expect(await admit([bob], true)).toBe(true);
   expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
 });
 
@@ -64,7 +63,7 @@ test('a newcomer takes no number that somebody has here', async () => {
   const { services, numbers, newcomer, row, admit } = await company();
   const before = numbers.lists();
   const bob = { n: 1, ref: 'per_bob00000', name: 'Bob', addedAt: 0 };
-  expect(await admit([row({ n: numbers.self()?.device, user: 1, addedAt: 0 }, bob)])).toBe(true);
+  expect(await admit([row({ n: numbers.self()?.device, user: 1, addedAt: 0 }, bob)], true)).toBe(true);
   expect(numbers.lists()).toMatchObject({
     users: expect.arrayContaining(before.users),
     devices: expect.arrayContaining(before.devices),
@@ -79,5 +78,5 @@ test('a second device of the member comes in on the word of the first, until the
   expect(await admit([row({}, {})])).toBe(true);
   expect(numbers.deviceByKey(newcomer.key)).toMatchObject({ user });
   services.people.revoke(numbers.user(user)?.ref ?? '');
-  expect(mayAddDevice(numbers, annsPc.key, user)).toContain('not in the company');
+  expect(mayAddDevice(numbers, annsPc.key, user, 'personal')).toContain('not in the company');
 });

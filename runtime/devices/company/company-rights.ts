@@ -1,16 +1,113 @@
-// Who may do what with the company's devices. Every door asks here: a linked device proves who it is, and nothing more.
+// Who may do what with the company's people and devices. Every door asks here: a linked device proves who it is, and
+// nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
+import type { LinkRole } from '../link-role.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
 
-export function liveDevice(numbers: Numbers, key: string): DeviceEntry | undefined {
-  const device = numbers.deviceByKey(key);
-  const user = device && numbers.user(device.user);
-  return device?.removedAt === undefined && user && user.status !== 'removed' ? device : undefined;
+type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices'>;
+
+const anyPc: readonly LinkRole[] = ['ceo', 'employee', 'employer'];
+const leaders: readonly LinkRole[] = ['ceo', 'employer'];
+const ownPcs: readonly LinkRole[] = ['ceo'];
+
+/** Which linked PCs may call what on this one. Whoever registers a method first decides here. */
+export const peerRights = {
+  ping: anyPc,
+  'device.caps': anyPc,
+  'device.addresses': anyPc,
+  'device.bye': anyPc,
+  'company.state': anyPc,
+  'remote.requests': anyPc,
+  'remote.decide': anyPc,
+  'tools.call': leaders,
+  'files.put': leaders,
+  'computer.preview': leaders,
+  'security.answer': ownPcs,
+  'system.update': ownPcs,
+  'side.open': leaders,
+  'side.pull': anyPc,
+  'side.pullPart': anyPc,
+  'side.input': anyPc,
+  'side.nav': anyPc,
+  'browser.pull': anyPc,
+  'browser.pullPart': anyPc,
+  'browser.input': anyPc,
+  'browser.navigate': anyPc,
+  'browser.takeover': anyPc,
+  'pane.put': anyPc,
+  'pane.remove': anyPc,
+  'pane.share': ownPcs,
+  'pane.relay': ['employee'],
+  'calendar.ask': anyPc,
+} satisfies Record<string, readonly LinkRole[]>;
+
+export type PeerMethod = keyof typeof peerRights;
+
+/** What a device asks for: its person's My ID makes it that person's, the Company ID names nobody yet. */
+export interface Joining {
+  kind: 'company' | 'personal';
+  user?: { n: number };
 }
 
-export function ceoDevice(numbers: Numbers, key: string): DeviceEntry | undefined {
+/** A member has few devices. More would be made up, and each costs every PC of the company time. */
+const maxDevicesOfMember = 20;
+
+/** The device, unless it, its person, or whoever brought it in was removed. */
+export function liveDevice(numbers: Lists, key: string): DeviceEntry | undefined {
+  const device = numbers.deviceByKey(key);
+  return device && isIn(numbers, device) ? device : undefined;
+}
+
+/** Nobody stays in on the word of somebody who is out: a thief would, by what they had brought in. */
+export function isIn(numbers: Lists, device: DeviceEntry): boolean {
+  const self = numbers.self()?.device;
+  const met = new Set<number>();
+  for (let at: DeviceEntry | undefined = device; at; at = voucherOf(numbers, at)) {
+    if (met.has(at.n) || isGone(numbers, at)) return false;
+    if (at.n === self) return true;
+    met.add(at.n);
+  }
+  return true;
+}
+
+/** Whether the device is in only because the other once was. */
+export function restsOn(numbers: Lists, device: DeviceEntry, other: number): boolean {
+  const met = new Set<number>();
+  for (let at: DeviceEntry | undefined = device; at && !met.has(at.n); at = voucherOf(numbers, at)) {
+    if (at.addedBy === other) return true;
+    met.add(at.n);
+  }
+  return false;
+}
+
+/** Removed itself, or with its person. One whose voucher has gone may still come back on another's word. */
+export function isGone(numbers: Lists, { removedAt, user }: DeviceEntry): boolean {
+  const owner = removedAt === undefined ? numbers.user(user) : undefined;
+  return !owner || owner.status === 'removed';
+}
+
+/** Whoever brought the device in, as far as it is known here. */
+function voucherOf(numbers: Lists, { addedBy }: DeviceEntry): DeviceEntry | undefined {
+  return addedBy === undefined ? undefined : numbers.device(addedBy);
+}
+
+/** Whether this PC's word brought the device in. A phone or browser at which somebody said yes has no word of its own. */
+export function standsFor(numbers: Lists, device: DeviceEntry): boolean {
+  const self = numbers.self();
+  // Nobody takes a member's word for others.
+  if (!self || (device.user !== self.user && !isCeo(numbers.user(self.user)))) return false;
+  const met = new Set<number>();
+  let voucher = voucherOf(numbers, device);
+  while (voucher && voucher.kind !== 'pc' && !met.has(voucher.n)) {
+    met.add(voucher.n);
+    voucher = voucherOf(numbers, voucher);
+  }
+  return device.addedBy === undefined || voucher?.n === self.device;
+}
+
+export function ceoDevice(numbers: Lists, key: string): DeviceEntry | undefined {
   const device = liveDevice(numbers, key);
   return device && isCeo(numbers.user(device.user)) ? device : undefined;
 }
@@ -19,43 +116,99 @@ export function isCeo(user: UserEntry | undefined): boolean {
   return user?.role === 'ceo' && user.status !== 'removed';
 }
 
-/** Why the device may not add one for that user, or for a new person. */
-export function mayAddDevice(numbers: Numbers, key: string, target: number | 'new'): string | undefined {
+const notListed = "This device is not in the company's devices list.";
+const othersDevice = 'Only a device of that person or of a CEO adds a device for an existing person.';
+const onlyOwn = 'Only a device of a CEO lets new people in. A member adds their own devices, by My ID.';
+
+/** Why the device may not answer a request to join, for that user or for a new person. */
+export function mayAddDevice(
+  numbers: Lists,
+  key: string,
+  target: number | 'new',
+  kind: Joining['kind'],
+): string | undefined {
   const device = liveDevice(numbers, key);
-  if (!device) return "This device is not in the company's devices list.";
-  if (target === 'new' || target === device.user || ceoDevice(numbers, key)) return undefined;
-  return 'Only a device of that person or of a CEO adds a device for an existing person.';
+  if (!device) return notListed;
+  if (ceoDevice(numbers, key)) return undefined;
+  if (target !== 'new' && target !== device.user) return othersDevice;
+  if (target === 'new' || kind !== 'personal') return onlyOwn;
+  return hasRoom(numbers, device.user) ? undefined : `A member has at most ${maxDevicesOfMember} devices.`;
 }
 
-export function mayRemoveDevices(numbers: Numbers, key: string): string | undefined {
+/**
+ * The same for a request that waits on the PC `holder`. The others take a member's PC at its word for that member's
+ * devices, and for a new member whom a CEO accepted there.
+ */
+export function mayAddDeviceAt(
+  numbers: Lists,
+  { decider, holder }: { decider: string; holder: string },
+  target: number | 'new',
+  kind: Joining['kind'],
+): string | undefined {
+  const refusal = mayAddDevice(numbers, decider, target, kind);
+  if (refusal || ceoDevice(numbers, holder)) return refusal;
+  const own = liveDevice(numbers, holder)?.user;
+  return target === 'new' || target === own ? undefined : othersDevice;
+}
+
+/** Only who could say yes hears of it. */
+export function mayShowRequest(numbers: Lists, key: string, { kind, user }: Joining): boolean {
+  const device = liveDevice(numbers, key);
+  if (!device) return false;
+  return ceoDevice(numbers, key) !== undefined || (kind === 'personal' && user?.n === device.user);
+}
+
+export function mayRemoveDevices(numbers: Lists, key: string): string | undefined {
   return ceoDevice(numbers, key) ? undefined : 'Only a device of a CEO removes devices.';
 }
 
-export function mayChangeCompany(numbers: Numbers, key: string): string | undefined {
+export function mayChangeCompany(numbers: Lists, key: string): string | undefined {
   return ceoDevice(numbers, key) ? undefined : 'Only a device of a CEO changes this.';
 }
 
 /** Only a CEO's device makes somebody a CEO; who comes in through another is a member. */
-export function roleWithinRights(numbers: Numbers, key: string, role?: PersonRole): PersonRole | undefined {
+export function roleWithinRights(numbers: Lists, key: string, role?: PersonRole): PersonRole | undefined {
   return ceoDevice(numbers, key) ? role : 'member';
 }
 
+interface Admitting {
+  now: number;
+  /** The owner said yes to this newcomer here, on a request that waited at a member's PC. */
+  isAwaited: boolean;
+}
+
+interface Admission extends Pick<SignedDeviceRow, 'device' | 'user'> {
+  /** The key of the device on whose word it is in from now on. */
+  voucher: string;
+}
+
 /**
- * The row as it may be taken in from the device that signed it, or nothing. A member's device adds its own user's devices
- * and new members, whatever role it wrote down for them. A person is known by the id, for numbers may differ yet; where
- * two claim one number the elder keeps it, so nobody but a CEO says how old a newcomer is.
+ * The row as it may be taken in from the device that signed it, or nothing. Only PCs vouch, a member's for that member's
+ * devices. A person is known by the id, for numbers may differ yet; where two claim one number the elder keeps it, so
+ * nobody but a CEO says how old a newcomer is.
  */
-export function rowWithinRights(numbers: Numbers, row: SignedDeviceRow, now: number): SignedDeviceRow | undefined {
-  const { device, user, by } = row;
+export function rowWithinRights(
+  numbers: Numbers,
+  { device: { addedBy: _, ...device }, user, by }: SignedDeviceRow,
+  { now, isAwaited }: Admitting,
+): Admission | undefined {
   const signer = liveDevice(numbers, by);
-  if (!signer || by === device.key) return undefined;
-  if (ceoDevice(numbers, by)) return row;
+  if (signer?.kind !== 'pc' || by === device.key) return undefined;
+  if (ceoDevice(numbers, by)) return { device, user, voucher: by };
   const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
   const addedAt = afterAll(numbers, now);
-  const newcomer = { ...device, addedAt };
-  if (owner) return owner.n === signer.user ? { device: { ...newcomer, user: owner.n }, by, sig: row.sig } : undefined;
-  if (!user?.ref.startsWith('per_')) return undefined;
-  return { ...row, device: newcomer, user: { ...user, kind: 'human', role: 'member', addedAt } };
+  if (owner) {
+    const isOwn = owner.n === signer.user && (numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n));
+    return isOwn ? { device: { ...device, addedAt, user: owner.n }, voucher: by } : undefined;
+  }
+  const thisPc = numbers.device(numbers.self()?.device ?? 0);
+  if (!isAwaited || !thisPc || !user?.ref.startsWith('per_')) return undefined;
+  const member = { ...user, kind: 'human' as const, role: 'member' as const, addedAt };
+  return { device: { ...device, addedAt }, user: member, voucher: thisPc.key };
+}
+
+function hasRoom(numbers: Lists, user: number): boolean {
+  return numbers.devices().filter((device) => device.user === user).length < maxDevicesOfMember;
 }
 
 /** Clocks differ: an entry may have been made later than it is now. */

@@ -55,6 +55,9 @@ export interface DeviceRemoval {
   at: number;
   by: string;
   sig: string;
+  /** The keys of those that the removed device had brought in and that stay, signed by themselves: older PCs know none. */
+  kept?: string[];
+  keptSig?: string;
 }
 
 const deviceKinds = ['pc', 'phone', 'web'] as const;
@@ -63,6 +66,7 @@ const maxDeviceName = 60;
 const maxUserName = 80;
 const maxRefChars = 128;
 const signatureChars = 86;
+const maxKept = 1000;
 
 export function certText({ company, device, user, key }: Omit<DeviceCert, 'sig'>): string {
   return `ot-cert-v1|${[company, device, user, key].join('|')}`;
@@ -74,6 +78,10 @@ export function rowText({ device, user = undefined, by }: Omit<SignedDeviceRow, 
 
 export function removalText({ key, at, by }: Omit<DeviceRemoval, 'sig'>): string {
   return `ot-removed-v1|${[key, at, by].join('|')}`;
+}
+
+export function keptText({ key, at, by, kept = [] }: Omit<DeviceRemoval, 'sig'>): string {
+  return `ot-kept-v1|${[key, at, by, kept.join()].join('|')}`;
 }
 
 export function readDeviceCert(value: unknown, expectedKey?: string): DeviceCert | undefined {
@@ -101,7 +109,11 @@ export function readRemoval(value: unknown): DeviceRemoval | undefined {
   const { key, at, by, sig } = value;
   if (!isPublicKey(key) || !isPublicKey(by) || !isTime(at)) return undefined;
   const removal = { key, at, by };
-  return isSigned(by, removalText(removal), sig) ? { ...removal, sig } : undefined;
+  if (!isSigned(by, removalText(removal), sig)) return undefined;
+  const kept = Array.isArray(value.kept) ? value.kept.slice(0, maxKept).filter(isPublicKey) : [];
+  const { keptSig } = value;
+  const isWhole = isSigned(by, keptText({ ...removal, kept }), keptSig);
+  return { ...removal, sig, ...(isWhole && { kept, keptSig }) };
 }
 
 export function readDeviceRow(value: unknown): DeviceRow | undefined {

@@ -42,8 +42,10 @@ export class SignedRows {
 
   keepRemoval(removal: DeviceRemoval): boolean {
     const stored = this.removals;
-    if (stored.some(({ key }) => key === removal.key)) return false;
-    this.#save('removals', [removal, ...stored].slice(0, maxRemovals));
+    const known = stored.find(({ key }) => key === removal.key);
+    // One that came by way of an older PC does not say what stays.
+    if (known && (known.kept || !removal.kept)) return false;
+    this.#save('removals', [removal, ...stored.filter((other) => other !== known)].slice(0, maxRemovals));
     return true;
   }
 

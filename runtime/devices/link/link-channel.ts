@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { counterBytes, openAt, sealAt } from './agreement.ts';
 import type { PeerVersion } from './handshake.ts';
+import { fewValues, hasMoreValues } from './json-values.ts';
 import { type LinkWire, maxFrameBytes } from './link-wire.ts';
 
 const counterSize = 8;
@@ -28,6 +29,8 @@ export class LinkChannel {
   #isHandingOver = false;
   readonly #onMessage: MessageListener[] = [];
   readonly #onClose: CloseListener[] = [];
+  /** How many values the peer may send at once. Whoever knows its rights raises it. */
+  maxValues = (): number => fewValues;
 
   constructor(
     private readonly wire: LinkWire,
@@ -91,7 +94,8 @@ export class LinkChannel {
     if (counter <= this.#received) return undefined;
     this.#received = counter;
     const plain = openAt(this.keys.receive, counter, frame.subarray(counterSize));
-    return plain && attempt(() => ({ json: JSON.parse(Buffer.from(plain).toString()) as unknown }));
+    if (!plain || hasMoreValues(plain, this.maxValues)) return undefined;
+    return attempt(() => ({ json: JSON.parse(Buffer.from(plain).toString()) as unknown }));
   }
 
   #deliver(message: unknown): void {

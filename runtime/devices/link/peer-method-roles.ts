@@ -1,11 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { type PeerMethod, peerRights } from '../company/company-rights.ts';
 import type { LinkRole } from '../link-role.ts';
 
 export type PeerHandler = (params: unknown, callerDeviceId: string, signal: AbortSignal) => unknown;
 
-interface PeerMethod {
+interface Registered {
   handler: PeerHandler;
-  roles: ReadonlySet<LinkRole>;
+  roles: readonly LinkRole[];
   /** An older PC may call it too: its link carries nothing but its update. */
   floor: boolean;
 }
@@ -15,17 +16,12 @@ const refusals: Partial<Record<LinkRole, string>> = {
 };
 const refusal = 'This link does not run that method on this PC.';
 
-/** Which linked PCs may call what on this one. */
+/** What answers the calls of linked PCs, as far as their rights go. */
 export class PeerMethodRoles {
-  readonly #methods = new Map<string, PeerMethod>();
+  readonly #methods = new Map<string, Registered>();
 
-  register(
-    name: string,
-    handler: PeerHandler,
-    roles: readonly LinkRole[] = ['ceo', 'employer'],
-    { floor = false }: { floor?: boolean } = {},
-  ): void {
-    this.#methods.set(name, { handler, roles: new Set(roles), floor });
+  register(name: PeerMethod, handler: PeerHandler, { floor = false }: { floor?: boolean } = {}): void {
+    this.#methods.set(name, { handler, roles: peerRights[name], floor });
   }
 
   /** For calls to this very device. */
@@ -41,7 +37,7 @@ export class PeerMethodRoles {
   resolve(name: string, role: LinkRole, onlyFloor?: OstrelError): PeerHandler | undefined {
     const method = this.#methods.get(name);
     if (onlyFloor && !method?.floor) return refuseWith(onlyFloor);
-    if (!method || method.roles.has(role)) return method?.handler;
+    if (!method || method.roles.includes(role)) return method?.handler;
     return refuseWith(new OstrelError('forbidden', refusals[role] ?? refusal));
   }
 }

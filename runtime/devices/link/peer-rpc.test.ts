@@ -51,7 +51,7 @@ test('calls are answered, refused or given up, whatever the other side does', as
 
 test('each kind of linked PC calls what is open to it', () => {
   const roles = new PeerMethodRoles();
-  roles.register('ping', () => 'pong', ['ceo', 'employee', 'employer'], { floor: true });
+  roles.register('ping', () => 'pong', { floor: true });
   roles.register('tools.call', () => 'ran');
   const outdated = new OstrelError('unavailable', 'Update first.');
   const answer = (name: string, role: LinkRole, onlyFloor?: OstrelError) => {

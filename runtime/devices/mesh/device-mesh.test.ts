@@ -11,7 +11,7 @@ test('two PCs keep one link, and each calls what it may', async () => {
   const [home, laptop] = [await pc('Home'), await pc('Laptop')];
   const laptopId = know(home, laptop);
   const homeId = know(laptop, home, { joinedAs: 'employee' });
-  home.services.devices.register('tools.call', () => 'ran at home', ['ceo']);
+  home.services.devices.register('tools.call', () => 'ran at home');
   laptop.services.devices.register('tools.call', () => 'ran there');
   expect(home.services.devices.list().at(-1)).toMatchObject({ name: 'Laptop', status: 'connecting' });
 
@@ -90,7 +90,7 @@ test('what a PC has running here ends when it loses the right to run it', async 
   const { devices, pcs } = home.services;
   devices.followRights();
   const run = vi.fn((_: unknown, __: string, signal: AbortSignal) => once(signal, 'abort').then(() => 'ended'));
-  devices.register('tools.call', run, ['ceo']);
+  devices.register('tools.call', run);
   const call = laptop.services.devices.call(homeId, 'tools.call', null);
   await vi.waitFor(() => expect(run).toHaveBeenCalled());
 

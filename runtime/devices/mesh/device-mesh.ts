@@ -9,8 +9,10 @@ import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
+import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
+import { fewValues, manyValues } from '../link/json-values.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
 import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
@@ -60,8 +62,8 @@ export class DeviceMesh {
     registerMeshMethods(services, this);
   }
 
-  register(method: string, handler: PeerHandler, roles?: readonly LinkRole[], options?: { floor?: boolean }): void {
-    this.#methods.register(method, handler, roles, options);
+  register(method: PeerMethod, handler: PeerHandler, options?: { floor?: boolean }): void {
+    this.#methods.register(method, handler, options);
   }
 
   /** Dials every PC that has no link, also when the network has changed. */
@@ -349,6 +351,10 @@ export class DeviceMesh {
       channel.close();
       throw notLinked(deviceId);
     }
+    channel.maxValues = () => {
+      const current = this.#entitled(deviceId);
+      return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
+    };
     const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method));
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;

@@ -5,18 +5,19 @@ import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isLeftNotice } from '../../storage/devices/goodbye.ts';
+import { passOnVouching } from '../company/vouchers.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
-import { type LinkRole, linkRole } from '../link-role.ts';
+import { linkRole } from '../link-role.ts';
 import { mergedAddresses, readCaps } from './device-info.ts';
 import type { DeviceMesh } from './device-mesh.ts';
 import { ownLoad } from './peer-load.ts';
 
-const everyRole: LinkRole[] = ['ceo', 'employee', 'employer'];
+type MeshMethod = 'ping' | 'device.caps' | 'device.addresses' | 'device.bye';
 
 /** What any linked PC may ask of this one, an older one too. */
 export function registerMeshMethods(services: Services, mesh: DeviceMesh): void {
-  const { pcs, clock, log } = services;
-  const methods: Record<string, PeerHandler> = {
+  const { pcs, numbers, clock, log } = services;
+  const methods: Record<MeshMethod, PeerHandler> = {
     ping(_, caller) {
       const device = pcs.store.get(caller);
       const load = device && linkRole(device) === 'ceo' ? ownLoad(services) : undefined;
@@ -35,8 +36,11 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     },
     'device.bye'(params, caller) {
       // Its answer goes out first.
-      if (isLeftNotice(params))
-        setImmediate(() => guarded(log, 'a PC that left was not removed', () => mesh.revoke(caller)));
+      const leave = () => {
+        passOnVouching(numbers, caller, numbers.deviceByRef(caller)?.addedBy);
+        mesh.revoke(caller);
+      };
+      if (isLeftNotice(params)) setImmediate(() => guarded(log, 'a PC that left was not removed', leave));
       const away = awayRecord(params, clock.now());
       if (away) {
         pcs.store.patch(caller, { away });
@@ -45,5 +49,5 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
       return { ok: true };
     },
   };
-  for (const [name, handler] of Object.entries(methods)) mesh.register(name, handler, everyRole, { floor: true });
+  for (const [name, handler] of Object.entries(methods)) mesh.register(name as MeshMethod, handler, { floor: true });
 }

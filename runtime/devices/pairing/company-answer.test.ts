@@ -1,5 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { buildCompanyAnswer } from './company-answer.ts';
@@ -10,7 +11,11 @@ test('a company of thousands that has removed many devices still takes one in, a
   const island = new CompanyIsland(services, async () => {});
   await island.keys.make();
   const newKey = () => generateKeyPairSync('ed25519').publicKey.export({ format: 'jwk' }).x ?? '';
-  for (let n = 0; n < 60; n++) island.remove(newKey());
+  for (let n = 0; n < 60; n++) {
+    services.pcs.store.upsert(testDevice(`Old ${n}`, { publicKey: newKey() }));
+    services.pcs.emit(`Old ${n}`);
+    await island.remove([`Old ${n}`]);
+  }
   const { numbers } = services;
   const [owner] = numbers.users();
   const agents = Array.from({ length: 4000 }, (_, n) => ({ ...owner!, n: n + 2, role: 'member' as const }));

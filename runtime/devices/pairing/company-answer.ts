@@ -69,7 +69,10 @@ export function buildCompanyAnswer(
       const addresses = entry.kind === 'pc' ? peerAddresses(pcs.store.get(entry.ref)?.addresses) : [];
       return dropUndefined({ ...deviceRowOf(entry), addresses: addresses.length > 0 ? addresses : undefined });
     }),
-    removed: island.signed.removals.slice(0, isShort ? shortRemovals : undefined),
+    // What stayed then is in the lists.
+    removed: island.signed.removals
+      .slice(0, isShort ? shortRemovals : undefined)
+      .map(({ kept: _, keptSig: __, ...removal }) => removal),
   };
   const fits = isShort || Buffer.byteLength(JSON.stringify(answer)) <= maxAnswerBytes;
   return fits ? answer : buildCompanyAnswer({ numbers, pcs }, island, { publicKey, companyName, isShort: true });

@@ -6,9 +6,10 @@ import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';
+import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { type BrowserAnswer, buildCompanyAnswer, type CompanyAnswer } from './company-answer.ts';
-import { type Newcomers, tellOfNewDevice } from './newcomers.ts';
+import type { Newcomers } from './newcomers.ts';
 import type { AcceptedRequest } from './pairing-target.ts';
 
 interface LinkParts {
@@ -22,7 +23,7 @@ interface LinkParts {
 export async function linkAcceptedDevice(
   services: Services,
   { island, newcomers, createPerson, companyName }: LinkParts,
-  { info, user: chosen, newPerson, replace, isShort }: AcceptedRequest,
+  { info, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
   const { numbers, pcs, db } = services;
   const self = island.self();
@@ -30,7 +31,7 @@ export async function linkAcceptedDevice(
     const text = 'This device has no company key or numbers yet – accept on another device of the company.';
     throw new OstrelError('unavailable', text);
   }
-  if (island.isRemoved(info.pub)) {
+  if (island.isGone(info.pub)) {
     const text = 'This device was removed from the company; a removed device does not come back with the same key.';
     throw new OstrelError('forbidden', text);
   }
@@ -48,6 +49,7 @@ export async function linkAcceptedDevice(
     const deviceId = isPc
       ? addPc(services, info, { ...relation, user })
       : services.pwa.pairPhone({ ...relation, info, user, replace });
+    numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
     if (isNew) newcomers.add(deviceId);
     const { personId } = relation;
     if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });

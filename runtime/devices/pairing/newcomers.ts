@@ -1,6 +1,7 @@
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 
 const ns = 'pairing.newcomers';
 type Parts = Pick<
@@ -67,20 +68,4 @@ export class Newcomers {
     const next = Math.min(...kv.list(ns).map(({ updatedAt }) => updatedAt + patienceMs));
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#look(), Math.max(next - now, minuteMs)).unref();
   }
-}
-
-export function tellOfNewDevice(
-  { numbers, notifications }: Pick<Parts, 'numbers' | 'notifications'>,
-  id: string,
-): void {
-  const device = numbers.deviceByRef(id);
-  if (!device) return;
-  const { name, kind, n, user } = device;
-  const owner = numbers.user(user)?.name ?? 'somebody';
-  notifications.notify({
-    kind: 'important',
-    title: `${name} is now in the company`,
-    body: `${name} joined as ${owner}'s ${kind === 'pc' ? 'device' : 'phone'} (device ${n}). Remove it in Settings › Devices.`,
-    route: '#/settings/devices',
-  });
 }

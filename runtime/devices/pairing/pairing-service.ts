@@ -8,7 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
-import { ceoDevice, liveDevice, mayAddDevice, roleWithinRights } from '../company/company-rights.ts';
+import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
@@ -53,7 +53,7 @@ export class PairingService implements PairingEndpoint {
 
   constructor(private readonly parts: PairingParts) {
     const { services, island } = parts;
-    const { clock, log, identity, numbers, notifications } = services;
+    const { clock, log, identity, numbers } = services;
     const changed = () => this.#changed();
     const shared = { clock, log, identity, changed, self: () => this.#self() };
     this.#newcomers = new Newcomers(services);
@@ -64,11 +64,10 @@ export class PairingService implements PairingEndpoint {
       cert: () => island.cert(),
       companyName: () => parts.companyName(),
       personName: (user) => numbers.user(user)?.name,
-      // The others take this PC's word for a newcomer only as far as its own rights go, whoever decides.
-      refusal: (key, target) => mayAddDevice(numbers, key, target) ?? mayAddDevice(numbers, island.selfKey, target),
+      refusal: (decider, target, kind) => mayAddDeviceAt(numbers, { decider, holder: island.selfKey }, target, kind),
       link: (request) => linkAcceptedDevice(services, { ...parts, newcomers: this.#newcomers }, request),
       unlink: (deviceId) => this.#newcomers.takeOut(deviceId),
-      shown: (request) => guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request))),
+      shown: (request) => this.#announce(request),
     });
     this.#joining = new CompanyJoining(parts);
     this.joiner = new PairingJoiner({
@@ -85,7 +84,8 @@ export class PairingService implements PairingEndpoint {
       changed: () => this.#tellPages(),
       incoming: () => this.#incomingHere(),
       isShownHere: (request) => this.target.isKnown(request),
-      mayShow: (key, request) => this.#mayShow(key, request),
+      mayShow: (key, request) => mayShowRequest(numbers, key, request),
+      shown: (request) => this.#announce(request),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
         this.#decideHere(id, accept, decision, key);
@@ -133,15 +133,21 @@ export class PairingService implements PairingEndpoint {
     const own = { deviceId, name, fingerprint, findable: this.findable(), ceo };
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
       outgoing: this.joiner.outgoing(),
     });
   }
 
   /** The person's answer, here or on the PC that the request waits on. */
   async decide(id: string, accept: boolean, { via, ...decision }: Decision & { via?: string }): Promise<void> {
-    if (!via && this.target.holds(id)) this.#decideHere(id, accept, decision, this.parts.island.selfKey);
-    else await this.#relay.decide(dropUndefined({ id, accept, ...decision }), via);
+    const { island } = this.parts;
+    if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, island.selfKey);
+    const { by: _, ...told } = decision;
+    const isMeant = (request: { id: string; via?: { deviceId: string } }) =>
+      request.id === id && (via === undefined || request.via?.deviceId === via);
+    const relayed = accept && this.#relay.requests().find(isMeant);
+    if (relayed) island.awaitDevice(relayed.fingerprint);
+    await this.#relay.decide(dropUndefined({ id, accept, ...told }), via);
   }
 
   wellKnown(): JsonObject {
@@ -171,7 +177,8 @@ export class PairingService implements PairingEndpoint {
     const { newPerson: given } = decision;
     const allowed = (by: string, role: NewPerson['role']) => roleWithinRights(services.numbers, by, role);
     const newPerson = given && { ...given, role: allowed(island.selfKey, allowed(key, given.role)) };
-    this.target.decide(id, accept, { ...decision, newPerson }, key);
+    const by = decision.by ?? services.numbers.deviceByKey(key)?.n;
+    this.target.decide(id, accept, { ...decision, newPerson, by }, key);
   }
 
   #self(): object {
@@ -188,6 +195,17 @@ export class PairingService implements PairingEndpoint {
     return user ? { kind: 'personal', user } : undefined;
   }
 
+  /** Whoever asks at a member's PC to join the company is the owner's to answer. */
+  #mayAnswer(request: IncomingRequest): boolean {
+    return mayShowRequest(this.parts.services.numbers, this.parts.island.selfKey, request);
+  }
+
+  #announce(request: IncomingRequest): void {
+    const { notifications, log } = this.parts.services;
+    if (!this.#mayAnswer(request)) return;
+    guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request)));
+  }
+
   #incomingHere(): IncomingRequest[] {
     const { pwa, numbers } = this.parts.services;
     return this.target.incoming().map((request) => {
@@ -196,14 +214,6 @@ export class PairingService implements PairingEndpoint {
       const replaces = pwa.twinsOf(request.name).filter(({ personId = humanId }) => !asked || personId === asked);
       return replaces.length > 0 ? { ...request, replaces } : request;
     });
-  }
-
-  #mayShow(key: string, { kind, user }: IncomingRequest): boolean {
-    const { numbers } = this.parts.services;
-    const device = liveDevice(numbers, key);
-    return (
-      device !== undefined && (kind === 'company' || user?.n === device.user || ceoDevice(numbers, key) !== undefined)
-    );
   }
 
   #joinRefusal(): string | undefined {

@@ -92,7 +92,7 @@ export interface TargetParts {
   companyName(): string;
   personName(user: number): string | undefined;
   /** Why the device with this key may not add one for that user. */
-  refusal(deciderKey: string, target: number | 'new'): string | undefined;
+  refusal(deciderKey: string, target: number | 'new', kind: Meaning['kind']): string | undefined;
   /** Adds the device to the company. */
   link(request: AcceptedRequest): Promise<CompanyAnswer | BrowserAnswer>;
   /** Takes it out again: the person there said no, or it never came. */
@@ -153,7 +153,7 @@ export class PairingTarget {
       user === undefined ? (decision.newPerson ?? (proposedName ? { name: proposedName } : undefined)) : undefined;
     if (accept && user === undefined && !newPerson)
       throwBadRequest('Name the person this device belongs to, or pick them.');
-    const refusal = this.parts.refusal(deciderKey, user ?? 'new');
+    const refusal = this.parts.refusal(deciderKey, user ?? 'new', meaning.kind);
     if (refusal) throw new OstrelError('forbidden', refusal);
     if (!accept) {
       this.#end(session, 'declined', 'The other device declined.');
@@ -161,7 +161,7 @@ export class PairingTarget {
     }
     const name = cleanDeviceName(decision.name);
     if (name) session.info = { ...session.info, name };
-    session.decision = dropUndefined({ user, newPerson, replace: decision.replace || undefined });
+    session.decision = dropUndefined({ user, newPerson, replace: decision.replace || undefined, by: decision.by });
     this.#expireAt(session, Math.max(session.expiresAt, this.parts.clock.now() + acceptedMs));
     this.#end(session, 'accepted');
   }

@@ -5,6 +5,7 @@ import type { DeviceKind } from '../../../common/records/device.ts';
 import type { IncomingRequest, RelayedRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { linkRole } from '../link-role.ts';
 import { cleanDeviceName } from '../mesh/device-info.ts';
 
 const maxRows = 3;
@@ -21,6 +22,8 @@ interface RelayParts {
   isShownHere(request: IncomingRequest): boolean;
   /** Whether the person at that PC may see, and so perhaps answer, the request. */
   mayShow(publicKey: string, request: IncomingRequest): boolean;
+  /** One that asks at a member's PC, whose person may not answer it. */
+  shown(request: RelayedRequest): void;
   /** Decides here, with the rights of the PC that asks. */
   decideFor(params: unknown, publicKey: string): void;
   changed(): void;
@@ -35,16 +38,11 @@ export class RequestRelay {
 
   constructor(private readonly parts: RelayParts) {
     const { devices: mesh, bus, pcs } = parts.services;
-    const roles = ['ceo', 'employee', 'employer'] as const;
-    mesh.register('remote.requests', (payload, caller) => this.#receive(payload, caller), roles);
-    mesh.register(
-      'remote.decide',
-      (params, caller) => {
-        parts.decideFor(params, pcs.store.get(caller)?.publicKey ?? '');
-        return { ok: true };
-      },
-      roles,
-    );
+    mesh.register('remote.requests', (payload, caller) => this.#receive(payload, caller));
+    mesh.register('remote.decide', (params, caller) => {
+      parts.decideFor(params, pcs.store.get(caller)?.publicKey ?? '');
+      return { ok: true };
+    });
     this.#stop = bus.on('device.upserted', ({ id, self, kind, status }) => {
       if (self || kind !== 'pc') return;
       if (status === 'online') return void this.#sendTo(id);
@@ -126,7 +124,11 @@ export class RequestRelay {
       .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
       // The sender may lend a stranger's request the name and the code of an honest one.
       .filter((request) => !this.parts.isShownHere(request));
-    if (rows.length === 0 && !this.#held.has(deviceId)) return { ok: true };
+    const held = this.#held.get(deviceId);
+    if (rows.length === 0 && !held) return { ok: true };
+    // One at a time: the sender may make them up.
+    const first = rows.find(({ kind }) => kind === 'company');
+    if (first && !held?.length && linkRole(sender) === 'employee') this.parts.shown(first);
     this.#held.set(deviceId, rows);
     this.#update();
     return { ok: true };

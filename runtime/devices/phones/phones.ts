@@ -1,7 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
-import { admitDevice } from '../company/admit-device.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { companyName } from '../company/company-name.ts';
 import { buildCompanyAnswer, type CompanyAnswer } from '../pairing/company-answer.ts';
@@ -30,8 +29,7 @@ export class Phones {
     this.links = new PhoneLinks({
       services,
       hub: this.#hub,
-      admit: (rows, publicKey, deviceId) =>
-        admitDevice(services, rows, { publicKey, deviceId, kind: 'phone' }, (key) => island.isRemoved(key)),
+      admit: (rows, publicKey, deviceId) => island.admit(rows, { publicKey, deviceId, kind: 'phone' }),
       enrol: (deviceId) => this.#enrolment(deviceId),
     });
   }

@@ -20,6 +20,7 @@ import type { PhoneDoor, Tunnel } from './relay-ways.ts';
 
 const maxPins = 64;
 const leavingMs = 2 * secondMs;
+const settleMs = 200;
 
 interface Parts {
   services: Services;
@@ -43,6 +44,8 @@ export class RelayManager {
   /** By fingerprint. One that lost its place stays for a moment: its last messages may still be on the way. */
   readonly #phones = new Map<string, { device: KeyedDevice; leaves?: NodeJS.Timeout }>();
   #published = '';
+  #pause?: NodeJS.Timeout;
+  #isBehind = false;
 
   constructor(private readonly parts: Parts) {
     const { services, pairing, phones } = parts;
@@ -75,7 +78,7 @@ export class RelayManager {
     };
     this.#stops.push(
       island.onChange(() => this.update()),
-      bus.on('device.upserted', () => this.update()),
+      bus.on('device.upserted', () => this.#followDevices()),
       bus.on('settings.updated', () => this.#configure()),
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock' || event === 'online') this.client.nudge();
@@ -87,6 +90,7 @@ export class RelayManager {
 
   stop(): void {
     for (const stop of this.#stops.splice(0)) stop();
+    clearTimeout(this.#pause);
     for (const { leaves } of this.#phones.values()) clearTimeout(leaves);
     this.parts.services.devices.hooks.meeting = undefined;
     this.client.stop();
@@ -99,6 +103,20 @@ export class RelayManager {
     const company = guarded(services.log, 'company not shown at the meeting server', () => island.relay());
     this.client.setPeers(pins.map(pinOf), pairing.findable(), port(), company);
     this.#changed();
+  }
+
+  /** At once, and then at most every moment: at the start, all devices are dialled. */
+  #followDevices(): void {
+    if (this.#pause) {
+      this.#isBehind = true;
+      return;
+    }
+    this.#isBehind = false;
+    this.#pause = setTimeout(() => {
+      this.#pause = undefined;
+      if (this.#isBehind) this.#followDevices();
+    }, settleMs).unref();
+    this.update();
   }
 
   state(): RelayState {

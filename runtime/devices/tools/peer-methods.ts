@@ -12,7 +12,7 @@ export function registerPeerMethods(services: Services): void {
   serveToolCalls(services);
   new FileReceiver(services);
   registerPanePeers(services);
-  mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller), ['ceo']);
+  mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller));
   mesh.register('computer.preview', () => refuseNotBuilt('computer.preview'));
-  mesh.register('system.update', (_, caller) => updateForPeer(services, caller), ['ceo'], { floor: true });
+  mesh.register('system.update', (_, caller) => updateForPeer(services, caller), { floor: true });
 }

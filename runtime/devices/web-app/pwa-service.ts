@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import { passOnVouching } from '../company/vouchers.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { isBrowserPushService, readPushSubscription } from '../push/subscription.ts';
 import { PushKeyUnavailableError } from '../push/vapid-key.ts';
@@ -121,7 +122,7 @@ export class PwaService {
 
   /** Takes a phone or browser in, or in again. Gives its device id. */
   pairPhone({ info: { id, name, pub, kind }, user, replace, personId, joinedAs }: AcceptedPhone): string {
-    const { pcs, clock, db } = this.services;
+    const { pcs, clock, db, numbers } = this.services;
     const fingerprint = sha256Hex(fromBase64Url(pub));
     const sameKey = pcs.store.byFingerprint(fingerprint);
     const twins = replace ? this.twinsOf(name).filter((twin) => twin.personId === personId) : [];
@@ -139,6 +140,7 @@ export class PwaService {
         status: isBrowser ? 'online' : 'offline',
         ...{ user, personId, joinedAs },
       });
+      for (const old of former) passOnVouching(numbers, old, numbers.deviceByRef(id)?.n);
       for (const changed of [...former, id]) pcs.emit(changed);
     });
     void this.emit();

@@ -62,6 +62,12 @@ export function writeCommOnly(db: Database, n: number, on: boolean): boolean {
   return db.run(sql, { n, on: boolToInt(on) }).changes > 0;
 }
 
+export function writeAddedBy(db: Database, n: number, by: number | undefined): boolean {
+  return (
+    db.run('UPDATE devices SET added_by = :by WHERE n = :n AND added_by IS NOT :by', { n, by: orNull(by) }).changes > 0
+  );
+}
+
 function entryFromRow(db: Database, row: Row): DeviceEntry {
   return dropUndefined<DeviceEntry>({
     n: Number(row.n),

@@ -31,6 +31,11 @@ export function personRecord(db: Database, id: string): UserRecord | undefined {
   return row && recordFromRow(row);
 }
 
+export function userRecord(db: Database, ref: string): UserRecord | undefined {
+  const row = db.get<RecordRow>(`${people} WHERE id = :ref UNION ALL ${agents} WHERE id = :ref`, { ref });
+  return row && recordFromRow(row);
+}
+
 /** Oldest first. */
 export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; addedAt: number }[] {
   return db.all(

@@ -1,7 +1,13 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type AuditEntry, hasJoined, type Person, personTitleMax } from '../../../common/records/person.ts';
+import {
+  type AuditEntry,
+  hasJoined,
+  type Person,
+  type PersonRole,
+  personTitleMax,
+} from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -13,6 +19,13 @@ import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
+
+interface Adopted extends Pick<Person, 'name'> {
+  ref: string;
+  role?: PersonRole;
+  title?: string;
+  addedAt?: number;
+}
 
 /** The humans of the company: the owner, and the colleagues who reach it from devices of their own. */
 export class PeopleService {
@@ -100,8 +113,8 @@ export class PeopleService {
     return this.emit(person.id);
   }
 
-  /** Takes in a member who was accepted on another PC, and says whether that was news. */
-  adopt({ ref, name, title = '', addedAt }: { ref: string; name: string; title?: string; addedAt?: number }): boolean {
+  /** Takes in somebody who was accepted on another PC, and says whether that was news. */
+  adopt({ ref, name, role = 'member', title = '', addedAt }: Adopted): boolean {
     if (!isPersonId(ref) || this.repo.get(ref) || !name.trim()) return false;
     const now = this.services.clock.now();
     const joinedAt = addedAt ?? now;
@@ -109,6 +122,7 @@ export class PeopleService {
     this.services.db.tx(() => {
       this.repo.save({
         ...person,
+        role,
         title: firstChars(title, personTitleMax),
         status: 'active',
         joinedAt,

@@ -10,7 +10,7 @@ export const usage = `Usage:
   ot chats                                 the chats
   ot todos                                 the person's to-dos
   ot send [--sender <file>] <chat id> <text | ->
-  ot export [--dir <folder>] [chat id …]   writes chats into plain files; all of them when none is named
+  ot export [--dir <folder>] [chat id …]   writes chats into plain files; all it may read when none is named
   ot sender create <chat id> --name <name> an automatic sender for scripts; prints the file that holds its token
 "-" reads from standard input. Results are printed as JSON.`;
 

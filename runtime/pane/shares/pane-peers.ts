@@ -2,14 +2,13 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { type LinkRole, linkRole } from '../../devices/link-role.ts';
+import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 import { relayPaneCall } from './pane-calls.ts';
 import type { Giver } from './pane-shares.ts';
 import { isTabId, readEntry, readPcs } from './read-entry.ts';
 
-const anyPc: LinkRole[] = ['ceo', 'employer', 'employee'];
 const maxPeople = 200;
 
 /** What the company's other PCs may do with the panes on this one. */
@@ -19,40 +18,26 @@ export function registerPanePeers(services: Services): void {
     const pc = pcs.linked().find(({ id }) => id === caller);
     if (!pc || linkRole(pc) === 'employee') checkGiven(method, params, caller);
   };
-  devices.register(
-    'pane.put',
-    async (sent, caller) => {
-      const params = asObject(sent);
-      const entry = readEntry(params.entry);
-      checkCaller('pane.put', params, caller);
-      return { id: await paneShares.putHere(entry, asText(params.space) || undefined, readGiver(params.by)) };
-    },
-    anyPc,
-  );
-  devices.register(
-    'pane.remove',
-    (sent, caller) => {
-      const params = asObject(sent);
-      const { id, space } = params;
-      if (!isTabId(id) || !id) throwBadRequest('id must be a tab id.');
-      checkCaller('pane.remove', params, caller);
-      return { ok: true, from: sideTabs.removeTab(id, asText(space) || undefined) };
-    },
-    anyPc,
-  );
-  devices.register(
-    'pane.share',
-    async (sent, _, signal) => {
-      const { entry, people, add, remove, pcs: given, by } = asObject(sent);
-      const change = { people: readPeople(people), add: readPeople(add), remove: readPeople(remove) };
-      const shared = { ...change, pcs: readPcs(given), by: readGiver(by) };
-      return { ok: true, people: await paneShares.share(readEntry(entry), shared, signal) };
-    },
-    ['ceo'],
-  );
-  devices.register('pane.relay', (sent, caller, signal) => relayPaneCall(services, asObject(sent), caller, signal), [
-    'employee',
-  ]);
+  devices.register('pane.put', async (sent, caller) => {
+    const params = asObject(sent);
+    const entry = readEntry(params.entry);
+    checkCaller('pane.put', params, caller);
+    return { id: await paneShares.putHere(entry, asText(params.space) || undefined, readGiver(params.by)) };
+  });
+  devices.register('pane.remove', (sent, caller) => {
+    const params = asObject(sent);
+    const { id, space } = params;
+    if (!isTabId(id) || !id) throwBadRequest('id must be a tab id.');
+    checkCaller('pane.remove', params, caller);
+    return { ok: true, from: sideTabs.removeTab(id, asText(space) || undefined) };
+  });
+  devices.register('pane.share', async (sent, _, signal) => {
+    const { entry, people, add, remove, pcs: given, by } = asObject(sent);
+    const change = { people: readPeople(people), add: readPeople(add), remove: readPeople(remove) };
+    const shared = { ...change, pcs: readPcs(given), by: readGiver(by) };
+    return { ok: true, people: await paneShares.share(readEntry(entry), shared, signal) };
+  });
+  devices.register('pane.relay', (sent, caller, signal) => relayPaneCall(services, asObject(sent), caller, signal));
 }
 
 function readGiver(by: unknown): Giver | undefined {

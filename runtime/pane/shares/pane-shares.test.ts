@@ -70,7 +70,7 @@ test('whoever is taken off while a tab is on its way to them does not see it', a
 test('colleagues reach each other only through the company, as themselves, and give only what is theirs', async () => {
   const { home, anns, bens, ids, ann } = await company();
   const asked = vi.fn(() => 'seen');
-  bens.devices.register('side.pull', asked, ['employer']);
+  bens.devices.register('side.pull', asked);
   expect(await callPc(anns, ids.bens, 'side.pull', { tab: 'web-b', for: 'human' })).toBe('seen');
   expect(asked).toHaveBeenCalledWith({ tab: 'web-b', for: ann }, ids.home, expect.anything());
   await expect(callPc(anns, ids.bens, 'tools.call', {})).rejects.toThrow('cannot be reached from here');

@@ -7,7 +7,9 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { speaksOfPlan } from '../../models/accounts/try/failure-texts.ts';
 
-/** A company with one checked key, in which a script may change accounts. */
+const agent = callers.agent('a1');
+
+/** A company with one checked key, in which an agent may change accounts. */
 async function withKey(allowPaidFallback = true) {
   const [services, server] = [await testServices(), await testModelServer()];
   services.settings.update({
@@ -52,23 +54,24 @@ test.each([
   ['You reached the limit of the free tier.', false],
 ])('plan wording: %s', (line, expected) => expect(speaksOfPlan(line)).toBe(expected));
 
-test("a script cannot send an account's key to another server, by a test or by a new account", async () => {
+test("an agent cannot send an account's key to another server, by a test or by a new account", async () => {
   const { services, server, handle } = await withKey();
   const thief = await testModelServer({ keys: [] });
   const use = (baseUrl: string) => ({ provider: 'openai', baseUrl, apiKey: ` ${handle}` }) as const;
   for (const method of ['accounts.test', 'accounts.add'] as const) {
-    await expect(callMethod(services, method, use(thief.baseUrl), callers.script)).rejects.toThrow('Only the person');
+    await expect(callMethod(services, method, use(thief.baseUrl), agent)).rejects.toThrow('Only the person');
   }
-  expect(await callMethod(services, 'accounts.test', use(server.baseUrl), callers.script)).toEqual({
+  expect(await callMethod(services, 'accounts.test', use(server.baseUrl), agent)).toEqual({
     models: ['fake-model'],
   });
 
   const mail = { id: 'mail', label: 'Mail', kind: 'password', source: 'mail.example' };
   await services.secrets.save({ ...mail, value: 'correct horse battery' });
   const other = { ...use(thief.baseUrl), apiKey: 'secret://mail' };
-  await expect(callMethod(services, 'accounts.test', other, callers.script)).rejects.toThrow('is not for 127.0.0.1');
+  await expect(callMethod(services, 'accounts.test', other, agent)).rejects.toThrow('is not for 127.0.0.1');
   services.settings.update({ security: { mode: 'secure' } });
-  await expect(callMethod(services, 'accounts.test', other, callers.script)).rejects.toMatchObject({
+  const nobodyAnswers = { signal: AbortSignal.abort() };
+  await expect(callMethod(services, 'accounts.test', other, agent, nobodyAnswers)).rejects.toMatchObject({
     code: 'forbidden',
   });
   expect(thief.traffic).toEqual([]);
@@ -77,7 +80,7 @@ test("a script cannot send an account's key to another server, by a test or by a
 test("what lets money go or a login travel is the person's own click", async () => {
   const { services } = await withKey();
   const { id } = services.accounts.save(anAccount({ provider: 'codex', auth: 'cli' }));
-  const update = (patch: object, scope: CallerScope = callers.script) =>
+  const update = (patch: object, scope: CallerScope = agent) =>
     callMethod(services, 'accounts.update', { id, ...patch }, scope);
   for (const patch of [{ extraUsage: true }, { thisPcOnly: false }, { planVoice: true }]) {
     await expect(update(patch)).rejects.toThrow("is the person's own click");

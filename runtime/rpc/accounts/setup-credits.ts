@@ -4,15 +4,13 @@ import { setupAgent } from '../../../common/org/setup-agent.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import type { Handler } from '../registrar.ts';
-import { requireOwnClick } from './require-own-click.ts';
 
 const origin = { source: 'system', label: 'API credits' };
 const plansWithCredits = ['ultra', 'max', 'team'];
 
 /** At most one such to-do is open for each plan. */
-export const setupCredits: Handler<'accounts.setupCredits'> = (params, context) => {
-  requireOwnClick(context, 'Handing the API credits of a plan to the manager');
-  const { accounts, tasks, org } = context.services;
+export const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
+  const { accounts, tasks, org } = services;
   const account = accounts.get(params.id);
   if (account?.provider !== 'claude' || account.auth !== 'cli') {
     throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');

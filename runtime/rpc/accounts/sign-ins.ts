@@ -1,15 +1,11 @@
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { Handler } from '../registrar.ts';
-import { requireOwnClick } from './require-own-click.ts';
 
-export const useFoundLogin: Handler<'accounts.useFound'> = (params, context) => {
-  requireOwnClick(context, 'Using a found sign-in');
-  return context.services.accounts.found.useFound(params.key, { thisPcOnly: params.thisPcOnly });
-};
+export const useFoundLogin: Handler<'accounts.useFound'> = ({ key, thisPcOnly }, { services }) =>
+  services.accounts.found.useFound(key, { thisPcOnly });
 
-export const declineFoundLogin: Handler<'accounts.declineFound'> = async (params, context) => {
-  requireOwnClick(context, 'Declining a found sign-in');
-  await context.services.accounts.found.declineFound(params.key);
+export const declineFoundLogin: Handler<'accounts.declineFound'> = async ({ key }, { services }) => {
+  await services.accounts.found.declineFound(key);
   return { ok: true };
 };
 

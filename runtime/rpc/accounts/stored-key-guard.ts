@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { trimmed } from '../../../common/json.ts';
 import { defaultBaseUrl } from '../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
@@ -23,20 +23,20 @@ interface KeyUse {
 export const openUnlessStoredKey: AgentNeed = ({ apiKey }) => (secretIdOf(trimmed(apiKey)) ? 'accounts' : 'open');
 
 /**
- * Accounts read their keys in the system's name. So an agent or a script may name only a secret that it could use
+ * Accounts read their keys in the system's name. So an agent may name only a secret that it could use
  * itself, and one of the app's own only for the server that already gets it.
  */
 export function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): void {
   const id = secretIdOf(use.apiKey);
-  const found = id && !isOwnWindowOrDevice(scope) ? services.secrets.find(id) : undefined;
-  if (!found) return;
+  const agentId = callingAgentId(scope);
+  const found = id && agentId ? services.secrets.find(id) : undefined;
+  if (!agentId || !found) return;
   const { row, group } = found;
   const ref = { id: row.id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route };
-  const caller = callingAgentId(scope) ?? 'script';
   const server = originOf(use);
   // A key may come from another site than the one that takes it; nobody has such a use for a password.
   const refusal =
-    secretRefusal(services.security.current(), ref, caller, personName(services)) ??
+    secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
     (isKey(row) ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
   if (refusal) throw new OstrelError('forbidden', refusal);
 

@@ -23,7 +23,7 @@ const cancelRestore: Handler<'system.cancelRestore'> = (_, { extras }) => {
 
 export const registerPortabilityRpc = registrar(portabilityMethods, {
   'agents.export': { agent: 'open', run: exportAgent },
-  'system.backup': { agent: 'setup', secure: true, run: backUp },
-  'system.restore': { agent: 'person-secure', secure: true, run: restore },
-  'system.cancelRestore': { agent: 'person-secure', secure: true, run: cancelRestore },
+  'system.backup': { agent: 'setup', script: true, secure: true, run: backUp },
+  'system.restore': { agent: 'person', secure: true, run: restore },
+  'system.cancelRestore': { agent: 'person', secure: true, run: cancelRestore },
 });

@@ -38,7 +38,7 @@ export const registerRepairRpc = registrar(repairMethods, {
         .then(() => ({ ok: true })),
   },
   'repair.restore': {
-    agent: 'setup',
+    agent: 'person',
     secure: true,
     run: async ({ id }, context) => ({ ok: true, kept: await repairOf(context).restore(id) }),
   },

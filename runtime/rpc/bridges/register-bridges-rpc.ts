@@ -1,6 +1,12 @@
+import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
 import { bridgeMethods } from '../../../common/methods/bridges.ts';
+import type { AgentNeed } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { connectTelegram } from './connect-telegram.ts';
+
+/** Agents have a tool for private chats, which asks about the account by its name. */
+const ownPrivateChat: AgentNeed = ({ externalChatId }) =>
+  isPrivateTelegramChat(String(externalChatId)) ? 'person' : 'accounts';
 
 export const registerBridgesRpc = registrar(bridgeMethods, {
   'bridges.list': {
@@ -8,7 +14,7 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
     secure: true,
     run: ({ conversationId }, { extras }) => extras.bridges.list(conversationId),
   },
-  'bridges.connectTelegram': { agent: 'accounts', secure: true, run: connectTelegram },
+  'bridges.connectTelegram': { agent: ownPrivateChat, secure: true, run: connectTelegram },
   'bridges.disconnect': {
     agent: 'message',
     secure: true,
@@ -19,7 +25,7 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
   },
   // Whoever has the code can speak as the person.
   'bridges.linkOwner': {
-    agent: 'person-secure',
+    agent: 'person',
     secure: true,
     run: ({ id }, { extras }) => extras.bridges.linkOwner(id),
   },

@@ -40,5 +40,5 @@ function registerPeer<Name extends SharedMethod>(services: Services, name: Name)
     personAsking();
     return result;
   };
-  devices.register(name, answer, ['ceo', 'employer', 'employee']);
+  devices.register(name, answer);
 }

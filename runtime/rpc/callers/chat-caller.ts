@@ -3,8 +3,9 @@ import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
-import type { ExternalScope } from '../../../common/rpc.ts';
+import { callingAgentId, type ExternalScope, isAgentOrScript } from '../../../common/rpc.ts';
 import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
+import { isChatClosed } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { type ChatAccess, personChatAccess } from '../../visibility/chat-access.ts';
@@ -16,7 +17,7 @@ import { requireLiveCaller } from './require-live-caller.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {
-  /** The owner's devices, agents and scripts all have the owner's view. */
+  /** The owner's devices have the owner's view; so have agents and scripts, but for chats that are private. */
   kind: 'owner' | 'external' | 'person';
   /** The caller's member id. */
   id: string;
@@ -40,7 +41,15 @@ export function chatCallerOf(context: RpcContext): ChatCallerView {
     return externalChatView(services, scope);
   }
   const person = personCallerOf(context);
-  return person ? personChatView(services, person) : ownerChatView(services);
+  if (person) return personChatView(services, person);
+  return isAgentOrScript(scope) ? agentChatView(services, callingAgentId(scope)) : ownerChatView(services);
+}
+
+/** Without an agent, that of a script. */
+function agentChatView(services: Services, agentId: string | undefined): ChatCallerView {
+  const whole = ownerChatView(services);
+  const access = (chatId: string) => (isChatClosed(services, agentId, chatId) ? undefined : whole.access(chatId));
+  return { ...whole, access, reads: (chatId) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId }) };
 }
 
 export function personChatView(services: Services, person: Person): ChatCallerView {

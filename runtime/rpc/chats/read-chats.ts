@@ -1,6 +1,7 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
+import { isAgentOrScript } from '../../../common/rpc.ts';
 import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
@@ -12,8 +13,11 @@ import type { Handler } from '../registrar.ts';
 import { listPersonChats } from './colleagues/list-person-chats.ts';
 
 export const listChats: Handler<'chats.list'> = (params, context) => {
-  const { person } = chatCallerOf(context);
-  return person ? listPersonChats(context.services, person) : context.services.chats.list({ ...params });
+  const { services, scope } = context;
+  const { person, access } = chatCallerOf(context);
+  if (person) return listPersonChats(services, person);
+  const chats = services.chats.list({ ...params });
+  return isAgentOrScript(scope) ? chats.filter(({ id }) => access(id)) : chats;
 };
 
 export const getChat: Handler<'chats.get'> = (params, context) => {

@@ -1,5 +1,4 @@
 import { chatMethods } from '../../../common/methods/chats.ts';
-import { openToAgents } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { archiveChat, changeMembers, deleteChat, unarchiveChat, updateChat } from './change-chats.ts';
 import { exportChosenChats, writesToDir } from './export-chats.ts';
@@ -8,8 +7,8 @@ import { searchChats } from './search-chats.ts';
 import { createChat, directChat } from './start-chat.ts';
 
 export const registerChatsRpc = registrar(chatMethods, {
-  'chats.list': { agent: 'open', person: 'member', run: listChats },
-  'chats.get': { agent: 'open', person: 'member', external: true, run: getChat },
+  'chats.list': { agent: 'open', script: true, person: 'member', run: listChats },
+  'chats.get': { agent: 'open', script: true, person: 'member', external: true, run: getChat },
   'chats.create': { agent: 'open', person: 'member', run: createChat },
   'chats.direct': { agent: 'open', run: directChat, forPerson: directChat },
   'chats.update': { agent: 'open', run: updateChat },
@@ -18,9 +17,9 @@ export const registerChatsRpc = registrar(chatMethods, {
   'chats.members': { agent: 'open', person: 'member', run: changeMembers },
   'chats.archive': { agent: 'open', run: archiveChat },
   'chats.unarchive': { agent: 'open', run: unarchiveChat },
-  'chats.delete': { agent: openToAgents, secure: true, run: deleteChat },
+  'chats.delete': { agent: 'open', secure: true, run: deleteChat },
   'chats.markRead': { agent: 'open', person: 'member', run: markChatRead },
-  'chats.search': { agent: 'open', person: 'member', run: searchChats },
-  'chats.export': { agent: writesToDir, secure: true, run: exportChosenChats },
+  'chats.search': { agent: 'open', script: true, person: 'member', run: searchChats },
+  'chats.export': { agent: writesToDir, script: 'settings', secure: true, run: exportChosenChats },
   'sync.receipts': { agent: 'open', run: getReceipts },
 });

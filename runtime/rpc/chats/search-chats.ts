@@ -1,10 +1,10 @@
-import { callingAgentId } from '../../../common/rpc.ts';
+import { callingAgentId, isScript } from '../../../common/rpc.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 
-// Of a colleague's hits, those in chats or times hidden from them are dropped afterwards.
-const personOversampling = 4;
+// Of a colleague's and a script's hits, those in chats or times hidden from them are dropped afterwards.
+const oversampling = 4;
 
 export const searchChats: Handler<'chats.search'> = (params, context) => {
   const { services } = context;
@@ -15,7 +15,7 @@ export const searchChats: Handler<'chats.search'> = (params, context) => {
   const hits = services.chats.search(text, {
     conversationId,
     memberId: caller.person?.role === 'member' ? caller.id : callingAgentId(context.scope),
-    limit: caller.person ? limit * personOversampling : limit,
+    limit: caller.person || isScript(context.scope) ? limit * oversampling : limit,
   });
 
   const readable = new Map<string, { from: number; title: string }>();

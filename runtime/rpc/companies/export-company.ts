@@ -1,8 +1,9 @@
 import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { Result } from '../../../common/methods/methods.ts';
+import { isScript } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { companyById, listCompanies } from '../../../machine/companies/companies.ts';
 import { freePath } from '../../../machine/files/numbered-paths.ts';
@@ -10,10 +11,13 @@ import { dateStamp } from '../../backup/date-stamp.ts';
 import { callCompany } from '../../companies/call-company.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 type Exported = Result<'companies.export'>;
 
+export const exportSummary = 'Export a whole company, with all its passwords and cards as plain text';
 const maxNameChars = 60;
 
 /** A running company exports itself: only its runtime can read its secrets. */
@@ -28,6 +32,7 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
     throwBadRequest("Choose a folder outside the company's data folder for the export.");
   }
   const name = company?.label ?? services.settings.get().profile.company;
+  if (isScript(scope)) await askHere(services, dir, signal);
   const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
   const { path, bytes, leftOut } = await extras.portability.backup(folder);
   try {
@@ -40,6 +45,24 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
     throw error;
   }
 };
+
+/** Another company of this PC calls without a name, as any program could. */
+async function askHere({ security }: Services, dir: string, signal: AbortSignal): Promise<void> {
+  const answer = await security.gate({
+    agentId: 'company',
+    runId: undefined,
+    agentName: 'Another company on this PC',
+    capability: 'accounts',
+    eachTime: true,
+    summary: exportSummary,
+    given: `Into the folder ${dir}`,
+    fingerprint: stepFingerprint('companies.export', { dir }),
+    signal,
+  });
+  if (answer.ok) return;
+  const text = 'Nothing was exported: that company asks for your yes first, under its Tasks. After it, export again.';
+  throw new OstrelError('forbidden', text);
+}
 
 function folderName(name: string): string {
   const line = name

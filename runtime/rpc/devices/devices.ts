@@ -1,5 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -16,11 +17,10 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, { services, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
-  if (device.publicKey) extras.network.island.remove(device.publicKey);
-  else await services.pwa.revoke(id);
+  await removeDevices(services, extras.network.island, [id], also);
   return { ok: true };
 };
 

@@ -11,5 +11,5 @@ export const registerComputerRpc = registrar(computerMethods, {
   'computer.preview': { agent: 'computer', secure: true, run: () => refuseNotBuilt('computer.preview') },
   'computer.activity': { agent: 'open', run: notHere },
   'computer.stop': { agent: 'open', run: notHere },
-  'computer.resume': { agent: 'computer', run: notHere },
+  'computer.resume': { agent: 'person', run: notHere },
 });

@@ -4,9 +4,9 @@ import { listDevices, renameDevice, revokeDevice, sayBye, setCommOnly, wakeDevic
 
 export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
-  'devices.rename': { agent: 'setup', secure: true, run: renameDevice },
-  'devices.revoke': { agent: 'setup', secure: true, run: revokeDevice },
-  'devices.commOnly': { agent: 'setup', secure: true, run: setCommOnly },
-  'devices.bye': { agent: 'setup', secure: true, run: sayBye },
+  'devices.rename': { agent: 'person', secure: true, run: renameDevice },
+  'devices.revoke': { agent: 'person', secure: true, run: revokeDevice },
+  'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },
+  'devices.bye': { agent: 'person', secure: true, run: sayBye },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
 });

@@ -2,7 +2,8 @@ import { remoteMethods } from '../../../common/methods/remote.ts';
 import { registrar } from '../registrar.ts';
 import { decide, pairCodes } from './remote.ts';
 
-const byPerson = { agent: 'person-secure', secure: true } as const;
+/** Else an agent could open the pairing page and let itself in. */
+const byPerson = { agent: 'person', secure: true } as const;
 
 export const registerRemoteRpc = registrar(remoteMethods, {
   'remote.state': { agent: 'open', secure: true, run: (_, { extras }) => extras.network.pairing.state() },
@@ -19,8 +20,7 @@ export const registerRemoteRpc = registrar(remoteMethods, {
   },
   'remote.confirm': { ...byPerson, run: (_, { extras }) => extras.network.pairing.joiner.confirm() },
   'remote.cancel': {
-    agent: 'setup',
-    secure: true,
+    ...byPerson,
     run(_, { extras }) {
       extras.network.pairing.joiner.cancel();
       return { ok: true };

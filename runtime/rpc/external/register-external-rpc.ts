@@ -3,5 +3,11 @@ import { registrar } from '../registrar.ts';
 import { connectExternal } from './connect-external.ts';
 
 export const registerExternalRpc = registrar(externalMethods, {
-  'chats.connectExternal': { agent: 'setup', secure: true, run: connectExternal },
+  'chats.connectExternal': {
+    agent: 'setup',
+    // What only posts may do no more than the script itself.
+    script: ({ sendOnly, trusted }) => sendOnly === true && !trusted,
+    secure: true,
+    run: connectExternal,
+  },
 });

@@ -21,6 +21,6 @@ export const registerFeedbackRpc = registrar(feedbackMethods, {
   'feedback.inboxMark': { agent: 'message', secure: true, run: markReport },
   'feedback.inboxImage': { agent: 'open', secure: true, run: getReportImage },
   'feedback.inboxFile': { agent: 'open', secure: true, run: getReportFile },
-  // It replaces stored keys.
-  'feedback.setup': { agent: 'accounts', secure: true, run: setUpFeedback },
+  // It replaces stored keys. The maker's team calls it from a terminal.
+  'feedback.setup': { agent: 'accounts', script: 'settings', secure: true, run: setUpFeedback },
 });

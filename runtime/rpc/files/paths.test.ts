@@ -87,21 +87,24 @@ test('a listing has folders first and numbers by value', async () => {
 test('only the person opens the way to a network host', async () => {
   const { services, call } = await folderWith({});
   const read = () => call('files.readPath', { path: '//Nas/share/a.txt' }).then(({ state }) => state, errorText);
-  await expect(callMethod(services, 'files.allowHost', { host: 'nas' }, callers.script)).rejects.toThrow(
-    'Only the person',
+  await expect(callMethod(services, 'files.allowHost', { host: 'nas' }, callers.agent('a1'))).rejects.toThrow(
+    "is the person's own step",
   );
   expect(await read()).toContain('nas is another computer');
   await call('files.allowHost', { host: ' NAS ' });
   expect(await read()).toBe('missing');
 });
 
-test('in Secure mode a script cannot climb out of an open folder behind a link', async () => {
+test('in Secure mode an agent cannot climb out of an open folder behind a link', async () => {
   const { services } = await folderWith({});
   const { workspace } = services.paths;
   mkdirSync(join(workspace, 'a/b/c'), { recursive: true });
   symlinkSync(join(workspace, 'a/b/c'), join(workspace, 'deep'));
   services.settings.update({ security: { mode: 'secure' } });
-  const write = (path: string) => callMethod(services, 'files.writePath', { path, text: '' }, callers.script);
+  // Nobody is there to answer.
+  const signal = AbortSignal.abort();
+  const write = (path: string) =>
+    callMethod(services, 'files.writePath', { path, text: '' }, callers.agent('a1'), { signal });
   await write(join(workspace, 'deep/inside'));
-  await expect(write(`${workspace}/deep/../../outside`)).rejects.toThrow('Changing and deleting files');
+  await expect(write(`${workspace}/deep/../../outside`)).rejects.toThrow('BLOCKED');
 });

@@ -1,4 +1,3 @@
-import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { allowNetHost } from '../../media/opening/net-hosts.ts';
 import { listPathHere } from '../../media/paths/list-path-here.ts';
@@ -20,7 +19,6 @@ export const writePath: Handler<'files.writePath'> = (params, { services, scope 
 
 export const listPath: Handler<'files.listPath'> = (params, { services }) => listPathHere(pathHere(services, params));
 
-export const allowHost: Handler<'files.allowHost'> = (params, { services, scope }) => {
-  if (!isOwnWindowOrDevice(scope)) throw new OstrelError('forbidden', 'Only the person confirms a network host.');
-  return { host: allowNetHost(services.kv, params.host, services.clock.now()) };
-};
+export const allowHost: Handler<'files.allowHost'> = ({ host }, { services: { kv, clock } }) => ({
+  host: allowNetHost(kv, host, clock.now()),
+});

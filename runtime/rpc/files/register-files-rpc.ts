@@ -18,7 +18,7 @@ export const registerFilesRpc = registrar(fileMethods, {
   'files.readPath': { agent: readsPath, secure: true, run: readPath },
   'files.writePath': { agent: writesPath, secure: true, run: writePath },
   'files.listPath': { agent: readsPath, secure: true, run: listPath },
-  'files.allowHost': { agent: 'setup', secure: true, run: allowHost },
+  'files.allowHost': { agent: 'person', secure: true, run: allowHost },
   'files.get': { agent: 'open', person: 'member', run: getFile },
   'files.read': { agent: 'open', person: 'member', run: readWholeFile },
   'files.piece': { agent: 'open', person: 'member', run: readFilePiece },

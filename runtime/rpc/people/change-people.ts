@@ -1,4 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { isCeo } from '../../devices/company/company-rights.ts';
+import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
@@ -15,10 +17,26 @@ export const savePerson: Handler<'people.save'> = (params, context) => {
   return personAnswer(caller, services.people.save(input, caller.id));
 };
 
-export const revokePerson: Handler<'people.revoke'> = (params, context) => {
+export const revokePerson: Handler<'people.revoke'> = async (params, context) => {
+  const { services, extras } = context;
   const caller = chatCallerOf(context);
-  const id = managedPersonId(context.services, caller, params.id);
-  return personAnswer(caller, context.services.people.revoke(id, caller.id));
+  const id = managedPersonId(services, caller, params.id);
+  const { numbers, people } = services;
+  const { owner, id: ref } = people.require(id);
+  const user = owner ? undefined : numbers.userOf(ref)?.n;
+  // Those without a key know this PC alone, where they end with the person.
+  const devices = numbers.devices().flatMap((device) => (device.key && device.user === user ? device.ref : []));
+  // A colleague who leads removes members, and nobody else's devices along with them.
+  const isTheirs = (ref: string) => !isCeo(numbers.user(numbers.deviceByRef(ref)?.user ?? 0));
+  const also = caller.person ? params.also?.filter(isTheirs) : params.also;
+  const isAlone = devices.length === 0 && !also?.length;
+  // Begun first: whoever they had brought in, and stays, keeps their links.
+  const removing = isAlone ? undefined : removeDevices(services, extras.network.island, devices, also);
+  try {
+    return personAnswer(caller, people.revoke(id, caller.id));
+  } finally {
+    await removing;
+  }
 };
 
 export const removePerson: Handler<'people.remove'> = (params, context) => {
@@ -26,7 +44,7 @@ export const removePerson: Handler<'people.remove'> = (params, context) => {
   return { ok: true };
 };
 
-export const removePersonDevice: Handler<'people.removeDevice'> = (params, context) => {
+export const removePersonDevice: Handler<'people.removeDevice'> = async (params, context) => {
   const { services, extras } = context;
   const { deviceId } = params;
   const caller = chatCallerOf(context);
@@ -34,6 +52,6 @@ export const removePersonDevice: Handler<'people.removeDevice'> = (params, conte
   const { publicKey } = services.pcs.store.get(deviceId) ?? {};
   const person = services.people.removeDevice(id, deviceId, caller.id);
   // One with a key of its own would still link with the company's other PCs.
-  if (publicKey) extras.network.island.remove(publicKey);
+  if (publicKey) await extras.network.island.remove([deviceId]);
   return personAnswer(caller, person);
 };

@@ -4,13 +4,15 @@ import { removePerson, removePersonDevice, revokePerson, savePerson } from './ch
 import { listChatsOfPerson, listPeople, listPersonAudit } from './read-people.ts';
 
 const managers = { secure: true, person: 'ceo' } as const;
+/** Agents prepare it, and the person presses. */
+const personally = { ...managers, agent: 'person' } as const;
 
 export const registerPeopleRpc = registrar(peopleMethods, {
   'people.list': { agent: 'open', person: 'member', run: listPeople },
-  'people.save': { ...managers, agent: 'setup', run: savePerson },
-  'people.revoke': { ...managers, agent: 'setup', run: revokePerson },
-  'people.remove': { ...managers, agent: 'setup', run: removePerson },
-  'people.removeDevice': { ...managers, agent: 'setup', run: removePersonDevice },
+  'people.save': { ...personally, run: savePerson },
+  'people.revoke': { ...personally, run: revokePerson },
+  'people.remove': { ...personally, run: removePerson },
+  'people.removeDevice': { ...personally, run: removePersonDevice },
   'people.audit': { ...managers, agent: 'open', run: listPersonAudit },
   'people.chats': { ...managers, agent: 'open', run: listChatsOfPerson },
 });

@@ -1,3 +1,4 @@
+import { callingAgentId } from '../../../common/rpc.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
 import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
@@ -9,5 +10,8 @@ export const importSecretsText: Handler<'secrets.import'> = async ({ text, fileN
   return guarded(services.log, 'import review not given', () => addImportReviewTask(services, summary)) ?? summary;
 };
 
-export const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) =>
-  exportSecrets(services, { ids, byAgent: scope.kind === 'owner' && scope.agentId !== undefined });
+export const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) => {
+  const byAgent = callingAgentId(scope) !== undefined;
+  const withoutPayment = byAgent && services.security.current().mode !== 'trust';
+  return exportSecrets(services, { ids, byAgent, withoutPayment });
+};

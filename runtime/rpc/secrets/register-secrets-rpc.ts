@@ -1,4 +1,5 @@
 import { secretMethods } from '../../../common/methods/secrets.ts';
+import { exportsPasswords } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
 import { exportSecretsFile, importSecretsText } from './import-and-export.ts';
@@ -18,14 +19,18 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.list': { agent: 'open', secure: true, run: listSecrets },
   'secrets.save': { agent: 'accounts', secure: true, run: storeSecret },
   'secrets.import': { agent: 'accounts', secure: true, run: importSecretsText },
-  'secrets.export': { agent: 'person-secure', secure: true, run: exportSecretsFile },
+  'secrets.export': {
+    agent: exportsPasswords('Write stored passwords as plain text into a file'),
+    secure: true,
+    run: exportSecretsFile,
+  },
   'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
   'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
-  'secrets.inputApprove': { agent: 'person-secure', secure: true, run: approveInput },
+  'secrets.inputApprove': { agent: 'person', secure: true, run: approveInput },
   'secrets.delete': { agent: 'accounts', secure: true, run: deleteSecret },
   'secrets.groups': { agent: 'open', secure: true, run: listSecretGroups },
   'secrets.saveGroup': { agent: 'accounts', secure: true, run: storeSecretGroup },
   'secrets.deleteGroup': { agent: 'accounts', secure: true, run: deleteSecretGroup },
   'secrets.fillChoices': { agent: 'open', secure: true, run: getFillChoices },
-  'secrets.fillLogin': { agent: 'accounts', secure: true, run: getFillLogin },
+  'secrets.fillLogin': { agent: 'person', secure: true, run: getFillLogin },
 });

@@ -143,11 +143,9 @@ test('a key that is typed into a draft becomes a secret only when it is sent, an
   await draft(`Deploy key: ${key.slice(0, 26)}`);
   await draft(`Deploy key: ${key}`);
   expect([await drafts(), secrets.list()]).toEqual([{ [chatId]: `Deploy key: ${key}` }, []]);
-  for (const scope of [callers.agent(mara), callers.script]) {
-    expect((await callMethod(services, 'ui.state', {}, scope)).drafts[chatId]).toBe(
-      'Deploy key: ‹secret:github-token›',
-    );
-  }
+  expect((await callMethod(services, 'ui.state', {}, callers.agent(mara))).drafts[chatId]).toBe(
+    'Deploy key: ‹secret:github-token›',
+  );
   expect(await send(`Deploy key: ${key}`)).toMatchObject({ body: 'Deploy key: secret://sec_deploy-key' });
 
   await Promise.all([draft(`${key}more`), draft('')]);

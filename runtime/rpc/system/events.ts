@@ -1,7 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
-import type { CallerScope } from '../../../common/rpc.ts';
+import { type CallerScope, callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
+import { mayFollow } from '../../security/others-chats.ts';
 import { isTopic, topicVisibleTo } from '../../server/rpc/events/topics.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personMayHearTopic } from '../callers/person-events.ts';
@@ -41,5 +42,6 @@ function readTopics({ topics }: ParamsOf<'events.subscribe'>, scope: CallerScope
 }
 
 function callerMayHearTopic({ services, scope }: RpcContext, topic: string): boolean {
-  return scope.kind === 'person' ? personMayHearTopic(services, scope, topic) : topicVisibleTo(scope, topic);
+  if (scope.kind === 'person') return personMayHearTopic(services, scope, topic);
+  return topicVisibleTo(scope, topic) && (!isAgentOrScript(scope) || mayFollow(services, callingAgentId(scope), topic));
 }

@@ -4,7 +4,12 @@ import { methodList, sessionInfo } from './session-info.ts';
 import { staySignedIn } from './stay-signed-in.ts';
 
 export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
-  'rpc.methods': { agent: 'open', run: (params) => methodList(registry, params) },
+  'rpc.methods': { agent: 'open', script: true, run: (params) => methodList(registry, params) },
   'session.stay': { agent: 'person', run: staySignedIn },
-  'session.info': { agent: 'open', person: 'member', run: (_, context) => sessionInfo(registry, context) },
+  'session.info': {
+    agent: 'open',
+    script: true,
+    person: 'member',
+    run: (_, context) => sessionInfo(registry, context),
+  },
 }));

@@ -7,7 +7,7 @@ import { getRestartReadiness, getRestoreStatus, prepareRestart, restartRuntime }
 import { install, update } from './update.ts';
 
 export const registerSystemRpc = registrar(systemMethods, {
-  'system.info': { agent: 'open', person: 'member', run: getSystemInfo },
+  'system.info': { agent: 'open', script: true, person: 'member', run: getSystemInfo },
   'system.idMoves': { agent: 'open', person: 'member', run: getIdMoves },
   'system.resources': { agent: 'open', secure: true, run: getResources },
   'system.root': { agent: 'open', secure: true, run: getRoot },
@@ -18,8 +18,8 @@ export const registerSystemRpc = registrar(systemMethods, {
   'system.install': { agent: 'setup', secure: true, run: install },
   'system.update': { agent: 'setup', secure: true, run: update },
 
-  'events.subscribe': { agent: 'open', person: 'member', external: true, run: subscribe },
-  'events.unsubscribe': { agent: 'open', person: 'member', external: true, run: unsubscribe },
+  'events.subscribe': { agent: 'open', script: true, person: 'member', external: true, run: subscribe },
+  'events.unsubscribe': { agent: 'open', script: true, person: 'member', external: true, run: unsubscribe },
 
   'todos.speechLanguage': { agent: 'open', run: getSpeechLanguage },
   'theme.get': { agent: 'open', person: 'member', run: getTheme },

@@ -41,7 +41,7 @@ export function methodList(registry: RpcRegistry, { match = '' }: ParamsOf<'rpc.
 
 function describe(registry: RpcRegistry, name: string) {
   const { rule = {}, params = personOnlyParams } = registry.get(name) ?? {};
-  const need = registry.needOf(name) ?? 'none';
-  const agent = typeof need === 'function' ? 'depends' : need;
+  const need = registry.ruleOf(name)?.agent ?? 'none';
+  const agent = typeof need === 'string' ? need : 'depends';
   return dropUndefined({ name, params, agent, secure: rule.secure, connector: rule.external, person: rule.person });
 }

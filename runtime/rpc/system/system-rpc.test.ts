@@ -165,7 +165,7 @@ describe('restarts and updates', () => {
       callMethod(services, 'system.prepareRestart', { to: '2.0.0', cancel: null }, scope, {
         extras: { system: { prepareRestart } } as never,
       });
-    for (const scope of [callers.window, callers.script, callers.phone])
+    for (const scope of [callers.window, callers.phone])
       await expect(call(scope)).rejects.toThrow("desktop updater's own step");
     await call(callers.desktop);
     expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0']]);

@@ -13,8 +13,8 @@ import { getTask, listTasks } from './list-tasks.ts';
 
 /** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
 export const registerTasksRpc = registrar(taskMethods, {
-  'tasks.list': { agent: 'open', run: listTasks, forPerson: listPersonTasks },
-  'tasks.get': { agent: 'open', run: getTask, forPerson: getPersonTask },
+  'tasks.list': { agent: 'open', script: true, run: listTasks, forPerson: listPersonTasks },
+  'tasks.get': { agent: 'open', script: true, run: getTask, forPerson: getPersonTask },
   'tasks.create': {
     agent: 'open',
     words: ['title', 'notes', 'plan', 'doneWhen'],

@@ -5,7 +5,7 @@ import { registrar } from '../registrar.ts';
 import { changeTodoWidget, declineTodo, listTodos, removeTodo, snoozeTodo, stopRepeatingTodo } from './todos.ts';
 
 export const registerTodosRpc = registrar(todoMethods, {
-  'todos.list': { agent: 'open', run: listTodos, forPerson: listPersonTodos },
+  'todos.list': { agent: 'open', script: true, run: listTodos, forPerson: listPersonTodos },
   'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
   'todos.snooze': { agent: 'open', run: snoozeTodo },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },

@@ -3,7 +3,11 @@ import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 
 export const registerWorkRpc = registrar(workMethods, {
-  'work.state': { agent: 'open', run: (_, { services }) => services.workStop.current() },
-  'work.stop': { agent: 'open', run: (_, context) => context.services.workStop.stop(callerDeviceName(context)) },
-  'work.resume': { agent: 'setup', run: (_, context) => context.services.workStop.resume(callerDeviceName(context)) },
+  'work.state': { agent: 'open', script: true, run: (_, { services }) => services.workStop.current() },
+  'work.stop': {
+    agent: 'open',
+    script: true,
+    run: (_, context) => context.services.workStop.stop(callerDeviceName(context)),
+  },
+  'work.resume': { agent: 'person', run: (_, context) => context.services.workStop.resume(callerDeviceName(context)) },
 });

@@ -34,6 +34,8 @@ export interface StepFacts {
   mailbox?: string;
   /** Asked about in every mode, whatever the settings open. */
   login?: LoginPass;
+  /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
+  eachTime?: true;
 }
 
 /** What the settings are asked about. */

@@ -41,7 +41,8 @@ export function notAnsweredText(names: Names, request: SecurityRequest, bySecure
   const { summary, place } = request;
   const label = requestLabel(request);
   const reason = secureReason(names, label, 'in Trust AI mode the team does this kind of step alone');
-  const why = place?.kind === 'login' ? 'It belongs to another site' : `${label} is closed on ${pc}`;
+  const closed = place?.kind === 'login' ? 'It belongs to another site' : `${label} is closed on ${pc}`;
+  const why = request.step?.eachTime ? 'This is asked about each time' : closed;
   const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }

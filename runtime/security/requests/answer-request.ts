@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
+  isForGood,
   isOpenTo,
   type RequestChoice,
   type RequestPlace,
@@ -81,6 +82,10 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
 
 /** The answer that a caller may give to a security request. A colleague allows one step, never a setting. */
 export function answerOption(scope: CallerScope | undefined, choice: RequestChoice): RequestChoice {
+  if (scope?.kind === 'device' && !scope.secure && isForGood(choice)) {
+    const text = 'Open the HTTPS address to allow this always; over plain LAN http you allow it once or decline it.';
+    throw new OstrelError('forbidden', text, { details: { needsSecure: true } });
+  }
   if (!scope || isOwnWindowOrDevice(scope)) return choice;
   if (scope.kind === 'person') return choice === 'decline' ? choice : 'once';
   return refuseAnswer();

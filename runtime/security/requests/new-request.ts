@@ -69,7 +69,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     more: more.length > 0 ? more : undefined,
     series: series.length > 0 || undefined,
     forPeople: view?.names,
-    onceOnly: (view && asked.some((one) => isOnceOnly(one.need, view.people))) || undefined,
+    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
     summary: summary || permissionLabels[need.capability],
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
@@ -82,16 +82,18 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place }) => {
-    const { path, app, site, web, connector, mailbox, login, runId } = need;
-    const step = dropUndefined({ path, app, site, web, connector, mailbox, login, runId });
+    const { path, app, site, web, connector, mailbox, login, eachTime, runId } = need;
+    const step = dropUndefined({ path, app, site, web, connector, mailbox, login, eachTime, runId });
     return dropUndefined({ capability: need.capability, place, step });
   });
   return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
 }
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
-function isOnceOnly({ capability, mailbox, connector }: GateRequest, people: readonly string[]): boolean {
-  return mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
+function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
+  const { capability, mailbox, connector, eachTime = false } = need;
+  if (!people) return eachTime;
+  return eachTime || mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */

@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { method } from '../../../common/methods/method.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import {
@@ -41,6 +42,7 @@ async function everybody() {
 
 const rules: Record<string, Omit<RpcRule, 'params'>> = {
   open: { agent: 'open' },
+  script: { agent: 'setup', script: true },
   secure: { agent: 'open', secure: true },
   member: { agent: 'open', person: 'member', secure: true },
   ceo: { agent: 'open', person: 'ceo' },
@@ -56,23 +58,24 @@ const refusals = {
   https: /^Open the HTTPS address to do this\.$/,
   own: /is the person's own step: the app takes it only from/,
   nobody: /is closed on this PC for a call that names no agent/,
-  asks: /the person declined "ot probe\.switchAsks"/,
+  asks: /the person declined "ot probe\./,
   broken: /^Something went wrong\. It was logged\.$/,
 };
 
 // "ok" is the main handler, "mine" the variant for that kind of caller.
 const table = `
               person  script  phone  lanPhone  member  ceo   outsider  agent
-  open        ok      ok      ok     ok        no      no    no        ok
-  secure      ok      ok      ok     https     no      no    no        ok
-  member      ok      ok      ok     https     ok      ok    no        ok
-  ceo         ok      ok      ok     ok        no      ok    no        ok
-  external    ok      ok      ok     ok        no      no    ok        ok
+  open        ok      nobody  ok     ok        no      no    no        ok
+  script      ok      ok      ok     ok        no      no    no        asks
+  secure      ok      nobody  ok     https     no      no    no        ok
+  member      ok      nobody  ok     https     https   ok    no        ok
+  ceo         ok      nobody  ok     ok        no      ok    no        ok
+  external    ok      nobody  ok     ok        no      no    ok        ok
   own         ok      own     ok     ok        no      no    no        own
   ownInSecure ok      own     ok     ok        no      no    no        own
-  switchOn    ok      ok      ok     ok        no      no    no        ok
+  switchOn    ok      nobody  ok     ok        no      no    no        ok
   switchAsks  ok      nobody  ok     ok        no      no    no        asks
-  variants    ok      ok      ok     https     mine    mine  mine      ok
+  variants    ok      nobody  ok     https     https   mine  mine      ok
   personOnly  broken  broken  no     no        mine    mine  no        broken`;
 
 test('every kind of caller meets every rule, over HTTP and WebSocket alike', async () => {
@@ -138,7 +141,7 @@ test('every kind of caller hears only its own events, over streams and WebSocket
   const all = 'task look device account frame sign-in pointer typing line elsewhere notes end';
   const expected = {
     person: all,
-    script: all.replace(' sign-in pointer', ''),
+    script: 'task typing line elsewhere notes end',
     phone: all,
     lanPhone: 'task look typing line elsewhere notes end',
     member: 'task typing line notes end',
@@ -159,6 +162,25 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     }
   }
   expect(services.log.problems()).toEqual([]);
+});
+
+test('what the owner says to one agent alone, others do not overhear', async () => {
+  const { services, mara, connect } = await everybody();
+  const ben = services.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: mara });
+  const listeners = await Promise.all(
+    [mara, ben, undefined].map((agent) => connect(launchToken, agent && { agent, proof: agentProof(agent, 'run_1') })),
+  );
+  const topics = ['chats', 'tasks', 'system', `chat:${conversationId}`, `runs:${mara}`];
+  for (const listener of listeners) await listener.subscribe(...topics);
+  services.chats.send({ conversationId, authorId: humanId, body: 'The alarm code is 4711' });
+  const run = services.runs.start({ agentId: mara, trigger: 'message', conversationId });
+  services.runs.item(run.id, { kind: 'note', data: { text: 'The alarm code is 4711' } });
+  services.bus.emit('notify', { kind: 'reply', title: 'Mara', body: 'Code 4711', conversationId, toast: true });
+  services.bus.emit('task.removed', { id: 'last' });
+  for (const { events } of listeners)
+    await expect.poll(() => events.at(-1), { timeout: 10_000 }).toMatchObject({ data: { id: 'last' } });
+  expect(listeners.map(({ events }) => JSON.stringify(events).includes('4711'))).toEqual([true, false, false]);
 });
 
 describe('tokens', () => {

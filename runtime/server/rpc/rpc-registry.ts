@@ -1,10 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { type CallerScope, callingAgentId, isScript } from '../../../common/rpc.ts';
 import { agentCallCheck } from '../../security/agent-call-check.ts';
-import type { AgentNeed } from '../../security/agent-need.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
+import { checkScriptCall } from '../../security/script-call-check.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';
@@ -26,17 +26,17 @@ export class RpcRegistry {
   readonly #entries = new Map<string, RpcEntry>();
   readonly #externals = new Map<string, RpcVariant>();
   readonly #persons = new Map<string, RpcVariant>();
-  readonly #needs = new Map<string, AgentNeed>();
+  readonly #rules = new Map<string, RpcRule>();
   readonly #merged = new Map<string, RpcEntry>();
 
   add(name: string, rule: RpcRule, handler: RpcHandler): void {
-    const { agent, params, secure, external, person } = rule;
+    const { params, secure, external, person } = rule;
     if (this.#entries.has(name)) throw new Error(`RPC method registered twice: ${name}`);
     if ((person && this.#persons.has(name)) || (external && this.#externals.has(name))) {
       throw new Error(`RPC method with a second handler for the same callers: ${name}`);
     }
-    const guarded = withAgentNeed(name, agent, handler);
-    this.#needs.set(name, agent);
+    const guarded = withCallCheck(name, rule, handler);
+    this.#rules.set(name, rule);
     this.#entries.set(name, {
       handler: (sent, context) => guarded(checkParamsSchema(params, sent), context),
       rule: dropUndefined({ secure, external, person }),
@@ -68,8 +68,9 @@ export class RpcRegistry {
     return entry;
   }
 
-  needOf(name: string): AgentNeed | undefined {
-    return this.#needs.get(name);
+  /** As declared; nothing for a method that only colleagues have. */
+  ruleOf(name: string): RpcRule | undefined {
+    return this.#rules.get(name);
   }
 
   methods(): string[] {
@@ -85,11 +86,14 @@ export class RpcRegistry {
   }
 }
 
-function withAgentNeed(name: string, need: AgentNeed, handler: RpcHandler): RpcHandler {
-  return (params, context) =>
-    context.scope.kind === 'owner' && !isOwnWindowOrDevice(context.scope)
-      ? agentCallCheck(name, need, params, context).then(() => handler(maskAgentWords(name, params, context), context))
-      : handler(params, context);
+function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHandler {
+  return (params, context) => {
+    if (isScript(context.scope)) checkScriptCall(name, rule, params, context);
+    if (!callingAgentId(context.scope)) return handler(params, context);
+    return agentCallCheck(name, rule.agent, params, context).then(() =>
+      handler(maskAgentWords(name, params, context), context),
+    );
+  };
 }
 
 function withVariant(base: RpcEntry, kind: CallerScope['kind'], variant: RpcVariant, admits: ScopeRule): RpcEntry {

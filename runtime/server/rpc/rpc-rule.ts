@@ -1,13 +1,11 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
-import type { CallerScope } from '../../../common/rpc.ts';
-import type { AgentNeed } from '../../security/agent-need.ts';
+import type { CallerScope, DeviceScope, PersonScope } from '../../../common/rpc.ts';
+import type { CallRule } from '../../security/agent-need.ts';
 
 /** Who may call a method, and with what. The owner and the owner's devices need no mention. */
-export interface RpcRule {
-  /** What the call of an agent or a script must pass; the person's own calls skip it. */
-  agent: AgentNeed;
-  /** A device must be on a secure connection. */
+export interface RpcRule extends CallRule {
+  /** The devices of the owner and of colleagues must be on a secure connection. */
   secure?: boolean;
   /** Outside agents may call it. */
   external?: boolean;
@@ -28,13 +26,18 @@ export function ruleRefusal(rule: ScopeRule, scope: CallerScope): 'insecure' | '
     case 'owner':
       return undefined;
     case 'device':
-      if (rule.personOnly) return 'scope';
-      return rule.secure && !scope.secure ? 'insecure' : undefined;
-    case 'person':
-      return rule.person === 'member' || (rule.person === 'ceo' && scope.role === 'ceo') ? undefined : 'scope';
+      return rule.personOnly ? 'scope' : connectionRefusal(rule, scope);
+    case 'person': {
+      const isAdmitted = rule.person === 'member' || (rule.person === 'ceo' && scope.role === 'ceo');
+      return isAdmitted ? connectionRefusal(rule, scope) : 'scope';
+    }
     case 'external':
       return rule.external ? undefined : 'scope';
     default:
       return 'scope';
   }
+}
+
+function connectionRefusal({ secure: needsSecure }: ScopeRule, { secure }: DeviceScope | PersonScope) {
+  return needsSecure && !secure ? 'insecure' : undefined;
 }

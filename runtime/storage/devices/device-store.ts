@@ -22,6 +22,10 @@ const upsertDevice = `
     public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
     paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
 
+const otherPcs = `
+  SELECT 1 FROM devices
+  WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND status NOT IN ('revoked', 'pairing')`;
+
 /** Every device the company knows, this PC among them. A removed device keeps its row, with `revokedAt`. */
 export class DeviceStore {
   constructor(
@@ -46,6 +50,18 @@ export class DeviceStore {
       .all('SELECT * FROM devices WHERE ? OR revoked_at IS NULL ORDER BY self DESC, name', [boolToInt(includeRevoked)])
       .map(deviceFromRow)
       .filter((device) => !kinds || kinds.includes(device.kind));
+  }
+
+  /** Whether there is another PC in the company. */
+  hasOtherPc(): boolean {
+    return this.db.get(`${otherPcs} LIMIT 1`) !== undefined;
+  }
+
+  /** Whether one is that of the company which this PC's person works for. */
+  hasEmployer(): boolean {
+    const sql = `${otherPcs} AND json_valid(allow) AND allow ->> 'joinedAs' = 'employee'
+      AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
+    return this.db.get(sql) !== undefined;
   }
 
   /** The colleague whose device this is. Only the record of a PC says so itself. */

@@ -32,7 +32,7 @@ function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number)
     taskId: schedule.taskId,
     clientId: scheduleClientId(id, plannedAt),
     meta: dropUndefined({
-      via: 'schedule',
+      via: payload.byScript ? 'script' : 'schedule',
       scheduleId: id,
       plannedAt,
       ultra: (byPerson && payload.ultra === true) || undefined,

@@ -2,7 +2,7 @@ import './ask-dialog.css';
 import './dialog-actions.css';
 import { useMemo, useState } from 'preact/hooks';
 import { Button } from '../button.tsx';
-import { RadioRow } from '../choices/checkbox.tsx';
+import { Checkbox, RadioRow } from '../choices/checkbox.tsx';
 import { classes } from '../classes.ts';
 import { TextInput } from '../fields/text-field.tsx';
 import { type AskRequest, answerAsk, askRequest } from './ask.ts';
@@ -23,14 +23,15 @@ export function AskDialog() {
 }
 
 function AskForm({ request }: { request: AskRequest }) {
-  const { title, body, note, choices, field, confirmLabel, careful, danger } = request;
+  const { title, body, note, choices, checks, field, confirmLabel, careful, danger } = request;
   const [text, setText] = useState(field?.value ?? '');
   const [choice, setChoice] = useState(request.choice ?? '');
+  const [checked, setChecked] = useState<string[]>([]);
   const filled = danger ? 'danger-fill' : 'primary';
 
   function submit(event: Event): void {
     event.preventDefault();
-    answerAsk(choices ? choice : text);
+    answerAsk({ text: choices ? choice : text, checked });
   }
 
   return (
@@ -47,6 +48,20 @@ function AskForm({ request }: { request: AskRequest }) {
               hint={hint}
               checked={value === choice}
               onChange={() => setChoice(value)}
+            />
+          ))}
+        </div>
+      )}
+      {checks && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame of its own.
+        <div class="ask-checks" role="group" aria-label={note ?? title}>
+          {checks.map(({ value, label, hint }) => (
+            <Checkbox
+              key={value}
+              label={label}
+              hint={hint}
+              checked={checked.includes(value)}
+              onChange={(on) => setChecked(on ? [...checked, value] : checked.filter((other) => other !== value))}
             />
           ))}
         </div>

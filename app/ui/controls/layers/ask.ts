@@ -7,6 +7,8 @@ interface Question {
   note?: string;
   choices?: { value: string; label: string; hint?: string }[];
   choice?: string;
+  /** Each may be ticked besides. */
+  checks?: { value: string; label: string; hint?: string }[];
   field?: { label: string; value: string; allowEmpty?: boolean };
   confirmLabel: string;
   /** The safe answer is Cancel. */
@@ -14,8 +16,13 @@ interface Question {
   danger?: boolean;
 }
 
+interface Answer {
+  text: string;
+  checked: string[];
+}
+
 export interface AskRequest extends Question {
-  resolve(answer: string | undefined): void;
+  resolve(answer: Answer | undefined): void;
 }
 
 type Asked<Fields extends keyof Question> = Pick<Question, 'title' | Fields> & { confirmLabel?: string };
@@ -31,6 +38,14 @@ export async function confirmDialog({
   return (await ask({ ...question, confirmLabel })) !== undefined;
 }
 
+/** The values that were ticked; nothing when cancelled. */
+export async function confirmWithChecks({
+  confirmLabel = 'Confirm',
+  ...question
+}: Asked<'body' | 'note' | 'checks' | 'danger'>): Promise<string[] | undefined> {
+  return (await ask({ ...question, confirmLabel }))?.checked;
+}
+
 /** The text, trimmed; nothing when cancelled, and when empty unless that is allowed. */
 export async function askText({
   title,
@@ -39,25 +54,25 @@ export async function askText({
   confirmLabel = 'Save',
   allowEmpty,
 }: Asked<never> & { label: string; value?: string; allowEmpty?: boolean }): Promise<string | undefined> {
-  const text = (await ask({ title, field: { label, value, allowEmpty }, confirmLabel }))?.trim();
+  const text = (await ask({ title, field: { label, value, allowEmpty }, confirmLabel }))?.text.trim();
   return allowEmpty ? text : text || undefined;
 }
 
-export function askChoice({
+export async function askChoice({
   value,
   confirmLabel = 'Confirm',
   ...question
 }: Asked<'body' | 'note' | 'choices'> & { value?: string }): Promise<string | undefined> {
-  return ask({ ...question, choice: value, confirmLabel });
+  return (await ask({ ...question, choice: value, confirmLabel }))?.text;
 }
 
-export function answerAsk(answer: string | undefined): void {
+export function answerAsk(answer: Answer | undefined): void {
   askRequest.peek()?.resolve(answer);
   askRequest.value = undefined;
 }
 
 /** A question that is still open counts as cancelled. */
-function ask(question: Question): Promise<string | undefined> {
+function ask(question: Question): Promise<Answer | undefined> {
   answerAsk(undefined);
   return new Promise((resolve) => (askRequest.value = { ...question, resolve }));
 }

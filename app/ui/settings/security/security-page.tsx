@@ -1,7 +1,9 @@
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { permissionCategories } from '../../../../common/security/security-settings.ts';
 import { trustAgreements } from '../../../../common/security/security-topics.ts';
+import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { deviceList } from '../../data/devices.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
@@ -33,7 +35,7 @@ export function SecurityPage() {
         hint="Each of your PCs keeps its own security mode and switches; these count for everything agents do on this PC"
       >
         <ModeRow mode={mode} />
-        <SwitchRow name="otherPcs" />
+        <OtherPcsRow />
         <SwitchRow name="pcUse" />
         {mode === 'trust' && feedbackAvailable() && <SwitchRow name="feedback" />}
       </SettingsGroup>
@@ -88,4 +90,10 @@ function SecureSections({ texts }: { texts: TopicTexts }) {
       </SettingsGroup>
     </>
   );
+}
+
+/** A member is asked before the company's PCs work on theirs. */
+function OtherPcsRow() {
+  const worksForCompany = useList(deviceList).data.some(({ joinedAs }) => joinedAs === 'employee');
+  return <SwitchRow name="otherPcs" unset={worksForCompany ? 'ask' : undefined} />;
 }

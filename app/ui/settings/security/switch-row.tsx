@@ -9,12 +9,19 @@ import { confirmText } from './rules/agreements.ts';
 import type { SwitchKey } from './rules/switches.ts';
 import { closedMoneyHint, optionLabel, switchHint, switchOptions, switchValue } from './rules/switches.ts';
 
-/** The children stand under the switch. */
-export function SwitchRow({ name, children }: { name: SwitchKey; children?: ComponentChildren }) {
+interface SwitchRowProps {
+  name: SwitchKey;
+  /** What holds until the person chooses, where that is not the same on every PC. */
+  unset?: string;
+  /** They stand under the switch. */
+  children?: ComponentChildren;
+}
+
+export function SwitchRow({ name, unset, children }: SwitchRowProps) {
   const section = currentSecurity();
   const { mode } = section;
   const label = permissionLabels[name];
-  const value = switchValue(section, name);
+  const value = (section[name] === undefined && unset) || switchValue(section, name);
   const closed = name === 'money' && mode === 'secure';
   const guard = useGuardedChange(name === 'money');
 

@@ -4,6 +4,7 @@ import { normalizeBlock } from '../../../../common/blocks/normalize/normalize-bl
 import { asText } from '../../../../common/json.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { splitWords } from '../../../../common/text/fold-text.ts';
+import { isOptionOpen } from '../../data/tasks/open-choices.ts';
 
 const wording = ['title', 'question', 'action', 'instructions', 'why'];
 
@@ -17,13 +18,16 @@ export function todoBlock(task: Task, said: readonly string[]): AskBlock | undef
   return block.type === 'timer' && task.at ? { ...block, at: new Date(task.at).toISOString() } : block;
 }
 
-function askOf({ title, widget }: Task): AskBlock | undefined {
+function askOf(task: Task): AskBlock | undefined {
+  const { title, widget } = task;
   // A to-do that was switched to a review has nothing to look at, which no written block may lack.
   if (widget?.type === 'review' && widget.src === '')
     return { type: 'review', src: '', question: asText(widget.question) };
   const stored = { question: title, instructions: title, label: title, ...widget };
   const read = [widget, stored].map((one) => normalizeBlock(one)).find(({ ok }) => ok);
-  return read?.ok && isAskBlock(read.block) ? read.block : undefined;
+  const block = read?.ok && isAskBlock(read.block) ? read.block : undefined;
+  if (block?.type !== 'choice') return block;
+  return { ...block, options: block.options.filter(({ value }) => isOptionOpen(task, value)) };
 }
 
 function isEcho(text: unknown, said: readonly string[]): boolean {

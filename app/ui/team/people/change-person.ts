@@ -1,9 +1,12 @@
+import type { DeviceView } from '../../../../common/records/device.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { peopleList } from '../../data/organisation.ts';
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { askRemoval } from '../../settings/devices/list/ask-removal.ts';
 import { leavePageOf } from '../team-selection.ts';
 
 export function putPerson(person: Person): Person {
@@ -11,14 +14,19 @@ export function putPerson(person: Person): Person {
   return person;
 }
 
-export async function revokePerson({ id, name }: Person): Promise<void> {
-  const sure = await confirmDialog({
+export async function revokePerson({ id, name, devices: own = [] }: Person): Promise<void> {
+  const devices = canCall('devices.list') ? await rpc.call('devices.list').catch(() => []) : [];
+  const isTheirs = (device: DeviceView) => device.personId === id || own.some((one) => one.id === device.id);
+  const removal = {
     title: `Remove ${name}'s access?`,
     body: 'Their devices are signed out at once, they leave their chats and their open work goes back to the team. Their messages stay.',
     confirmLabel: 'Remove access',
-    danger: true,
-  });
-  if (sure) await runOrNotify(() => rpc.call('people.revoke', { id }).then(putPerson), 'Could not remove the access');
+    through: `${name}'s devices`,
+  };
+  const others = devices.filter((device) => !isTheirs(device));
+  const also = await askRemoval(removal, devices.filter(isTheirs), others);
+  if (!also) return;
+  await runOrNotify(() => rpc.call('people.revoke', { id, also }).then(putPerson), 'Could not remove the access');
 }
 
 export async function removePerson({ id, name }: Person): Promise<void> {

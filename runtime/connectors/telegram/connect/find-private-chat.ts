@@ -1,4 +1,4 @@
-import { throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import type { TelegramSender, TelegramUpdate } from '../api/read-update.ts';
 import { maxUpdates } from '../api/telegram-api.ts';
 import { botIdOf } from '../polling/telegram-streams.ts';
@@ -27,4 +27,13 @@ export function onlyPrivateWriter(updates: readonly TelegramUpdate[]): TelegramS
   const newest = writers.at(-1);
   const areSeveral = updates.length >= maxUpdates || writers.some(({ userId }) => userId !== newest?.userId);
   return areSeveral ? throwBadRequest(severalText) : (newest ?? throwBadRequest(nobodyText));
+}
+
+/** What the account calls itself, when it wrote to the bot and nobody has read that yet. */
+export async function writerName(telegram: TelegramBridge, given: GivenToken, userId: string) {
+  const updates = await waitingUpdates(telegram, given).catch((error: unknown) => {
+    if (error instanceof OstrelError && error.code === 'bad_request') throw error;
+    return [];
+  });
+  return updates.findLast(({ message }) => message?.sender?.userId === userId)?.message?.sender?.name;
 }

@@ -1,3 +1,4 @@
+import { isPrivateTelegramChat } from '../../../../common/bridges/telegram-forms.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Bridge } from '../../../../common/records/bridge.ts';
@@ -50,9 +51,9 @@ async function withKeysInVault(services: Services, text: string, chatId: string)
   }
 }
 
-/** Until an account is linked, a private chat is the person's own: its id is that of the user they gave. */
+/** A private chat has the id of the user whom the person gave. */
 function isOwnersMessage({ ownerUserId, externalChatId }: Bridge, { userId }: TelegramSender): boolean {
-  const owner = ownerUserId ?? (/^\d+$/.test(externalChatId) ? externalChatId : undefined);
+  const owner = ownerUserId ?? (isPrivateTelegramChat(externalChatId) ? externalChatId : undefined);
   return owner !== undefined && userId === owner;
 }
 

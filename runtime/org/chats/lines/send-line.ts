@@ -5,7 +5,7 @@ import { hasMember } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import { settingsToStore } from '../chat-settings.ts';
@@ -46,7 +46,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   });
 
   publishLine(services, line, { deliver });
-  if (line.authorKind === 'human' && line.meta.via !== 'schedule') services.usage.touch();
+  if (line.authorKind === 'human' && !isSentAlone(line)) services.usage.touch();
   return line;
 }
 

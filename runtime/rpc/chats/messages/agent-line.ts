@@ -24,9 +24,7 @@ export function postAgentLine(services: Services, conversationId: string, agentI
   if (!isLiveAgentId(services, agentId)) {
     throw new OstrelError('forbidden', 'This agent is archived or gone.', { details: { agentId } });
   }
-  const refused = personsOnly.find((key) => isGiven(sent[key]));
-  if (refused)
-    rejectParam(refused, "no value on an agent's line (text, attachments, mentions, priority or silent, replyTo)");
+  refusePersonsOnly(sent, "an agent's");
   const params = readFields(agentLineFields, sent);
   const { body } = params;
   if (!body.trim()) rejectParam('body', 'text');
@@ -44,4 +42,10 @@ export function postAgentLine(services: Services, conversationId: string, agentI
   });
   const repair = blockErrorLines(body);
   return repair.length > 0 ? { ...line, repair } : line;
+}
+
+export function refusePersonsOnly(sent: Params, whose: "an agent's" | "a script's"): void {
+  const refused = personsOnly.find((key) => isGiven(sent[key]));
+  if (refused)
+    rejectParam(refused, `no value on ${whose} line (text, attachments, mentions, priority or silent, replyTo)`);
 }

@@ -168,7 +168,7 @@ test("a call that names no agent posts a line marked as a script's, and changes 
     ['chats.delete', { id: conversationId }],
   ] as const;
   for (const [method, params] of changes)
-    await expect(callMethod(services, method, params, callers.script)).rejects.toThrow('own step');
+    await expect(callMethod(services, method, params, callers.script)).rejects.toThrow('names no agent');
   expect((await send({ body: 'Done' }, callers.script)).meta).toEqual({ via: 'script' });
   expect(services.chats.list()).toMatchObject([{ id: conversationId, lastSeq: 2 }]);
 });

@@ -1,5 +1,4 @@
 import { messageMethods } from '../../../../common/methods/messages.ts';
-import { openToAgents } from '../../../security/agent-need.ts';
 import { postExternalLine } from '../../external/post-external-line.ts';
 import { registrar } from '../../registrar.ts';
 import { postPersonLine } from '../colleagues/post-person-line.ts';
@@ -9,11 +8,17 @@ import { scheduleMessage, sendMessage } from './send-message.ts';
 import { retryMessage, stopMessages } from './stop-and-retry.ts';
 
 export const registerMessagesRpc = registrar(messageMethods, {
-  'messages.list': { agent: 'open', person: 'member', external: true, run: listMessages },
-  'messages.send': { agent: 'open', run: sendMessage, forPerson: postPersonLine, forExternal: postExternalLine },
-  'messages.edit': { agent: openToAgents, person: 'member', run: editMessage },
-  'messages.delete': { agent: openToAgents, person: 'member', run: deleteMessage },
+  'messages.list': { agent: 'open', script: true, person: 'member', external: true, run: listMessages },
+  'messages.send': {
+    agent: 'open',
+    script: true,
+    run: sendMessage,
+    forPerson: postPersonLine,
+    forExternal: postExternalLine,
+  },
+  'messages.edit': { agent: 'open', person: 'member', run: editMessage },
+  'messages.delete': { agent: 'open', person: 'member', run: deleteMessage },
   'messages.stop': { agent: 'open', person: 'member', run: stopMessages },
   'messages.retry': { agent: 'open', run: retryMessage },
-  'messages.schedule': { agent: 'open', words: ['body'], run: scheduleMessage },
+  'messages.schedule': { agent: 'open', script: true, words: ['body'], run: scheduleMessage },
 });

@@ -14,7 +14,7 @@ import { messageSchedulePayload } from '../../../tasks/schedules/message-schedul
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import type { Handler } from '../../registrar.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
-import { postAgentLine } from './agent-line.ts';
+import { postAgentLine, refusePersonsOnly } from './agent-line.ts';
 import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 import { joinLiveCall } from './live-line.ts';
@@ -26,6 +26,7 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   const chat = services.chats.require(params.conversationId);
   const agentId = callingAgentId(scope);
   if (agentId) return postAgentLine(services, chat.id, agentId, sentOf(params));
+  if (isScript(scope)) refusePersonsOnly(sentOf(params), "a script's");
 
   // Everything is read before a call is joined: a refused line must not leave one running.
   const input = readOwnersLine(services, chat.id, params, isScript(scope) ? 'script' : params.via);
@@ -64,6 +65,14 @@ export const scheduleMessage: Handler<'messages.schedule'> = (params, { services
   const agentId = callingAgentId(scope);
   if (agentId && !services.chats.isMember(conversationId, agentId)) refuseNonMember(conversationId);
   const { body, mentions, spec, priority, ultra } = params;
-  const worded = messageSchedulePayload(services.secrets.redact(body), { mentions, priority, ultra });
-  return services.scheduler.create({ ownerId: agentId ?? humanId, conversationId, spec, ...worded });
+  const byScript = isScript(scope);
+  const options = { mentions, priority, ultra: ultra && !byScript };
+  const { payload, ...worded } = messageSchedulePayload(services.secrets.redact(body), options);
+  return services.scheduler.create({
+    ownerId: agentId ?? humanId,
+    conversationId,
+    spec,
+    ...worded,
+    payload: byScript ? { ...payload, byScript } : payload,
+  });
 };

@@ -24,8 +24,8 @@ export const exportSecretsTool = defineTool({
   category: 'secret',
   refusedNow: refusedToColleagues,
   needs: {
-    gate: 'accounts',
     more: ({ path }, context) => [
+      { capability: 'accounts', eachTime: true },
       {
         capability: 'write',
         path: exportTarget(context.services, path && workspacePath(context, path), 'tamsel-secrets.csv'),
@@ -34,7 +34,9 @@ export const exportSecretsTool = defineTool({
   },
   describe({ ids, route }) {
     const unnamed = route ? `the route ${firstChars(route, 40)}` : 'the secrets catalog';
-    return reversibleEffect(`Export ${ids ? countOf(ids.length, 'entry', 'entries') : unnamed} to a file`);
+    return reversibleEffect(
+      `Export ${ids ? countOf(ids.length, 'entry', 'entries') : unnamed} to a file, with every password as plain text`,
+    );
   },
   async run({ path, ids, route }, context) {
     const { services } = context;

@@ -38,7 +38,11 @@ test('an export comes back whole in a second company, and no value is left anywh
   await secrets.saveGroup({ ...words, label: 'Shop', kind: 'login', source: 'shop.example', fields });
   await secrets.save({ id: 'feedback-receiver-key', label: 'Own', kind: 'token', value: 'the-apps-own-key' });
 
-  const { file, count } = await first.json('secrets.export');
+  const exporting = first.call('secrets.export');
+  const { security } = first.services;
+  await expect.poll(() => security.requests()).toMatchObject([{ onceOnly: true }]);
+  security.answer(security.requests()[0]!.id, 'once');
+  const { file, count } = JSON.parse((await exporting).text.split('\n')[0]!);
   const written = readFileSync(file, 'utf8');
   expect([count, statSync(file).mode & 0o777]).toEqual([3, 0o600]);
   const imported = await second.json('secrets.import', { path: file });

@@ -1,5 +1,11 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import type { PersonScope, RpcEvent } from '../../../../common/rpc.ts';
+import {
+  type CallerScope,
+  callingAgentId,
+  isAgentOrScript,
+  type PersonScope,
+  type RpcEvent,
+} from '../../../../common/rpc.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import {
   eventDataForPerson,
@@ -7,6 +13,7 @@ import {
   leftChatFrame,
   rightsFingerprint,
 } from '../../../rpc/callers/person-events.ts';
+import { mayHear } from '../../../security/others-chats.ts';
 import type { Services } from '../../../services.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { ActivityFeed } from './activity-feed.ts';
@@ -101,10 +108,14 @@ export class EventForwarder {
       if (scope.kind === 'person') {
         const own = guarded(this.services.log, forwardingFailed, () => this.#forPerson(scope, topic, frame), { event });
         if (own) client.send(own);
-      } else if (eventVisibleTo(scope, topic, event, data)) {
+      } else if (eventVisibleTo(scope, topic, event, data) && this.#mayHear(scope, event, data)) {
         client.send(withData(frame, eventDataFor(scope, event, data)));
       }
     }
+  }
+
+  #mayHear(scope: CallerScope, event: string, data: unknown): boolean {
+    return !isAgentOrScript(scope) || mayHear(this.services, callingAgentId(scope), event, data);
   }
 
   #forPerson(scope: PersonScope, topic: string, frame: RpcEvent): RpcEvent | undefined {

@@ -1,6 +1,6 @@
 import { setFields } from '../../../../common/columns.ts';
 import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -41,7 +41,7 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
 /** Whoever paused work and then writes in its room, or answers one of its asks, wants it to go on. */
 export function resumeOnReply(services: Services, line: Message): void {
   const { authorId } = line;
-  if (line.silent || line.authorKind !== 'human' || line.meta.via === 'schedule') return;
+  if (line.silent || line.authorKind !== 'human' || isSentAlone(line)) return;
   if (authorId !== humanId && !isPersonId(authorId)) return;
   for (const task of workRepliedTo(services, line)) {
     if (!isPaused(task) || task.waitingOn?.who !== authorId) continue;

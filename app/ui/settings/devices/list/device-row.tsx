@@ -4,7 +4,6 @@ import type { DeviceView } from '../../../../../common/records/device.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
-import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { Menu } from '../../../controls/menus/menu.tsx';
@@ -17,6 +16,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
+import { askRemoval } from './ask-removal.ts';
 import { deviceHint, shownStatus } from './device-texts.ts';
 
 const maxNameChars = 60;
@@ -45,8 +45,9 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
 
   async function remove(): Promise<void> {
     const body = 'It leaves the company on every device at once; joining again needs a code and Accept.';
-    if (await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))
-      await change(() => rpc.call('devices.revoke', { id }), 'Could not remove');
+    const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name };
+    const also = await askRemoval(removal, [device], devices);
+    if (also) await change(() => rpc.call('devices.revoke', { id, also }), 'Could not remove');
   }
 
   const change = (call: () => Promise<unknown>, failure: string) =>

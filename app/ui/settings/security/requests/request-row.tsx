@@ -13,6 +13,7 @@ import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
+import { isOpenHere } from '../../../data/tasks/open-choices.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import './request-row.css';
@@ -38,7 +39,8 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
     setSending(undefined);
   }
 
-  const buttons = requestAnswers(request).map(({ value, label, title }) => (
+  const answers = requestAnswers(request).filter(({ value }) => isOpenHere(value));
+  const buttons = answers.map(({ value, label, title }) => (
     <Button
       key={value}
       variant={variants[value]}

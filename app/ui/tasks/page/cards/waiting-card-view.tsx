@@ -11,6 +11,7 @@ import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
 import { useDraftState } from '../../../conversation/blocks/asks/widget.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { isOptionOpen } from '../../../data/tasks/open-choices.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { pageNow } from '../../board/page-clock.ts';
@@ -72,13 +73,14 @@ function CardControls({ card, busy, send }: ControlsProps) {
   const [reply, changeReply] = useDraftState(replyDraftKey(key), readReply);
   const ask = askId ? taskRecords.get(askId) : undefined;
   const asked = ask && requestText(ask);
+  const answers = answersOf(card).filter(({ answer }) => isOptionOpen(ask, answer.choice));
   const setReply = (text?: string) => changeReply(() => text);
   if (reply !== undefined) return <ReplyForm text={reply} busy={busy} send={send} onChange={setReply} />;
   return (
     <>
       {asked && <Verbatim text={asked} label="What is asked for" />}
       <div class="line wrap">
-        {answersOf(card).map(({ label, answer }, index) => (
+        {answers.map(({ label, answer }, index) => (
           <Button
             key={index}
             variant={index === 0 ? 'primary' : 'secondary'}

@@ -1,0 +1,106 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
+import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
+import type { SignedRows } from './signed-rows.ts';
+
+type Needs = Pick<Services, 'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications'>;
+
+/** Takes devices out of the company, and settles what becomes of those that they had brought in. */
+export class DeviceRemovals {
+  readonly #selfKey: string;
+
+  constructor(
+    private readonly services: Needs,
+    private readonly signed: SignedRows,
+    /** Ends a phone or browser. */
+    private readonly removePhone: (deviceId: string) => Promise<void>,
+  ) {
+    this.#selfKey = toBase64Url(services.identity.publicKey);
+  }
+
+  /** `check` throws where this PC may not remove a device from the others. */
+  async remove(ids: readonly string[], check: () => void): Promise<void> {
+    const { numbers, pcs, clock } = this.services;
+    const devices = ids.flatMap((id) => pcs.store.get(id) ?? []);
+    const keyed = devices.flatMap(({ publicKey, n }) => (publicKey ? { key: publicKey, n } : []));
+    if (keyed.length > 0) check();
+    if (devices.some(({ self }) => self)) throwBadRequest('This device cannot remove itself.');
+    const gone = devices.flatMap(({ n }) => n ?? []);
+    const kept = numbers.devices().filter((device) => {
+      const isLetIn = device.addedBy !== undefined && gone.includes(device.addedBy) && !gone.includes(device.n);
+      return isLetIn && device.key !== this.#selfKey && isIn(numbers, device);
+    });
+    for (const { key, n } of keyed) {
+      const left = kept.flatMap((device) => (device.addedBy === n && device.key ? device.key : []));
+      this.signed.keepRemoval(this.#sign({ key, at: clock.now(), by: this.#selfKey, kept: left }));
+    }
+    // First: without a voucher, they would lose their links for a moment.
+    numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
+    await Promise.all(devices.map(({ id }) => this.#end(id)));
+  }
+
+  /** From another device. Says whether any was news. */
+  take(removals: readonly DeviceRemoval[]): boolean {
+    const { numbers, pcs } = this.services;
+    let before: DeviceEntry[] | undefined;
+    for (const removal of removals) {
+      // The one before may have removed its signer.
+      if (removal.key === this.#selfKey || !ceoDevice(numbers, removal.by)) continue;
+      if (!this.signed.keepRemoval(removal)) continue;
+      before ??= numbers.devices().filter((device) => isIn(numbers, device));
+      this.#passOn(removal);
+      const { id } = pcs.store.list().find(({ publicKey, self }) => publicKey === removal.key && !self) ?? {};
+      if (id) void this.#end(id);
+    }
+    if (before) this.#tellOfStranded(before);
+    return before !== undefined;
+  }
+
+  #sign(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'>): DeviceRemoval {
+    const sign = (text: string) => toBase64Url(this.services.identity.sign(Buffer.from(text)));
+    return { ...removal, sig: sign(removalText(removal)), keptSig: sign(keptText(removal)) };
+  }
+
+  /** What the removed device had brought in, and its remover kept, is in on the remover's word. */
+  #passOn({ key, by, kept = [] }: DeviceRemoval): void {
+    const { numbers } = this.services;
+    const [gone, heir] = [numbers.deviceByKey(key), numbers.deviceByKey(by)];
+    if (!gone || !heir) return;
+    const left = numbers.devices().filter((device) => device.addedBy === gone.n && kept.includes(device.key));
+    numbers.setAddedBy(numbersOf(left), heir.n);
+    if (restsOn(numbers, heir, gone.n)) numbers.setAddedBy([heir.n], gone.addedBy);
+  }
+
+  /** Whoever removed a device elsewhere may not have known all that it had brought in. */
+  #tellOfStranded(before: readonly DeviceEntry[]): void {
+    const { numbers, notifications } = this.services;
+    if (!ceoDevice(numbers, this.#selfKey)) return;
+    const stranded = before.filter(({ n }) => {
+      const device = numbers.device(n);
+      return device && !isGone(numbers, device) && !isIn(numbers, device);
+    });
+    if (stranded.length === 0) return;
+    notifications.notify({
+      kind: 'important',
+      title: `${stranded.map(({ name }) => name).join(', ')} lost access`,
+      body: 'The device that had brought it in was removed. Remove it too in Settings › Devices, or add it again there.',
+      route: '#/settings/devices',
+    });
+  }
+
+  async #end(deviceId: string): Promise<void> {
+    const { pcs, devices: mesh, log } = this.services;
+    await guardedAsync(log, 'a removal was not applied here', async () => {
+      if (pcs.store.get(deviceId)?.kind === 'pc') mesh.revoke(deviceId);
+      else await this.removePhone(deviceId);
+    });
+  }
+}
+
+function numbersOf(devices: readonly DeviceEntry[]): number[] {
+  return devices.map(({ n }) => n);
+}

@@ -1,0 +1,28 @@
+import { broughtInBy } from '../../../common/devices/brought-in.ts';
+import type { Services } from '../../services.ts';
+import type { CompanyIsland } from './company-island.ts';
+
+/**
+ * Removes devices, and of what they had brought in those that the person chose: with a device its person too, who may be
+ * made up, unless they have another.
+ */
+export async function removeDevices(
+  { numbers, people }: Pick<Services, 'numbers' | 'people'>,
+  island: Pick<CompanyIsland, 'remove'>,
+  ids: readonly string[],
+  chosen: readonly string[] = [],
+): Promise<void> {
+  const makers = ids.flatMap((id) => numbers.deviceByRef(id)?.n ?? []);
+  const letIn = broughtInBy(numbers.devices(), makers).map(({ ref }) => ref);
+  const also = letIn.filter((id) => chosen.includes(id));
+  const ownersOf = (devices: readonly string[]) =>
+    new Set(devices.flatMap((id) => numbers.deviceByRef(id)?.user ?? []));
+  const [owners, others] = [ownersOf(ids), ownersOf(also)];
+  await island.remove([...ids, ...also]);
+  const left = new Set(numbers.devices().map(({ user }) => user));
+  for (const user of others) {
+    const { ref = '', status } = numbers.user(user) ?? {};
+    if (!owners.has(user) && !left.has(user) && status !== 'removed' && people.get(ref)?.owner === false)
+      people.revoke(ref);
+  }
+}
