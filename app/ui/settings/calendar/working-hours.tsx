@@ -6,7 +6,6 @@ import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
-import { compactLayout } from '../../foundation/layout.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Hours = Pick<DaySettings, 'workStart' | 'workEnd'>;
@@ -18,7 +17,6 @@ export function WorkingHours() {
   const editable = canEditSettings();
   const time = (label: string, key: keyof Hours) => (
     <SettingsInput
-      type={compactLayout.value ? 'time' : 'text'}
       class="clock"
       label={label}
       disabled={!editable}

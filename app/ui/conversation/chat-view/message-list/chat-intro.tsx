@@ -3,7 +3,7 @@ import { ChatAvatar } from '../../../controls/avatars/chat-avatar.tsx';
 import { Button } from '../../../controls/button.tsx';
 import { Centered, EmptyState } from '../../../controls/empty-state.tsx';
 import { agentMembers } from '../../../data/chats/chat-members.ts';
-import { type Chat, chatsById } from '../../../data/chats/chat-store.ts';
+import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { historyComplete } from '../../../data/lines/lines-store.ts';
 import { liveDataShown } from '../../../data/load/store-state.ts';
@@ -15,36 +15,32 @@ import { goTo } from '../../../foundation/routes/router.ts';
 export function ChatIntro({ conversationId }: { conversationId: string }) {
   const chat = chatsById.get(conversationId);
   if (!chat || !historyComplete(conversationId)) return null;
+  const hasAgents = agentMembers(chat).length > 0 && !chat.archivedAt;
+  const noAi =
+    hasAgents && liveDataShown.value && canCall('accounts.list') && noUsableModel(modelList.value, accountList.value);
   return (
     <div class="chat-intro">
       <Centered>
         <ChatAvatar chat={chat} size={56} />
         <div>
           <h2>{chatTitle(chat)}</h2>
-          <FirstStep chat={chat} />
+          <EmptyState>
+            {noAi ? 'No AI is connected yet, so nobody here can answer.' : hasAgents ? firstStep() : 'No messages yet.'}
+          </EmptyState>
         </div>
+        {noAi && canCall('accounts.detect') && (
+          <Button variant="primary" onClick={() => goTo.settings('models')}>
+            Connect an AI
+          </Button>
+        )}
       </Centered>
     </div>
   );
 }
 
-function FirstStep({ chat }: { chat: Chat }) {
-  if (chat.archivedAt) return <EmptyState>No messages yet.</EmptyState>;
-  if (agentMembers(chat).length === 0) return <EmptyState>Write the first message below.</EmptyState>;
-  const knowsModels = liveDataShown.value && canCall('accounts.list');
-  if (knowsModels && noUsableModel(modelList.value, accountList.value)) {
-    return (
-      <>
-        <EmptyState>No AI is connected yet, so nobody here can answer.</EmptyState>
-        {canCall('accounts.detect') && (
-          <Button variant="primary" onClick={() => goTo.settings('models')}>
-            Connect an AI
-          </Button>
-        )}
-      </>
-    );
-  }
-  if (accountList.value.some(({ plan }) => plan === 'test'))
-    return <EmptyState>A demo without an AI: whatever you write here is repeated.</EmptyState>;
-  return <EmptyState>Write below what you need, in your own words.</EmptyState>;
+function firstStep(): string {
+  const isDemo = accountList.value.some(({ plan }) => plan === 'test');
+  return isDemo
+    ? 'This demo has no AI: its agents repeat what you write.'
+    : 'Write below what you need, in your own words.';
 }
