@@ -70,6 +70,13 @@ test('the log says why it failed, and loses no step that overtook its answer', a
   link.push('run.item', { id: 'i', runId: 'r', seq: 1, kind: 'plan', data: { steps }, effectStatus: 'none' });
   answer.open();
   await page.getByRole('button', { name: 'Plan · 1 of 3 done' }).waitFor();
+  const error = 'The model gave no answer.';
+  link.push('run.item', { id: 'e', runId: 'r', seq: 2, kind: 'error', data: { message: error }, effectStatus: 'none' });
+  link.push('run.upserted', { id: 'r', agentId, trigger: 'message', status: 'failed', startedAt: Date.now(), error });
+  await region('Activity log')
+    .getByText(/^Failed/)
+    .waitFor();
+  expect(await region('Activity log').getByText(error).count()).toBe(1);
 
   await open('/team/9.9.9/work');
   await page.getByText('This agent no longer exists.').waitFor();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { seriousProblems } from './accessibility.ts';
-import { openPage, screens } from './browser.ts';
+import { openPage, phoneScreen, screens } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 
 const data = [
@@ -62,9 +62,42 @@ test.each(screens)('every block is drawn and loads nothing: $name', async ({ scr
     await page.getByRole('button', { name: 'Send', exact: true }).last().click();
     await expect.poll(() => page.locator(drawn).count(), { timeout: 15_000 }).toBe(blocks.length);
   }
+  const heights = await page
+    .locator('.ask-frame :is(.button, input.input, .tick)')
+    .evaluateAll((controls) => controls.map((control) => Math.round(control.getBoundingClientRect().height)));
+  expect(new Set(heights)).toEqual(new Set([screen.hasTouch ? 44 : 32]));
   expect(await page.locator('.agent .message-body img[src^=http], .ask-frame button a').count()).toBe(0);
   expect(await page.locator('.cards-block button').count()).toBe(1);
   expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('with the largest text, a phone shows every answer and the model whole', async () => {
+  const { page, chat } = await openFirstChat({ screen: phoneScreen });
+  await page.evaluate(() => localStorage.setItem('ot.textPx', '24'));
+  await page.reload();
+  const code = `\`\`\`js\n${'wide '.repeat(60)}\n\`\`\`\n\n|${' column |'.repeat(20)}\n|${'-|'.repeat(20)}`;
+  await chat.field.fill(`${marked(asks)}\n\n${code}`);
+  await page.getByRole('button', { name: 'Send', exact: true }).last().click();
+  await expect.poll(() => page.locator('.ask-frame').count()).toBe(asks.length);
+  const beyond = await page.locator('.ask-frame :is(.button, .input)').evaluateAll((controls) =>
+    controls.flatMap((control) => {
+      const edge = control.closest('.card')?.getBoundingClientRect().right ?? 0;
+      return control.getBoundingClientRect().right > edge ? control.textContent || control.ariaLabel : [];
+    }),
+  );
+  expect(beyond).toEqual([]);
+  const model = page.getByTitle('Model', { exact: true });
+  expect(await model.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('high contrast keeps the colours of a legend and how far a bar is', async () => {
+  const { page, chat } = await openFirstChat({ screen: { forcedColors: 'active' } });
+  await chat.send(marked(displays));
+  const grounds = (of: string) =>
+    page.locator(of).evaluateAll((all) => all.map((element) => getComputedStyle(element).backgroundColor));
+  await expect.poll(async () => new Set(await grounds('.chart-block .swatch')).size).toBe(2);
+  expect(new Set(await grounds('.progress-bar, .progress-bar > div')).size).toBe(2);
 });
 
 test('answers reach the chat, and drafts and receipts outlive the page', async () => {

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { colleagueToken } from '../support/colleague.ts';
 import { sampleLine } from '../support/sample-line.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, pressKeys, screens, signInAddress } from './browser.ts';
-import { openFirstChat } from './chat-page.ts';
+import { newProfile, openPage, pressKeys, screens, signInAddress } from './browser.ts';
+import { firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
 
 test('members: add, make lead, remove, and an outside agent with its token', async () => {
@@ -128,6 +128,14 @@ test('many who work in a chat take one line, with one button for all', async () 
   const waiting = { agentId, runId: 'run_1', startedAt: Date.now(), chats: [chatId], note: 'shell.exec', waitsOn: 'x' };
   link.push('agent.activity', { active: [waiting], open: [] });
   await page.getByRole('status', { name: 'Working now' }).getByText('Waits for you').waitFor();
+});
+
+test('an empty chat without an AI leads to where one is connected', async () => {
+  const runtime = await launchSetUpRuntime({ fake: false });
+  const { chatId } = await firstChat(runtime);
+  const page = await openPage(runtime, { route: `/chat/${chatId}` });
+  await page.getByRole('button', { name: 'Connect an AI' }).click();
+  await page.getByRole('heading', { name: 'Providers' }).waitFor();
 });
 
 test('a key that a row hides does not show in the list either', async () => {

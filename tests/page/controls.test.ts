@@ -35,6 +35,20 @@ test.each(['light', 'dark'] as const)(
   },
 );
 
+test('text at twice its size still fits into its control, and the smallest grows along', async () => {
+  const page = await openGallery();
+  await page.addStyleTag({ content: ':root { --ui-base: 26px; --text-base: 28px; }' });
+  const controls = page.locator('main :is(button, .input, .tag, .badge, .stepper)');
+  const cut = await controls.evaluateAll((all) =>
+    all.flatMap((control) => (control.scrollHeight > control.clientHeight + 1 ? control.textContent : [])),
+  );
+  expect(cut).toEqual([]);
+  const sizes = await page
+    .locator('main :not(.avatar):visible')
+    .evaluateAll((all) => all.map((element) => Number.parseFloat(getComputedStyle(element).fontSize)));
+  expect(Math.min(...sizes)).toBeGreaterThan(20);
+});
+
 test('by keyboard: Escape closes one layer at a time, and the focus goes back to what opened it', async () => {
   const page = await openGallery();
   await pressKeys(page, 'Tab', 'Enter');

@@ -202,7 +202,7 @@ test('a colleague’s browser finds only itself', async () => {
   const page = await profile.newPage();
   await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, '/settings/devices'));
   await page.getByRole('button', { name: 'Turn on' }).waitFor();
-  expect(await page.getByRole('main').getByRole('heading', { level: 3 }).allTextContents()).toEqual(['This browser']);
+  expect(await page.getByRole('main').getByRole('heading', { level: 2 }).allTextContents()).toEqual(['This browser']);
   expect(link.refusedByRuntime).toEqual([]);
 });
 

@@ -34,7 +34,7 @@ test('a notice of another chat shows as a toast that opens it; a chat that is go
   const toasts = page.locator('[data-notice]');
   await expect.poll(() => toasts.allTextContents()).toEqual(['Needs you · SecondOpen']);
   await toasts.getByRole('button', { name: 'Open' }).click();
-  await page.getByRole('heading', { name: /Launch/, level: 2 }).waitFor();
+  await page.getByRole('heading', { name: /Launch/, level: 1 }).waitFor();
   expect(await toasts.count()).toBe(0);
 
   await page.goto(`${runtime.url}/#/chat/no such chat`);

@@ -53,6 +53,8 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   expect(await seriousProblems(page)).toEqual([]);
   await open.click();
   await page.getByRole('img', { name: 'QR code of the My ID' }).waitFor();
+  await page.getByText((await home.call('remote.qr')).myId?.url ?? '').waitFor();
+  await page.getByText(/browsers in your network connect without encryption/).waitFor();
 
   const phone = await (await newProfile(phoneScreen)).newPage();
   await phone.goto((await home.call('remote.qr')).myId?.url ?? '');
@@ -61,4 +63,6 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   await page.getByRole('button', { name: 'Accept…' }).click();
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   await phone.getByPlaceholder('What should be done?').waitFor();
+  await phone.evaluate(() => void (location.hash = '#/settings/devices'));
+  await phone.getByText(/^Not encrypted/).waitFor();
 });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { matchRanges } from '../../../common/text/match-ranges.ts';
+import { typedClock } from './fields/typed-clock.ts';
 import { type Placement, placePopover } from './layers/place-popover.ts';
 import { placeList } from './select/place-list.ts';
 import { selectKeyStep, TypeAhead, typeAheadMatch } from './select/select-keys.ts';
@@ -53,3 +54,14 @@ test.each([
 ])('in %s the query %s is marked', (text, query, ranges) => {
   expect(matchRanges(text, query).map((range) => range.join('-'))).toEqual(ranges);
 });
+
+test.each([
+  ['8', '08:00'],
+  ['8:30', '08:30'],
+  [' 0830 ', '08:30'],
+  ['23.59', '23:59'],
+  ['24', undefined],
+  ['8:3', undefined],
+  ['8:60', undefined],
+  ['', undefined],
+])('typed as a time of day, %j is %j', (typed, clock) => expect(typedClock(typed)).toBe(clock));

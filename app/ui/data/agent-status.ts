@@ -8,7 +8,7 @@ const statusLabels = {
   working: 'Working',
   open: 'Not finished',
   stuck: 'Stuck',
-  idle: 'Free',
+  idle: 'No open work',
   paused: 'Paused',
 };
 

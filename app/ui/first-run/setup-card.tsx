@@ -24,9 +24,9 @@ export function SetupCard({ id, title, step, plain, busy, children }: SetupCardP
       <header>
         {step && <small aria-live="polite">Step {step} of 2</small>}
         {!step && !plain && <AppMark size={44} />}
-        <h1 ref={heading} tabIndex={-1}>
+        <h2 ref={heading} tabIndex={-1}>
           {title}
-        </h1>
+        </h2>
       </header>
       {children}
     </section>

@@ -16,9 +16,9 @@ export function Identity({ avatar, name, tag, action, children }: IdentityProps)
     <div class="identity">
       {avatar}
       <div class="grow">
-        <h1>
+        <h2>
           <span dir="auto">{name}</span> {tag}
-        </h1>
+        </h2>
         {children}
       </div>
       {action}

@@ -8,15 +8,15 @@ import './title-menu.css';
 export function TitleMenu({ name, sections }: { name: string; sections(): MenuSection[] }) {
   const { button, popover } = usePopover();
   const menu = sections();
-  if (menu.every(({ items }) => items.length === 0)) return <h2 class="ellipsis">{name}</h2>;
+  if (menu.every(({ items }) => items.length === 0)) return <h1 class="ellipsis">{name}</h1>;
   return (
     <>
-      <h2 class="title-menu">
+      <h1 class="title-menu">
         <button type="button" class="touch-target" {...button}>
           <span class="ellipsis">{name}</span>
           <Icon name="caret-down" size={12} />
         </button>
-      </h2>
+      </h1>
       <Menu {...popover} label={`${name} menu`} placement="bottom-start" sections={menu} />
     </>
   );

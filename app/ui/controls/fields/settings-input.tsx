@@ -2,14 +2,14 @@ import { useLayoutEffect, useState } from 'preact/hooks';
 import { useLatest } from '../hooks/use-latest.ts';
 import { TextInput, type TextInputProps } from './text-field.tsx';
 
-interface SettingsInputProps extends Pick<TextInputProps, 'value' | 'type' | 'placeholder' | 'maxLength' | 'disabled'> {
+interface SettingsInputProps
+  extends Pick<TextInputProps, 'value' | 'type' | 'class' | 'placeholder' | 'maxLength' | 'disabled'> {
   label: string;
-  wide?: boolean;
   onCommit(value: string): unknown;
 }
 
 /** Commits when the person leaves it or presses Enter. */
-export function SettingsInput({ value, label, wide, onCommit, ...input }: SettingsInputProps) {
+export function SettingsInput({ value, label, onCommit, ...input }: SettingsInputProps) {
   const [text, setText] = useState(value);
   const held = useLatest(value);
   useLayoutEffect(() => setText(value), [value]);
@@ -22,15 +22,7 @@ export function SettingsInput({ value, label, wide, onCommit, ...input }: Settin
   }
 
   return (
-    <TextInput
-      {...input}
-      class={wide ? 'wide' : undefined}
-      aria-label={label}
-      value={text}
-      onChange={setText}
-      onBlur={commit}
-      onKeyDown={leaveOnEnter}
-    />
+    <TextInput {...input} aria-label={label} value={text} onChange={setText} onBlur={commit} onKeyDown={leaveOnEnter} />
   );
 }
 

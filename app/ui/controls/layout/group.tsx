@@ -18,7 +18,7 @@ export function Group({ id, label, title, actions, hint, children }: GroupProps)
     <section class="group" id={id} aria-label={label}>
       {(title || actions || hint) && (
         <header>
-          {title && <h3>{title}</h3>}
+          {title && <h2>{title}</h2>}
           {actions}
           {hint && <small>{hint}</small>}
         </header>

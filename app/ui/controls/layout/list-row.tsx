@@ -31,5 +31,5 @@ export function ListRow({ label, hint, icon, lead, current, class: extra, childr
 }
 
 export function ListHeading({ children }: { children: ComponentChildren }) {
-  return <h3 class="list-heading">{children}</h3>;
+  return <h2 class="list-heading">{children}</h2>;
 }

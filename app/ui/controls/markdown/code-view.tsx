@@ -8,7 +8,8 @@ export function CodeView({ code, lang }: { code: string; lang?: string }) {
         <span class="ellipsis">{lang}</span>
         <CopyButton text={code} />
       </header>
-      <pre>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by the keyboard too. */}
+      <pre tabIndex={0}>
         <code>{code}</code>
       </pre>
     </div>

@@ -47,6 +47,8 @@ function sourceOf(node: ChildNode): string {
 
 /** Code inside lists and quotes gets the same view as a fence of its own, and a task's id becomes its chip. */
 function mountViews(within: ParentNode): Element[] {
+  // A wide one is scrolled by the keyboard too.
+  for (const table of within.querySelectorAll('table')) table.tabIndex = 0;
   const mount = (place: Element, tag: string, view: ComponentChild) => {
     const host = document.createElement(tag);
     place.replaceWith(host);

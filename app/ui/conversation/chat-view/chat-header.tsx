@@ -56,7 +56,7 @@ function ChatHeaderTitle({ chat }: { chat: Chat }) {
         <ChatAvatar chat={chat} size={compactLayout.value ? 32 : 28} />
       </button>
       <div>
-        <h2>
+        <h1>
           <button
             type="button"
             class="chat-title touch-target"
@@ -69,7 +69,7 @@ function ChatHeaderTitle({ chat }: { chat: Chat }) {
             </span>
             <Icon name="caret-down" size={12} />
           </button>
-        </h2>
+        </h1>
         <ChatSubLine chat={chat} />
       </div>
     </div>

@@ -19,7 +19,7 @@ export function MemberChats({ memberId, canStart }: { memberId: string; canStart
   return (
     <section class="group member-chats" aria-label="Chats">
       <header>
-        <h3>Chats</h3>
+        <h2>Chats</h2>
         {canStart && (
           <Button
             variant="ghost"

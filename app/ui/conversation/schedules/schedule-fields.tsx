@@ -3,6 +3,7 @@ import { localDate } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Chip } from '../../controls/chip.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
+import { TimeInput } from '../../controls/fields/time-input.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import type { ScheduleForm } from './schedule-form.ts';
 import { fullWeekdayNames, mondayFirstDays, schedulePresets, scheduleUnitNames } from './schedule-form.ts';
@@ -26,7 +27,7 @@ export function OnceFields({ form, onChange }: ScheduleFieldsProps) {
           value={form.date}
           onChange={(date) => onChange({ date })}
         />
-        <TextInput type="time" aria-label="Time" value={form.time} onChange={(time) => onChange({ time })} />
+        <TimeInput aria-label="Time" value={form.time} onChange={(time) => onChange({ time })} />
       </div>
       <div class="line wrap">
         {schedulePresets(now, form.tz).map(({ key, label, date, time, disabled }) => (
@@ -99,7 +100,7 @@ function DaysFields({ form: { days, clock }, onChange }: ScheduleFieldsProps) {
         ))}
       </span>
       at
-      <TextInput type="time" aria-label="Time" value={clock} onChange={(clock) => onChange({ clock })} />
+      <TimeInput aria-label="Time" value={clock} onChange={(clock) => onChange({ clock })} />
     </>
   );
 }

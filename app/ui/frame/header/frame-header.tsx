@@ -51,7 +51,7 @@ function Title({ title, sub }: Pick<HeaderProps, 'title' | 'sub'>) {
   const isText = typeof title === 'number' || (typeof title === 'string' && title !== '');
   return (
     <>
-      {isText ? <h2 class="ellipsis">{title}</h2> : title}
+      {isText ? <h1 class="ellipsis">{title}</h1> : title}
       {sub && <small class="ellipsis">{sub}</small>}
     </>
   );

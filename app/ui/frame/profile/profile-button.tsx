@@ -11,8 +11,8 @@ export function ProfileButton({ size, placement }: { size: number; placement: Pl
   const { button, popover } = usePopover();
   return (
     <>
-      <button type="button" class="profile-button touch-target" aria-label="Profile menu" {...button}>
-        <OwnAvatar size={size} />
+      <button type="button" class="profile-button touch-target" {...button}>
+        <OwnAvatar size={size} title="Profile menu" />
       </button>
       <LazyProfileMenu {...popover} placement={placement} />
     </>

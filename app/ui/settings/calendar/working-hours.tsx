@@ -1,6 +1,7 @@
 import type { DaySettings } from '../../../../common/settings/settings.ts';
 import { clockMinutes } from '../../../../common/time/local-time.ts';
 import { SettingsInput } from '../../controls/fields/settings-input.tsx';
+import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
@@ -16,11 +17,13 @@ export function WorkingHours() {
   const editable = canEditSettings();
   const time = (label: string, key: keyof Hours) => (
     <SettingsInput
-      type="time"
+      class="clock"
       label={label}
       disabled={!editable}
       value={day[key]}
-      onCommit={(typed) => runOrNotify(() => saveHours({ workStart, workEnd, [key]: typed }), 'Could not save')}
+      onCommit={(typed) =>
+        runOrNotify(() => saveHours({ workStart, workEnd, [key]: typedClock(typed) ?? typed }), 'Could not save')
+      }
     />
   );
   return (

@@ -53,7 +53,7 @@ export function SecretsPage() {
       const notice = notices.find(({ id }) => id === route);
       return (
         <div key={route} class="secret-route">
-          <h4>{routeLabel(route)}</h4>
+          <h3>{routeLabel(route)}</h3>
           {notice && <Callout tone="warn">{notice.text}</Callout>}
           <Rows>{own.map(row)}</Rows>
         </div>

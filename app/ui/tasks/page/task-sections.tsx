@@ -80,7 +80,7 @@ function Yours() {
   return (
     <TaskSection title="Yours" count={now.length + later.length}>
       <SomeRows ids={now} Row={TaskRow} />
-      {later.length > 0 && <h4 class="list-heading">Later</h4>}
+      {later.length > 0 && <h3 class="list-heading">Later</h3>}
       <SomeRows ids={later} Row={TaskRow} />
     </TaskSection>
   );

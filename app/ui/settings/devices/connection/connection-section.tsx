@@ -23,8 +23,9 @@ export function ConnectionSection() {
   const [isExplaining, setExplaining] = useState(false);
   const devices = settingsValue.value?.devices;
   const address = devices?.relay ?? '';
+  const openToNetwork = settingsValue.value?.pwa.enabled === true && settingsValue.value.pwa.bind === 'lan';
   return (
-    <SettingsGroup id="settings-connection" title="Connection" hint={encryptionNote(relay ?? {})}>
+    <SettingsGroup id="settings-connection" title="Connection" hint={encryptionNote(relay ?? {}, openToNetwork)}>
       <SwitchRow
         label="Accept join requests"
         hint="Devices that enter a code may ask here; a person accepts each one"

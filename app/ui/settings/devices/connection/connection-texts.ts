@@ -5,7 +5,14 @@ import { runTimeLabel, shortTime } from '../../../controls/time-texts.ts';
 
 const ways = { direct: 'Direct', relay: 'Via the meeting server' };
 
-export function encryptionNote({ relayed = [], phones = [] }: Pick<RelayState, 'relayed' | 'phones'>): string {
+/** Browsers are the exception: for them, the home network has no HTTPS. */
+export function encryptionNote(state: Pick<RelayState, 'relayed' | 'phones'>, browsersInNetwork: boolean): string {
+  const note = linkNote(state);
+  if (!browsersInNetwork) return note;
+  return `${note.replace(/[^.]$/, '$&.')} Only browsers in your network connect without encryption (plain http), so they open no files and no secrets.`;
+}
+
+function linkNote({ relayed = [], phones = [] }: Pick<RelayState, 'relayed' | 'phones'>): string {
   const isDirect = phones.some(({ via }) => via === 'direct');
   const isRelayed = relayed.length > 0 || phones.some(({ via }) => via === 'relay');
   if (isDirect && isRelayed)

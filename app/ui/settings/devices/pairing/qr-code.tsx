@@ -1,6 +1,7 @@
 import '../devices.css';
 import type { PairCode } from '../../../../../common/records/pairing.ts';
 import { Button } from '../../../controls/button.tsx';
+import { CopyBox } from '../../../controls/copy-box.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { settingsValue } from '../../../data/settings.ts';
@@ -19,13 +20,21 @@ interface QrCodeProps {
 export function QrCode({ label, code, onOpened }: QrCodeProps) {
   if (code && !/^https?:/.test(code.url)) return <ClosedToPhones onOpened={onOpened} />;
   return (
-    <span class="qr-box">
-      {code ? (
-        <img src={code.qrDataUrl} width={96} height={96} alt={`QR code of the ${label}`} />
-      ) : (
-        <Spinner size={20} />
+    <div class="qr-code">
+      <span class="qr-box">
+        {code ? (
+          <img src={code.qrDataUrl} width={144} height={144} alt={`QR code of the ${label}`} />
+        ) : (
+          <Spinner size={20} />
+        )}
+      </span>
+      {code && (
+        <div class="stack">
+          <small>Scan it with the device’s camera, or open this address in its browser:</small>
+          <CopyBox text={code.url} label="Copy the address" />
+        </div>
       )}
-    </span>
+    </div>
   );
 }
 
@@ -42,7 +51,7 @@ function ClosedToPhones({ onOpened }: Pick<QrCodeProps, 'onOpened'>) {
     <p class="closed-to-phones">
       <span>
         A phone cannot follow the QR code yet: Tamsel answers on this PC alone. Opened to your network, it still lets in
-        only devices that you accept (settings.json pwa.bind).
+        only devices that you accept, but a browser’s connection is not encrypted there (settings.json pwa.bind).
       </span>
       {canCall('pwa.enable') && (
         <Button variant="primary" busy={busy} onClick={open}>

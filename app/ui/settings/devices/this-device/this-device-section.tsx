@@ -5,6 +5,7 @@ import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { forgetPhone, hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { secretsAllowed } from '../../../foundation/platform.ts';
 import { NotificationsRow } from './notifications-row.tsx';
 
 const inPhoneApp = phoneHostPort !== undefined || hostedShell !== undefined;
@@ -17,6 +18,12 @@ export function ThisDeviceSection() {
     <SettingsGroup id="settings-this-device" title={compactLayout.value || inPhoneApp ? 'This phone' : 'This browser'}>
       {!inPhoneApp && !isStandalone() && <InstallRow />}
       <NotificationsRow />
+      {!inPhoneApp && !secretsAllowed && (
+        <SettingsRow
+          label="Connection"
+          hint="Not encrypted (plain http): others in this network could read along. So files and secrets on the PC stay closed here."
+        />
+      )}
       {hostedShell && (
         <SettingsRow
           label="Phone use"

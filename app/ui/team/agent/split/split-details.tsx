@@ -45,7 +45,7 @@ export function SplitDetails({ agent, split, group }: SplitDetailsProps) {
     <div class="split-details stack">
       <header class="line">
         <SplitStatusIcon status={status} size={20} />
-        <h1 class="grow">{splitPartLabel(split)}</h1>
+        <h2 class="grow">{splitPartLabel(split)}</h2>
         <StopSplitButton part={split} />
       </header>
       <Facts facts={facts} />

@@ -48,6 +48,9 @@ const LogTurn = memo(({ run, steps }: LoggedTurn) => {
   const [stopping, act] = useBusyAction();
   const [live, label, reason] = [isLiveRun(run), runLabel(run), asText(route?.reason)];
   const { word, tone } = runStatuses[status];
+  const toldByStep = steps.chunks.value
+    .at(-1)
+    ?.some(({ item }) => item.kind === 'error' && item.data.message === error);
   return (
     <li class="log-turn" id={`turn-${runId}`} tabIndex={-1}>
       <div class="line">
@@ -79,7 +82,7 @@ const LogTurn = memo(({ run, steps }: LoggedTurn) => {
             {runEndText(run)}
           </small>
         )}
-        {error && <small class="toned tone-error">{error}</small>}
+        {error && !toldByStep && <small class="toned tone-error">{error}</small>}
       </div>
     </li>
   );
