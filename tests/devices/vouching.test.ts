@@ -92,6 +92,26 @@ test('what a removed device let in unheard is out with it, until somebody who is
   expect(await listed(home, stolen)).toBeUndefined();
 });
 
+test('a second CEO’s phone removes nobody, and the owner hears whom a former CEO had let in', async () => {
+  const { home, pc, phone } = await company();
+  const [ann, bob, danas, bobs, thief] = [pc(), pc(), phone(), phone(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  const { grant } = await join(home, bob, { name: 'Bob', role: 'ceo' });
+  await join(home, danas, 1);
+  await join(home, bobs, (grant as { me: { user: number } }).me.user);
+  // Any colleague's PC may bring its word.
+  await (await ann.dial()).call('company.state', { removed: [bobs.remove(danas)] });
+  expect(await (await danas.dial()).call('session.info')).toMatchObject({ kind: 'device' });
+
+  await isIn(thief, { rows: [bob.vouchFor(thief, 1)] });
+  const page = await home.connect();
+  await page.subscribe('system');
+  const { id } = (await home.call('people.list')).find(({ name }) => name === 'Bob') ?? {};
+  await home.call('people.save', { id, role: 'member' });
+  const body = expect.stringContaining("Through Bob came: Scripted pc (Dana's).");
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining({ body }));
+});
+
 test('a colleague’s PC that sends millions of values at once loses its link before they are read', async () => {
   const { home, pc } = await company();
   const ann = pc();
