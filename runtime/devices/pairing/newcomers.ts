@@ -6,7 +6,7 @@ import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 const ns = 'pairing.newcomers';
 type Parts = Pick<
   Services,
-  'kv' | 'db' | 'clock' | 'bus' | 'pcs' | 'pwa' | 'devices' | 'numbers' | 'notifications' | 'log'
+  'kv' | 'db' | 'clock' | 'bus' | 'pcs' | 'pwa' | 'devices' | 'numbers' | 'notifications' | 'log' | 'people'
 >;
 
 /** Longer than the person at the new device is asked for their yes. */
@@ -35,9 +35,10 @@ export class Newcomers {
     clearTimeout(this.#timer);
   }
 
-  add(deviceId: string): void {
+  /** `madeFor`: the person who was added with it. */
+  add(deviceId: string, madeFor?: string): void {
     const { kv, clock, db } = this.services;
-    kv.set(ns, deviceId, true, clock.now());
+    kv.set(ns, deviceId, madeFor ?? kv.get(ns, deviceId) ?? true, clock.now());
     db.afterCommit(() => this.#look());
   }
 
@@ -46,15 +47,18 @@ export class Newcomers {
   }
 
   takeOut(deviceId: string): void {
-    const { kv, db, pcs, pwa, devices: mesh, log } = this.services;
+    const { kv, db, pcs, pwa, devices: mesh, numbers, people, log } = this.services;
     // It makes itself a new key whenever it asks.
     if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
-    if (!kv.has(ns, deviceId)) return;
+    const madeFor = kv.get(ns, deviceId);
+    if (madeFor === undefined) return;
     db.tx(() => {
       kv.delete(ns, deviceId);
       if (!pcs.store.get(deviceId)) return;
       mesh.revoke(deviceId);
       pcs.store.forget(deviceId);
+      const person = typeof madeFor === 'string' ? numbers.userOf(madeFor) : undefined;
+      if (person && !numbers.devices().some(({ user }) => user === person.n)) people.neverCame(person.ref);
     });
     log.info('accepted device taken out again: it never came', { deviceId });
   }
