@@ -46,7 +46,8 @@ export class Newcomers {
     return this.services.kv.has(ns, deviceId);
   }
 
-  takeOut(deviceId: string): void {
+  /** `isRefused`: the person there said no. One who only comes late finds their place here as the owner has set it up. */
+  takeOut(deviceId: string, isRefused = true): void {
     const { kv, db, pcs, pwa, devices: mesh, numbers, people, log } = this.services;
     // It makes itself a new key whenever it asks.
     if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
@@ -57,7 +58,7 @@ export class Newcomers {
       if (!pcs.store.get(deviceId)) return;
       mesh.revoke(deviceId);
       pcs.store.forget(deviceId);
-      const person = typeof madeFor === 'string' ? numbers.userOf(madeFor) : undefined;
+      const person = isRefused && typeof madeFor === 'string' ? numbers.userOf(madeFor) : undefined;
       if (person && !numbers.devices().some(({ user }) => user === person.n)) people.neverCame(person.ref);
     });
     log.info('accepted device taken out again: it never came', { deviceId });
@@ -67,7 +68,7 @@ export class Newcomers {
     const { kv, clock, log } = this.services;
     const now = clock.now();
     for (const { key, updatedAt } of kv.list(ns))
-      if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key));
+      if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key, false));
     clearTimeout(this.#timer);
     const next = Math.min(...kv.list(ns).map(({ updatedAt }) => updatedAt + patienceMs));
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#look(), Math.max(next - now, minuteMs)).unref();
