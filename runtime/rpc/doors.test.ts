@@ -17,7 +17,7 @@ import { buildRpcRegistry } from './registrars.ts';
 const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
-    accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner devices.bye devices.commOnly
+    accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.bye devices.commOnly
     devices.rename devices.revoke files.allowHost remote.cancel remote.confirm remote.connect remote.decide
     remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
@@ -38,7 +38,7 @@ yes    https  -       -       -      -         -       yes    asks    -
     accounts.add accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
     accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
     bridges.disconnect bridges.unlinkOwner calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
-    calendar.updateSource companies.import companies.open computer.preview devices.wake feedback.inboxMark
+    calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark
     feedback.inboxRemove github.signIn github.signOut models.setUse modes.delete modes.save onboarding.movedData
     onboarding.reset onboarding.start pane.open pane.share pane.targets privacy.purgeProviderHistory pwa.enable
     remote.relay repair.retry secrets.capture secrets.delete secrets.deleteGroup secrets.fromMessage secrets.import

@@ -10,6 +10,7 @@ import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import type { WokenBy } from '../tasks/wakes/wake.ts';
+import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
@@ -17,17 +18,15 @@ import { personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
-const journalName = 'For colleagues';
-
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
   if (runIds.length === 0) return [];
-  return runs.notes(runIds, journalName).flatMap(({ data }) => [data.people].flat().map(asText));
+  return runs.notes(runIds, forColleagues).flatMap(({ data }) => [data.people].flat().map(asText));
 }
 
 export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, people: readonly string[]): void {
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
-  if (added.length > 0) services.runs.item(runId, { kind: 'note', name: journalName, data: { people: added } });
+  if (added.length > 0) services.runs.item(runId, { kind: 'note', name: forColleagues, data: { people: added } });
 }
 
 /** For a wake that goes on with what a turn began. */

@@ -61,6 +61,12 @@ test('who loses their place in the company loses the links of their PCs, and nob
     return (await laptop.call('remote.state')).outgoing;
   };
   const newPerson = { name: 'Ann' };
+  await laptop.call('remote.connect', { code: companyId });
+  await home.call('remote.decide', { id: (await home.call('remote.state')).incoming[0]?.id, accept: true, newPerson });
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('compare');
+  await laptop.call('remote.cancel');
+  await expect.poll(async () => (await home.call('people.list')).map(({ name }) => name)).toEqual(['Dana']);
+
   expect(await join(companyId, { newPerson })).toMatchObject({ status: 'accepted' });
   await expect.poll(async () => (await otherPc(home))?.status, { timeout: 10_000 }).toBe('online');
   const { personId } = (await otherPc(home)) ?? {};

@@ -64,6 +64,20 @@ test('a phone that was accepted or vouched for works as its person, and loses th
   expect(home.problems()).toEqual([]);
 });
 
+test('the owner hears whom a stolen phone had let speak here, once it is removed', async () => {
+  const { home, phone } = await company();
+  const stolen = phone();
+  await join(home, stolen, 1);
+  const { id: conversationId } = await home.call('chats.create', { title: 'Office', agentIds: [] });
+  const link = await stolen.dial();
+  await link.call('chats.connectExternal', { conversationId, name: 'Helper' });
+  const page = await home.connect();
+  await page.subscribe('system');
+  await home.call('devices.revoke', { id: stolen.id });
+  const body = expect.stringContaining('It let in Helper in "');
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining({ body }));
+});
+
 test('a phone loses the rights that its person loses', async () => {
   const { home, phone } = await company();
   await join(home, phone(), { name: 'Bob', role: 'ceo' });

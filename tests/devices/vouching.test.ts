@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join as joinPath } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ask, company, join } from './danas-company.ts';
@@ -90,6 +92,54 @@ test('what a removed device let in unheard is out with it, until somebody who is
   await isOut(unheard, { rows: [stolen.vouchFor(unheard, 1)] });
   await isIn(unheard, { rows: [laptop.vouchFor(unheard, 1)] });
   expect(await listed(home, stolen)).toBeUndefined();
+});
+
+test('a second CEO’s phone removes nobody, and the owner hears whom a former CEO had let in', async () => {
+  const { home, pc, phone } = await company();
+  const [ann, bob, danas, bobs, thief] = [pc(), pc(), phone(), phone(), pc()];
+  await join(home, ann, { name: 'Ann' });
+  const { grant } = await join(home, bob, { name: 'Bob', role: 'ceo' });
+  await join(home, danas, 1);
+  await join(home, bobs, (grant as { me: { user: number } }).me.user);
+  // Any colleague's PC may bring its word.
+  await (await ann.dial()).call('company.state', { removed: [bobs.remove(danas)] });
+  expect(await (await danas.dial()).call('session.info')).toMatchObject({ kind: 'device' });
+
+  await isIn(thief, { rows: [bob.vouchFor(thief, 1)] });
+  const page = await home.connect();
+  await page.subscribe('system');
+  const { id } = (await home.call('people.list')).find(({ name }) => name === 'Bob') ?? {};
+  await home.call('people.save', { id, role: 'member' });
+  const body = expect.stringContaining("Through Bob came: Scripted pc (Dana's).");
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining({ body }));
+});
+
+test('what a removed PC still runs here ends, though it had dropped its link or given two calls one id', async () => {
+  const { home, pc } = await company();
+  const [agent] = await home.call('agents.list');
+  const hides = [
+    async (link: ScriptedLink, id: string) => {
+      link.socket.terminate();
+      await expect
+        .poll(async () => (await home.call('devices.list')).find((each) => each.id === id)?.status)
+        .toBe('offline');
+    },
+    async (link: ScriptedLink) => void (await heardUntil(link, { method: 'ping' })),
+  ];
+  for (const hide of hides) {
+    const thief = pc();
+    await join(home, thief, 1);
+    const link = await thief.dial();
+    const file = joinPath(home.data, `${thief.id}.pid`);
+    const args = { command: `echo $$ > '${file}'; exec sleep 600` };
+    const params = { name: 'shell.exec', args, agentId: agent?.id, runId: 'run_1' };
+    link.send(JSON.stringify({ id: 999, method: 'tools.call', params }));
+    const pid = () => existsSync(file) && readFileSync(file, 'utf8').trim();
+    await expect.poll(pid).toMatch(/^\d+$/);
+    await hide(link, thief.id);
+    await home.call('devices.revoke', { id: thief.id });
+    await expect.poll(() => existsSync(`/proc/${pid()}`), { timeout: 10_000 }).toBe(false);
+  }
 });
 
 test('a colleague’s PC that sends millions of values at once loses its link before they are read', async () => {

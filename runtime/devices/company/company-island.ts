@@ -255,7 +255,10 @@ export class CompanyIsland {
     const sender = pcs.store.get(caller)?.publicKey ?? '';
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
-    const rows = this.signed.rowsIn(payload, sender).filter((row) => this.signed.keepRow(row));
+    // There is room for few. One that others would not take this PC's place on must not push out one that they would.
+    const counts = ceoDevice(numbers, sender) || liveDevice(numbers, sender)?.user === this.self()?.user;
+    const given = counts ? this.signed.rowsIn(payload, sender) : [];
+    const rows = given.filter((row) => this.signed.keepRow(row));
     const hasRemoved = this.#removals.take(this.signed.removalsIn(payload));
     if (tookKey || rows.length > 0 || hasRemoved) this.changed();
     if (tookKey) this.broadcast();

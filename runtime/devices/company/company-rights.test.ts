@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
+import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { admitDevice } from './admit-device.ts';
+import { CompanyIsland } from './company-island.ts';
 import { mayAddDevice, mayRemoveDevices } from './company-rights.ts';
 import { type DeviceRow, rowText, type UserRow } from './signed-formats.ts';
 
@@ -57,6 +59,21 @@ test('a member’s PC adds that member’s own devices, and new people only wher
 
   expect(await admit([bob], true)).toBe(true);
   expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
+});
+
+test('members’ PCs do not push out the words on which others let this PC in', async () => {
+  const { services, annsPc } = await company();
+  const handlers = new Map<string, PeerHandler>();
+  vi.spyOn(services.devices, 'register').mockImplementation((name, handler) => void handlers.set(name, handler));
+  const island = new CompanyIsland(services, async () => {});
+  await island.start();
+  const { deviceId: ref } = services.identity;
+  const device = { n: 1, user: 1, kind: 'pc' as const, name: 'Home', key: island.selfKey, ref, addedAt: 1 };
+  const said = { device, by: annsPc.key };
+  const rows = [{ ...said, sig: annsPc.sign(rowText(said)) }];
+  await handlers.get('company.state')?.({ rows }, 'dev_annspc00000', new AbortController().signal);
+  expect(island.signed.rows).toEqual([]);
+  island.stop();
 });
 
 test('a newcomer takes no number that somebody has here', async () => {

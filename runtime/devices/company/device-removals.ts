@@ -49,7 +49,8 @@ export class DeviceRemovals {
     let before: DeviceEntry[] | undefined;
     for (const removal of removals) {
       // The one before may have removed its signer.
-      if (removal.key === this.#selfKey || !ceoDevice(numbers, removal.by)) continue;
+      // A phone has no word of its own: on one, another CEO removes neither the owner's devices nor a CEO's.
+      if (removal.key === this.#selfKey || ceoDevice(numbers, removal.by)?.kind !== 'pc') continue;
       if (!this.signed.keepRemoval(removal)) continue;
       before ??= numbers.devices().filter((device) => isIn(numbers, device));
       this.#passOn(removal);

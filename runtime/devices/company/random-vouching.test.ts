@@ -70,7 +70,7 @@ async function play(seed: number): Promise<void> {
     const kept = made.filter(() => below(2) === 0).map(({ key }) => key);
     const removal = { key: device.key, at: clock.now() + story.length, by: by.key, kept };
     const signed = { ...removal, sig: by.sign(removalText(removal)), keptSig: by.sign(keptText(removal)) };
-    if (ceoDevice(numbers, by.key) && liveDevice(numbers, by.key)) removed.add(device.key);
+    if (ceoDevice(numbers, by.key)?.kind === 'pc') removed.add(device.key);
     story.push(`${nameOf(by.key)} removes ${nameOf(device.key)}, keeps ${kept.map(nameOf)}`);
     await handlers.get('company.state')?.({ removed: [signed] }, by.id, new AbortController().signal);
   };

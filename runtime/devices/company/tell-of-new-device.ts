@@ -1,3 +1,4 @@
+import { broughtInBy } from '../../../common/devices/brought-in.ts';
 import type { Services } from '../../services.ts';
 
 /** Nobody comes into the company unheard. `through` names the device that vouched, when it was not this one. */
@@ -15,6 +16,25 @@ export function tellOfNewDevice(
     kind: 'important',
     title: `${name} is now in the company`,
     body: `${joined} Remove it in Settings › Devices.`,
+    route: '#/settings/devices',
+  });
+}
+
+/** A CEO lets others in, also as the owner. Those stay when the CEO no longer leads, so the owner looks through them. */
+export function tellWhomTheyLetIn(
+  { numbers, notifications }: Pick<Services, 'numbers' | 'notifications'>,
+  { id, name }: { id: string; name: string },
+): void {
+  const user = numbers.userOf(id)?.n;
+  const devices = numbers.devices();
+  const theirs = devices.flatMap((device) => (device.user === user ? device.n : []));
+  const letIn = broughtInBy(devices, theirs).filter((device) => device.user !== user);
+  if (letIn.length === 0) return;
+  const names = letIn.map((device) => `${device.name} (${numbers.user(device.user)?.name ?? 'somebody'}'s)`);
+  notifications.notify({
+    kind: 'important',
+    title: `${name} no longer leads, but whom they let in stays`,
+    body: `Through ${name} came: ${names.join(', ')}. Remove what you don't know in Settings › Devices.`,
     route: '#/settings/devices',
   });
 }

@@ -24,7 +24,8 @@ const cancelled = () => new OstrelError('cancelled', 'Cancelled.');
 export class PeerRpc {
   #lastId = 0;
   readonly #waiting = new Map<number, Waiting>();
-  readonly #running = new Map<number, AbortController>();
+  /** What runs here for the other side, with the id that it gave the call: it may give the same one twice. */
+  readonly #running = new Map<AbortController, number>();
 
   constructor(
     private readonly channel: LinkChannel,
@@ -67,6 +68,10 @@ export class PeerRpc {
     }
   }
 
+  get isServing(): boolean {
+    return this.#running.size > 0;
+  }
+
   /** A link that is dropped on purpose ends what the other side has running here. */
   stop(): void {
     this.endCalls();
@@ -74,7 +79,7 @@ export class PeerRpc {
   }
 
   endCalls(): void {
-    for (const running of this.#running.values()) running.abort();
+    for (const running of this.#running.keys()) running.abort();
   }
 
   /** Ends the link once no call has run on it for a moment: one may still be on its way. */
@@ -91,15 +96,19 @@ export class PeerRpc {
   #receive(message: unknown): void {
     if (!isPlainObject(message)) return;
     const { id, method, params, cancel } = message;
-    if (typeof cancel === 'number') this.#running.get(cancel)?.abort();
+    if (typeof cancel === 'number') this.#cancel(cancel);
     else if (typeof id !== 'number') return;
     else if (typeof method === 'string') void this.#serve(id, method, params);
     else this.#waiting.get(id)?.settle(message);
   }
 
+  #cancel(id: number): void {
+    for (const [running, given] of this.#running) if (given === id) running.abort();
+  }
+
   async #serve(id: number, method: string, params: unknown): Promise<void> {
     const running = new AbortController();
-    this.#running.set(id, running);
+    this.#running.set(running, id);
     let answer: JsonObject;
     try {
       const handler = this.handlerOf(method);
@@ -108,7 +117,7 @@ export class PeerRpc {
     } catch (error) {
       answer = { id, error: errorData(error) };
     }
-    if (this.#running.get(id) === running) this.#running.delete(id);
+    this.#running.delete(running);
     if (this.channel.closed) return;
     try {
       this.channel.send(answer);

@@ -23,7 +23,7 @@ export interface PcLink {
 /** At most one link to each PC. */
 export class PcLinks {
   readonly #links = new Map<string, PcLink>();
-  /** They lost a race, and carry what was called on them to its end. */
+  /** They lost a race or were dropped, and what was called on them goes on to its end, unless the PC loses its rights. */
   readonly #retired = new Set<PcLink>();
 
   constructor(
@@ -57,6 +57,7 @@ export class PcLinks {
     if (isRace) this.#retire(existing);
     else existing?.channel.close();
     channel.onClose((code, reason) => {
+      this.#left(link);
       if (this.#links.get(deviceId) !== link) return;
       this.#links.delete(deviceId);
       this.onClosed(link, code, reason);
@@ -82,7 +83,13 @@ export class PcLinks {
 
   #retire(link: PcLink): void {
     this.#retired.add(link);
-    link.channel.onClose(() => this.#retired.delete(link));
+    link.channel.onClose(() => this.#left(link));
     link.rpc.retire();
+  }
+
+  /** Its channel has closed. */
+  #left(link: PcLink): void {
+    this.#retired.add(link);
+    for (const each of this.#retired) if (each.channel.closed && !each.rpc.isServing) this.#retired.delete(each);
   }
 }

@@ -50,7 +50,7 @@ export async function linkAcceptedDevice(
       ? addPc(services, info, { ...relation, user })
       : services.pwa.pairPhone({ ...relation, info, user, replace });
     numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
-    if (isNew) newcomers.add(deviceId);
+    if (isNew) newcomers.add(deviceId, known === undefined ? owner.ref : undefined);
     const { personId } = relation;
     if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
     const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });

@@ -6,7 +6,7 @@ import { tellOfNewDevice } from '../company/tell-of-new-device.ts';
 const ns = 'pairing.newcomers';
 type Parts = Pick<
   Services,
-  'kv' | 'db' | 'clock' | 'bus' | 'pcs' | 'pwa' | 'devices' | 'numbers' | 'notifications' | 'log'
+  'kv' | 'db' | 'clock' | 'bus' | 'pcs' | 'pwa' | 'devices' | 'numbers' | 'notifications' | 'log' | 'people'
 >;
 
 /** Longer than the person at the new device is asked for their yes. */
@@ -35,9 +35,10 @@ export class Newcomers {
     clearTimeout(this.#timer);
   }
 
-  add(deviceId: string): void {
+  /** `madeFor`: the person who was added with it. */
+  add(deviceId: string, madeFor?: string): void {
     const { kv, clock, db } = this.services;
-    kv.set(ns, deviceId, true, clock.now());
+    kv.set(ns, deviceId, madeFor ?? kv.get(ns, deviceId) ?? true, clock.now());
     db.afterCommit(() => this.#look());
   }
 
@@ -45,16 +46,20 @@ export class Newcomers {
     return this.services.kv.has(ns, deviceId);
   }
 
-  takeOut(deviceId: string): void {
-    const { kv, db, pcs, pwa, devices: mesh, log } = this.services;
+  /** `isRefused`: the person there said no. One who only comes late finds their place here as the owner has set it up. */
+  takeOut(deviceId: string, isRefused = true): void {
+    const { kv, db, pcs, pwa, devices: mesh, numbers, people, log } = this.services;
     // It makes itself a new key whenever it asks.
     if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
-    if (!kv.has(ns, deviceId)) return;
+    const madeFor = kv.get(ns, deviceId);
+    if (madeFor === undefined) return;
     db.tx(() => {
       kv.delete(ns, deviceId);
       if (!pcs.store.get(deviceId)) return;
       mesh.revoke(deviceId);
       pcs.store.forget(deviceId);
+      const person = isRefused && typeof madeFor === 'string' ? numbers.userOf(madeFor) : undefined;
+      if (person && !numbers.devices().some(({ user }) => user === person.n)) people.neverCame(person.ref);
     });
     log.info('accepted device taken out again: it never came', { deviceId });
   }
@@ -63,7 +68,7 @@ export class Newcomers {
     const { kv, clock, log } = this.services;
     const now = clock.now();
     for (const { key, updatedAt } of kv.list(ns))
-      if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key));
+      if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key, false));
     clearTimeout(this.#timer);
     const next = Math.min(...kv.list(ns).map(({ updatedAt }) => updatedAt + patienceMs));
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#look(), Math.max(next - now, minuteMs)).unref();

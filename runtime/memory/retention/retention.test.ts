@@ -5,6 +5,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { reclaimNamespace } from '../../media/clean-up/reclaim-queue.ts';
+import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 
 test('old traces and versions go once the person says so, and then once a day', async () => {
@@ -22,6 +23,7 @@ test('old traces and versions go once the person says so, and then once a day', 
     (folder) => ['One', 'Two'].map((text) => note('Tone', text, { folder }))[0]!,
   );
   const [old, running] = [run(), run(false)];
+  noteColleagues(services, old, ['per_ann00000']);
   const output = await services.files.put(Buffer.from('A long output'), 'output.txt', 'text/plain');
   runs.updateItem(runs.items(old)[0]!.id, { data: { outputBlob: output!.id } });
   clock.advance(1.5 * dayMs);
@@ -30,7 +32,9 @@ test('old traces and versions go once the person says so, and then once a day', 
   expect(kv.get('privacy', 'purged')).toBeUndefined();
 
   settings.update({ lifecycle: { retention: { traceDays: 30, historyDays: 7 } } });
-  expect(left(old, running, newer)).toEqual([1, 2, 2]);
+  expect(left(old, running, newer)).toEqual([2, 2, 2]);
+  // What the turn began may still run, and never with the owner's rights.
+  expect(colleaguesBehind(services, old)).toEqual(['per_ann00000']);
   expect(kv.has(reclaimNamespace, output!.id)).toBe(true);
   expect(ids.map((id) => knowledge.history(id).length)).toEqual([1, 2]);
   const passedAt = clock.now();

@@ -170,6 +170,13 @@ export class PeopleService {
     this.services.log.info('person removed', { personId: id, ...counts });
   }
 
+  /** Deletes a person who was accepted with a device that then stayed away. */
+  neverCame(id: string): void {
+    const { joinedAt: _, ...person } = this.#removable(id);
+    this.repo.save({ ...person, status: 'invited' });
+    this.remove(id);
+  }
+
   forget(id: string): void {
     const { db, bus } = this.services;
     db.tx(() => {

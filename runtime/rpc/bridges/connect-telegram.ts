@@ -1,10 +1,13 @@
 import { rejectParam } from '../../../common/fields/params.ts';
+import { noteOpenedWay } from '../callers/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 
-export const connectTelegram: Handler<'bridges.connectTelegram'> = (params, { extras }) => {
+export const connectTelegram: Handler<'bridges.connectTelegram'> = async (params, context) => {
   const { botToken, secretId } = params;
   if ((botToken === undefined) === (secretId === undefined))
     rejectParam('botToken', 'either a bot token or a secretId');
   const { externalChatId, conversationId } = params;
-  return extras.bridges.connectTelegram({ conversationId, externalChatId, botToken, secretId });
+  const bridge = await context.extras.bridges.connectTelegram({ conversationId, externalChatId, botToken, secretId });
+  noteOpenedWay(context, bridge.id, bridge.conversationId);
+  return bridge;
 };

@@ -1,6 +1,7 @@
 import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
 import { bridgeMethods } from '../../../common/methods/bridges.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
+import { noteOpenedWay } from '../callers/opened-ways.ts';
 import { registrar } from '../registrar.ts';
 import { connectTelegram } from './connect-telegram.ts';
 
@@ -27,7 +28,12 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
   'bridges.linkOwner': {
     agent: 'person',
     secure: true,
-    run: ({ id }, { extras }) => extras.bridges.linkOwner(id),
+    run({ id }, context) {
+      const { bridges } = context.extras;
+      const code = bridges.linkOwner(id);
+      noteOpenedWay(context, id, bridges.require(id).conversationId);
+      return code;
+    },
   },
   'bridges.unlinkOwner': {
     agent: 'message',

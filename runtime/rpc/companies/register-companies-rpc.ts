@@ -10,7 +10,8 @@ export const registerCompaniesRpc = registrar(companyMethods, {
   // Another company's desktop process asks this one so to go.
   'companies.remove': { agent: 'setup', script: true, secure: true, run: removeCompany },
   'companies.export': { agent: exportsPasswords(exportSummary), script: true, secure: true, run: exportCompany },
-  'companies.import': { agent: 'setup', secure: true, run: importCompany },
+  // The backup brings its own security settings.
+  'companies.import': { agent: 'person', secure: true, run: importCompany },
   'companies.open': { agent: 'setup', secure: true, run: openCompany },
   'companies.tool': { agent: 'setup', script: true, secure: true, run: callTool },
 });

@@ -2,6 +2,7 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
+import { tellOpenedWays } from '../callers/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
@@ -17,10 +18,14 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, context) => {
+  const { services, extras } = context;
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
+  const removed = [device, ...(also ?? []).flatMap((each) => services.pcs.store.get(each) ?? [])];
   await removeDevices(services, extras.network.island, [id], also);
+  for (const { id: each, name } of removed)
+    if (services.pcs.store.get(each)?.revokedAt !== undefined) tellOpenedWays(context, { id: each, name });
   return { ok: true };
 };
 

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { tellWhomTheyLetIn } from '../../devices/company/tell-of-new-device.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
@@ -14,7 +15,10 @@ export const savePerson: Handler<'people.save'> = (params, context) => {
   }
   input.id &&= managedPersonId(services, caller, input.id);
   input.managerId &&= caller.real(input.managerId);
-  return personAnswer(caller, services.people.save(input, caller.id));
+  const wasCeo = input.id !== undefined && services.people.get(input.id)?.role === 'ceo';
+  const person = services.people.save(input, caller.id);
+  if (wasCeo && person.role !== 'ceo') tellWhomTheyLetIn(services, person);
+  return personAnswer(caller, person);
 };
 
 export const revokePerson: Handler<'people.revoke'> = async (params, context) => {

@@ -1,7 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { checklistOf } from '../../../common/tasks/steps.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesNow } from '../../visibility/turn-now.ts';
 import { markRungWhenPast } from '../schedules/timer-todos.ts';
 
 /** Changes `draft` in place; a field set to undefined is removed. */
@@ -13,10 +15,23 @@ export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdi
   const now = clock.now();
   const draft = structuredClone(stored);
   edit(draft, now);
+  noteWhoseWords(stored, draft);
   const task = dropUndefined({ ...draft, rev: stored.rev + 1, updatedAt: now });
   markRungWhenPast(task, stored, now);
   if (!tasks.repo.save(task, stored.rev)) refuseStale({ taskId: id });
   return task;
+}
+
+/** The owner gave on what stood there then: whoever words it anew speaks for themselves. */
+function noteWhoseWords(before: Task, draft: Task): void {
+  const known = wordsOf(before);
+  const people = wordsOf(draft).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];
+  if (people.length === 0) return;
+  draft.ledger.behind = [...new Set([...(draft.ledger.behind ?? []), ...people])];
+}
+
+function wordsOf({ title, notes, doneWhen, ledger }: Task): unknown[] {
+  return [title, notes, doneWhen, ...checklistOf(ledger).map(({ text }) => text)];
 }
 
 export function checkRev(task: Task, rev: number | undefined): void {

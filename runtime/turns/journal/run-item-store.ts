@@ -3,6 +3,9 @@ import { orNull, toJson } from '../../../common/columns.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 
+/** The name of the notes that say whom a run is for. */
+export const forColleagues = 'For colleagues';
+
 export interface ItemChoice {
   kinds?: readonly RunItem['kind'][];
   /** Without what the tools were given and gave back, which is nearly all of a long run. */
@@ -59,9 +62,12 @@ export class RunItemStore {
     this.db.run('UPDATE run_items SET data = ?, effect_status = ? WHERE id = ?', [toJson(data), effectStatus, id]);
   }
 
-  /** Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays. Gives the items deleted. */
+  /**
+   * Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays, and so does whom the run was for:
+   * what it began may still go on. Gives the items deleted.
+   */
   deleteOfRunsEndedBefore(cutoff: number, maxRuns: number): { outputBlob: string | null }[] {
-    const settled = "COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown')";
+    const settled = `COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown') AND name IS NOT '${forColleagues}'`;
     const runs = this.db.all<{ id: string }>(
       `SELECT id FROM runs WHERE ended_at < ? AND status NOT IN ('running', 'queued')
          AND EXISTS (SELECT 1 FROM run_items WHERE run_id = runs.id AND ${settled}) ORDER BY ended_at LIMIT +?`,

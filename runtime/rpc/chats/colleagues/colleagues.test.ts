@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import { callMethod } from '../../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { addColleague } from '../../../../tests/support/colleague.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { personUpload } from './person-upload.ts';
@@ -46,6 +46,30 @@ test('a colleague starts chats within their scopes; the owner is in them only wh
   expect([own.createdBy, own.settings, membersOf(own)]).toEqual(['human', {}, [pia.id, ben]]);
   expect(services.chats.messages(own.id)).toMatchObject([{ authorId: pia.id }]);
   expect(membersOf(await pia.call('chats.create', { agentIds: [], people: ['owner'] }))).toEqual(['human', pia.id]);
+});
+
+test('nobody takes the place of a line that the app is about to write', async () => {
+  const { services, ben, pia, chat } = await company();
+  const conversationId = chat([ben], { people: [pia.id] });
+  const ofApp = { conversationId, clientId: 'sch:1.1.9:1798444800000' };
+  const sent = { ...ofApp, body: 'First' };
+  expect(await pia.outcome('messages.send', sent)).toBe('ok');
+  const open = chat([ben]);
+  await callMethod(services, 'messages.send', { ...sent, conversationId: open }, callers.script);
+  for (const id of [conversationId, open]) {
+    const line = services.chats.send({ ...ofApp, conversationId: id, authorId: 'human', body: 'Stand-up' });
+    expect(line.body).toBe('Stand-up');
+    // Nor is a script shown the person's line under its id.
+    if (id === open) {
+      const answer = await callMethod(
+        services,
+        'messages.send',
+        { ...sent, conversationId: id, clientId: line.id },
+        callers.script,
+      );
+      expect(answer.body).toBe('First');
+    }
+  }
 });
 
 test('who may change the members of a chat', async () => {

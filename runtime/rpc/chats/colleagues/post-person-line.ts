@@ -1,9 +1,11 @@
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { sentOf } from '../../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../../common/fields/params.ts';
+import { isId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { refuseArchived } from '../../../org/chats/archiving.ts';
+import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import type { Services } from '../../../services.ts';
 import type { ChatAccess } from '../../../visibility/chat-access.ts';
@@ -66,7 +68,8 @@ function readPersonLine(
     mentions: params.mentions?.map((id) => idFromPerson(personId, id)),
     ...readLineLevel(params),
     replyTo: answered?.conversationId === chat.id && answered.createdAt >= from ? answered.id : undefined,
-    clientId: params.clientId,
+    // Their page names its lines before they are stored.
+    clientId: isId(params.clientId, 'msg') ? params.clientId : ownClientId(personId, params.clientId),
     speech,
     marks: params.marks,
     meta: params.ultra ? { ultra: true } : {},

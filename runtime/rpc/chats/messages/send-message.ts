@@ -7,6 +7,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isScript } from '../../../../common/rpc.ts';
+import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
@@ -54,7 +55,9 @@ function readOwnersLine(
   const { model, pin, speech } = params;
   if (pin && model === undefined) rejectParam('pin', 'pin: true only together with a model');
   readSpeechParam(speech);
-  const { ultra, mentions, replyTo, effort, clientId, marks } = params;
+  const { ultra, mentions, replyTo, effort, marks } = params;
+  // Or a script would be given the person's own line under its id, also of a private chat.
+  const clientId = via === 'script' ? ownClientId(via, params.clientId) : params.clientId;
   const meta = dropUndefined({ ultra: ultra || undefined, via, secrets: secrets.length > 0 ? secrets : undefined });
   const content = { body, attachments, mentions, replyTo, speech, marks, meta };
   return { conversationId, authorId: humanId, clientId, ...content, ...level, model, pin, effort };
