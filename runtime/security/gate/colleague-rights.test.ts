@@ -70,6 +70,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
+    ['a skill of its own', write(join(workspace, 'agents', agentId, 'skills', 'a')), 'refused', 'refused', 'refused'],
     ['a command', { capability: 'commands' }, 'always', 'once', 'once'],
     ['the screen', { capability: 'computer', app: 'bank' }, 'always', 'once', 'once'],
     ['the phone', { capability: 'phone' }, 'always', 'once', 'once'],
