@@ -136,6 +136,8 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope).toMatchObject({ mode: 'secure', commands: 'ask', web: 'yes' });
   expect(scope.read).toContain(workspace);
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
+  // Their skills lie in the workspace, which is open to writing.
+  expect(scope.guarded).toContain(join(workspace, 'agents'));
   expect(scopeFor(kim).write).toEqual([join(data, 'memory')]);
 });
 
