@@ -31,6 +31,10 @@ Object.assign(pages, {
   '/wallet': `<style>* { margin: 0; width: 100%; height: 100% }</style><button onclick="fetch('/ordered')">Pay now</button>`,
 });
 
+/** The checkout that many shops have: one button, which waits for each step to load and then says what comes next. */
+pages['/steps'] = `<button disabled onclick="fetch('/ordered')">Continue</button>
+  <script>setTimeout(() => Object.assign(document.querySelector('button'), { disabled: false, textContent: 'Pay now' }), 4000)</script>`;
+
 async function atWork(path: string, security: Partial<SecuritySettings>) {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
@@ -94,6 +98,16 @@ test('a press in a frame is one of what lies there, whatever page holds it', asy
   (await question()).answer('once');
   expect((await paid).text).toContain('done');
   expect(effects()).toEqual(['127.0.0.2/ordered']);
+}, 60_000);
+
+test('a button that becomes another while it is waited for is asked about as what it is then', async () => {
+  const { call, question, effects } = await atWork('/steps', { mode: 'trust', money: 'ask' });
+  const refused = call('browser.act', { action: 'click', css: 'button' });
+  const { summary, answer } = await question();
+  expect(summary).toContain('click "Pay now" would pay');
+  answer('decline');
+  expect((await refused).isError).toBe(true);
+  expect(effects()).toEqual([]);
 }, 60_000);
 
 test('before a mail goes out the person reads all of it, and it goes to nobody else', async () => {

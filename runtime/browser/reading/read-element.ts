@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { priceRules } from '../../../common/browser/price-words.ts';
@@ -117,6 +118,7 @@ async function touchElement(
 ): Promise<Touched | undefined> {
   if (element && clickActions.includes(action)) {
     const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
+    await untilEnabled(clicked, timeout);
     await clicked.hover({ position, timeout });
     return answerWithin(timeout, innermost({ element: clicked, touch: { click: { at: position } } }));
   }
@@ -125,6 +127,15 @@ async function touchElement(
   await element?.focus({ timeout });
   const focused = await answerWithin(timeout, focusedIn(page.mainFrame()));
   return focused && { element: focused, touch: {} };
+}
+
+/** The click would wait for it, and by then a "Continue" may have become a "Pay now". */
+async function untilEnabled(element: Pick<ActedOn, 'isEnabled'>, timeout: number): Promise<void> {
+  const until = performance.now() + timeout;
+  while (!(await element.isEnabled({ timeout }))) {
+    if (performance.now() > until) throw new Error(`Timeout ${timeout}ms exceeded: the element is not enabled`);
+    await setTimeout(50);
+  }
 }
 
 /** A click on a frame presses what lies there in it, which may be the button of another site. */
