@@ -183,7 +183,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     page: {
       icon: paths.icon,
       bridge: `const facts = ${JSON.stringify(facts)};\n${readFileSync(paths.bridge, 'utf8')}`,
-      serve: new AppAddresses({ ui: paths.ui, data: paths.data, rpc }).serve,
+      serve: new AppAddresses({ ui: paths.ui, holdsUi: app.packaged, data: paths.data, rpc }).serve,
       developerTools: !app.packaged,
     },
     channel,

@@ -4,6 +4,8 @@ export type UpdaterEvent =
   | { type: 'update-not-available' }
   | { type: 'download-progress'; percent: number }
   | { type: 'update-downloaded' }
+  /** By another company's window. Only a restart is missing. */
+  | { type: 'update-installed'; version: string }
   /** From here on the person installs by hand. */
   | { type: 'manual-only' }
   | { type: 'error'; error: unknown };
@@ -14,6 +16,8 @@ export interface Updater {
   readonly installsItself: boolean;
   on(listener: (event: UpdaterEvent) => void): void;
   checkForUpdates(): Promise<void>;
+  /** Looks whether the app on this PC is newer than the one that runs. */
+  checkInstalled?(): Promise<boolean>;
   /** Ends with a downloaded update whose checksum was right, or fails. */
   downloadUpdate(): Promise<void>;
   /** Starts whatever installs the update once this process has ended, and quits. */

@@ -10,6 +10,8 @@ export interface ToolCallResult {
   effect?: { status: 'confirmed' | 'unknown' | 'failed' };
   /** The journal keeps its text whole. */
   whole?: true;
+  /** The marks of the chat lines whose words it shows without their headers. */
+  quotes?: string;
 }
 
 export function textResult(text: string): ToolCallResult {

@@ -112,6 +112,37 @@ test('after a break the agent hears that its closing words reached nobody', asyn
   expect(answers(room).map(({ body }) => body)).toEqual(['Blue']);
 });
 
+test('half an answer that an update cut off is no part of what the agent takes for said', async () => {
+  const { chat, say, next, restart, answers, ben } = await testTurns({ engine: { caps: { dynamicTools: true } } });
+  const room = chat([ben]);
+  say(room, 'Tell me all');
+  const cut = await next();
+  cut.onStep?.('I ask the shop.');
+  cut.onEvent({ type: 'tool_start', callId: 'c', name: 'shop.list', args: {}, own: true });
+  cut.onEvent({ type: 'tool_end', callId: 'c', ok: true, summary: 'None' });
+  cut.onEvent({ type: 'text', delta: 'It begins with a' });
+  await restart();
+  const again = await next();
+  const read = JSON.stringify([again.history, again.input]);
+  expect(read).toContain('I ask the shop.');
+  expect(read).not.toContain('It begins with a');
+  expect(read).toContain('I write it again, whole.');
+  await again.end('It begins with a dragon.');
+  expect(answers(room).map(({ body }) => body)).toEqual(['It begins with a dragon.']);
+});
+
+test('work that failed while the clock was a month ahead is not put off by a month', async () => {
+  const { chat, say, next, pass, attempts, ben } = await testTurns();
+  say(chat([ben]), 'Which colour?');
+  const turn = await next();
+  await pass(30 * 24 * 60 * minute);
+  await turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  expect(attempts).toEqual([]);
+  await pass(-30 * 24 * 60 * minute);
+  await pass(5 * minute);
+  await (await next()).end('Blue');
+});
+
 test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {
   const steered: { text: string; taken?: () => void }[] = [];
   const steer = async (_: string, text: string, taken?: () => void) => steered.push({ text, taken }) > 0;

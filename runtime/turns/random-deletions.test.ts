@@ -102,14 +102,16 @@ async function playDeletions(seed: number): Promise<void> {
     sessions.set(attempt.runId, `${sessions.get(attempt.runId)}\n${output}`);
   };
 
+  const pastItems = () => services.ledger.items(attempts[0]?.agentId ?? ben, 'main');
+
+  const sayIn = (room: string) => {
+    const word = newWord();
+    const replyTo = random(3) === 0 ? pick(lines().filter((line) => line.conversationId === room))?.id : undefined;
+    words.set(say(room, `Please think of ${word} today.`, { replyTo }).id, [word]);
+  };
+
   const steps: Record<string, () => unknown> = {
-    say() {
-      const word = newWord();
-      const room = pick(rooms);
-      if (!room) return;
-      const replyTo = random(3) === 0 ? pick(lines().filter((line) => line.conversationId === room))?.id : undefined;
-      words.set(say(room, `Please think of ${word} today.`, { replyTo }).id, [word]);
-    },
+    say: () => sayIn(pick(rooms) ?? ''),
     edit() {
       const line = pick(lines().filter(({ authorId }) => authorId === humanId));
       if (!line) return;
@@ -131,6 +133,27 @@ async function playDeletions(seed: number): Promise<void> {
       if (answer && runId) words.set(answer.id, [word]);
     },
     readChat: () => callTool('chat.read', { chatId: pick(rooms) ?? '' }),
+    /** A block or a message is held when somebody wrote meanwhile, and the agent is told what. */
+    async block() {
+      const room = services.runs.get(attempts[0]?.runId ?? '')?.conversationId;
+      if (!room || !rooms.includes(room)) return;
+      sayIn(room);
+      attempts[0]?.onEvent({ type: 'text', delta: `<chat to="${room}">Point ${++wordCount}.</chat>` });
+      await settled();
+      if (random(2) === 0) steps.takeQueued?.();
+    },
+    send() {
+      const room = pick(rooms) ?? '';
+      sayIn(room);
+      return callTool('chat.send', { to: room, text: `Point ${++wordCount}.` });
+    },
+    listContext: () => callTool('context.list', {}),
+    restoreContext: () => callTool('context.restore', { ids: [pick(pastItems())?.itemId ?? 'm1'], from: random(30) }),
+    foldContext() {
+      const item = pick(pastItems());
+      const [word] = /word\d+x/.exec(item?.title ?? '') ?? [];
+      return word && callTool('context.fold', { condense: [{ id: item?.itemId ?? '', text: `On ${word}` }] });
+    },
     search: () => callTool('chat.search', { query: pick(['think', 'meant', 'thought']) ?? '' }),
     takeQueued() {
       const runId = queued[0]?.runId;

@@ -35,7 +35,7 @@ async function playTroubles(seed: number): Promise<void> {
       },
     },
   });
-  const { services, chat, say, attempts, pass, crash, ben, answers } = company;
+  const { services, chat, say, attempts, pass, crash, restart, ben, answers } = company;
   for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: false });
   for (const id of ['one', 'two'])
     services.accounts.save(
@@ -48,6 +48,8 @@ async function playTroubles(seed: number): Promise<void> {
   const trouble = (what: string) => `${what} – seed ${seed}:\n${log.join('\n')}`;
   let lines = 0;
   let calls = 0;
+  /** The answers that are being written. */
+  const begun = new Map<EngineRequest, string>();
 
   const look = () => {
     const givenUp = answers(room).filter(
@@ -66,6 +68,12 @@ async function playTroubles(seed: number): Promise<void> {
         read.map(({ at }) => at),
         trouble('What was said last stands last'),
       ).toEqual(read.map(({ at }) => at).sort((a, b) => a - b));
+      const past = (attempt.history ?? []).flatMap((message) => (message.role === 'assistant' ? message.text : []));
+      const lost = [...begun.values()].filter(
+        (words) => past.join('\n').includes(words) && !answers(room).some(({ body }) => body.includes(words)),
+      );
+      if (lost.length > 0)
+        expect(text, trouble('What nobody heard is not taken for said')).toContain('I write it again, whole.');
       expect(text, trouble('No note piles up')).not.toMatch(/(My last attempt at this turn broke off.*\n)\1/);
       // Twice at most: an agent that is asked to try again reads the lines once more.
       expect(
@@ -82,19 +90,39 @@ async function playTroubles(seed: number): Promise<void> {
         said.set(say(room, words).id, words);
       },
     ],
-    ['answer', () => attempts.shift()?.end(`Answer ${lines} <idle/>`)],
+    [
+      'answer',
+      () => {
+        const attempt = attempts.shift();
+        return attempt?.end(begun.get(attempt) ?? `Answer ${lines} <idle/>`);
+      },
+    ],
     ['fail', () => attempts.shift()?.end({ stop: 'error', error: accountFailures[random(accountFailures.length)] })],
     ['fail', () => attempts.shift()?.end({ stop: 'error', error: accountFailures[random(accountFailures.length)] })],
     [
       'work',
       () => {
+        if (attempts[0] && begun.has(attempts[0])) return;
         const callId = `c${++calls}`;
         attempts[0]?.onStep?.('Let me look.');
         attempts[0]?.onEvent({ type: 'tool_start', callId, name: 'shop.list', args: {}, own: true });
         attempts[0]?.onEvent({ type: 'tool_end', callId, ok: true, summary: 'None' });
       },
     ],
+    [
+      'write',
+      () => {
+        const [attempt] = attempts;
+        if (!attempt || begun.has(attempt)) return;
+        const words = `Answer number ${begun.size + 1}.`;
+        begun.set(attempt, words);
+        attempt.onEvent({ type: 'text', delta: words });
+        // The whole answer is there, and has yet to be posted.
+        if (random(2) === 0) attempt.onStep?.(words);
+      },
+    ],
     ['crash', crash],
+    ['update', restart],
     ['pass', () => pass(random(40) * minuteMs)],
   ];
   for (let n = 0; n < 40; n++) {

@@ -85,6 +85,7 @@ export class RunningTurns {
   /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
   lineChanged({ conversationId, seq }: Message, by: string): void {
     for (const { work, steering } of this.runner.live.keys()) {
+      steering.quoteAnew(conversationId);
       if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
       steering.takeBack(conversationId);
       void steering.takeLines(conversationId);
@@ -92,7 +93,10 @@ export class RunningTurns {
   }
 
   chatRemoved(chatId: string): void {
-    for (const { steering } of this.runner.live.keys()) steering.takeBack(chatId);
+    for (const { steering } of this.runner.live.keys()) {
+      steering.quoteAnew(chatId);
+      steering.takeBack(chatId);
+    }
   }
 
   /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */

@@ -37,7 +37,7 @@ test('a PC joins by the company’s ID, works with it, and does not come back on
   await home.call('messages.send', { conversationId: chatId, body: body.join(' ') });
   // It is Ann's PC, and she allows it for good.
   const asked = async () => (await laptop.call('security.requests'))[0];
-  await expect.poll(asked).toMatchObject({ capability: 'otherPcs', summary: expect.stringContaining('files.write') });
+  await expect.poll(asked).toMatchObject({ capability: 'otherPcs', summary: expect.stringContaining('hello.md') });
   await laptop.call('security.answer', { id: (await asked())?.id, answer: 'setting' });
   // Both see the same disk, so the folder that it comes from is there too.
   const arrived = join(home.data, 'workspace', 'film (2).mp4');

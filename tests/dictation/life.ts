@@ -9,6 +9,7 @@ interface Second {
   at: number;
   /** Cancelled, or said right before its page died: it may be gone, but is never there twice. */
   mayGo?: boolean;
+  cancelled?: boolean;
 }
 
 /** What a page that dies may take along, with the moment that the write takes. */
@@ -28,9 +29,13 @@ export class Life {
     this.world = new World(() => below(2 ** 20) / 2 ** 20);
     this.browser = new Browser(this.world);
     this.runtime = new StandInRuntime(this.world);
-    this.runtime.onDraftReplaced = (conversationId) => {
-      for (const page of this.pages) page.tell('draft.replaced', { conversationId });
+    this.runtime.tell = (event, data) => {
+      for (const page of this.pages) page.tell(event, data);
     };
+  }
+
+  get online(): boolean {
+    return this.runtime.up;
   }
 
   /** Gives what is wrong once all is quiet again. */
@@ -70,7 +75,13 @@ export class Life {
       void app.send(chat);
     } else if (action < 20) {
       note(`cancels ${chat}`);
-      for (const second of this.seconds) if (second.chat === chat) second.mayGo = true;
+      const isHeard = app.speechInto(chat) !== undefined;
+      const there = new Set(this.#places(page).map(([second]) => second));
+      for (const [index, second] of this.seconds.entries()) {
+        if (second.chat !== chat) continue;
+        second.mayGo = true;
+        second.cancelled ||= isHeard && second.page === page && !there.has(index + 1);
+      }
       app.cancel(chat);
     } else if (action < 22) this.#end(page, 'closes');
     else if (action < 24) {
@@ -127,8 +138,9 @@ export class Life {
     const last = this.pages[0] ?? page;
     await world.run(200_000);
     const places = this.#places(last);
-    for (const [index, { mayGo }] of seconds.entries()) {
+    for (const [index, { mayGo, cancelled }] of seconds.entries()) {
       const found = places.filter(([second]) => second === index + 1).map(([, place]) => place);
+      if (cancelled && found.length > 0) faults.push(`second ${index + 1} is back: [${found}]`);
       if (found.length > 1 || (found.length === 0 && !mayGo)) faults.push(`second ${index + 1}: [${found}]`);
     }
     const paid = runtime.paid.flatMap((file) => runtime.files.get(file) ?? []);

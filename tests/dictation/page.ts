@@ -6,7 +6,16 @@ import type { WholePage } from '../../app/ui/voice/whole-page.test-support.ts';
 import type { RpcRequest } from '../../common/rpc.ts';
 import { projectDir } from '../../scripts/folders.ts';
 import { Browser, Globals, World } from './browser.ts';
-import type { Life } from './life.ts';
+import type { StandInRuntime } from './runtime.ts';
+
+/** What a page lives in. */
+interface Surroundings {
+  world: World;
+  browser: Browser;
+  runtime: StandInRuntime;
+  readonly online: boolean;
+  readonly hasMicrophone: boolean;
+}
 
 interface Link {
   send(request: RpcRequest): void;
@@ -52,7 +61,7 @@ export class Page {
   breakLink = () => {};
   tell: (event: string, data: unknown) => void = () => {};
 
-  constructor(private readonly life: Life) {
+  constructor(private readonly life: Surroundings) {
     this.globals = new Globals(life.browser);
     load(this.globals);
     this.app = this.globals.values.wholePage as WholePage;
@@ -88,7 +97,7 @@ export class Page {
   async #connect(client: Client): Promise<Link> {
     const { world, runtime } = this.life;
     await this.#wait(100);
-    if (!runtime.up) throw new Error('down');
+    if (!this.life.online) throw new Error('down');
     let open = true;
     const closed = new Promise<void>((resolve) => {
       this.breakLink = () => {

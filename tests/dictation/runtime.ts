@@ -1,4 +1,5 @@
 import { draftMark } from '../../common/chats/draft-mark.ts';
+import { maxAttachments } from '../../common/chats/line-limits.ts';
 import { asText } from '../../common/json.ts';
 import type { Sent } from '../../common/methods/methods.ts';
 import type { Attachment } from '../../common/records/message.ts';
@@ -27,15 +28,22 @@ interface Draft {
   attachments: Attachment[];
 }
 
+interface StoredLine extends Draft {
+  id: string;
+  conversationId: string;
+  seq: number;
+  createdAt: number;
+}
+
 /** Knows recordings by their content, as the real one does, and writes "s7." for the seventh second. */
 export class StandInRuntime {
   up = true;
   hearing: 'works' | 'refuses' | 'is slow' = 'works';
-  readonly lines = new Map<string, Draft>();
+  readonly lines = new Map<string, StoredLine>();
   readonly files = new Map<string, number[]>();
   /** Every recording that was transcribed, as often as it was. */
   readonly paid: string[] = [];
-  onDraftReplaced: (chatId: string) => void = () => {};
+  tell: (event: string, data: object) => void = () => {};
   readonly #drafts = new Map<string, Draft>();
   readonly #hearings = new Map<string, Promise<string>>();
 
@@ -55,8 +63,14 @@ export class StandInRuntime {
     }
     if (method === 'session.info') return { kind: 'device', allowedMethods };
     if (method === 'settings.get') return { onboarding: { step: 'done' }, profile: {} };
-    if (method === 'chats.list') return chats.map((id) => ({ id, members: [], updatedAt: 0 }));
+    if (method === 'chats.list')
+      return chats.map((id) => ({ id, members: [], updatedAt: 0, last: this.#linesOf(id).at(-1) }));
+    if (method === 'messages.list') return this.#linesOf((params as Sent<'messages.list'>).conversationId);
     return [];
+  }
+
+  draftOf(chatId: string): string {
+    return this.#drafts.get(chatId)?.text ?? '';
   }
 
   #upload({ name, mime, dataBase64 }: Sent<'files.upload'>) {
@@ -90,22 +104,35 @@ export class StandInRuntime {
 
   #send({ clientId, conversationId, body, attachments = [] }: Sent<'messages.send'>) {
     const id = asText(clientId);
+    const known = this.lines.get(id);
+    if (known) return messageOf(known);
     const text = asText(body);
-    if (!this.lines.has(id)) this.lines.set(id, { text, attachments: attachments as Attachment[] });
-    const line = { id, conversationId, body: text, attachments, seq: this.lines.size, createdAt: this.world.now };
-    return { ...line, authorId: 'human', authorKind: 'human', kind: 'text', mentions: [], state: 'done', meta: {} };
+    const files = attachments as Attachment[];
+    const line = { id, conversationId, text, attachments: files, seq: this.lines.size + 1, createdAt: this.world.now };
+    this.lines.set(id, line);
+    this.tell('message.created', messageOf(line));
+    return messageOf(line);
+  }
+
+  #linesOf(chatId: string) {
+    return [...this.lines.values()].filter(({ conversationId }) => conversationId === chatId).map(messageOf);
   }
 
   #saveDraft({ conversationId, text: typed, attachments, before }: Sent<'ui.saveDraft'>) {
     const text = asText(typed);
-    const draft = { text, attachments: (attachments ?? []) as Attachment[] };
+    const draft = { text, attachments: ((attachments ?? []) as Attachment[]).slice(0, maxAttachments) };
     const stored = this.#drafts.get(conversationId);
     if (stored && before && !before.includes(draftMark(stored))) throw { code: 'conflict', message: 'Another line.' };
     if (text || draft.attachments.length > 0) this.#drafts.set(conversationId, draft);
     else this.#drafts.delete(conversationId);
-    if (stored && (text === '' || !text.startsWith(stored.text))) this.onDraftReplaced(conversationId);
+    if (stored && (text === '' || !text.startsWith(stored.text))) this.tell('draft.replaced', { conversationId });
     return { ok: true };
   }
+}
+
+function messageOf({ text, ...line }: StoredLine) {
+  const author = { authorId: 'human', authorKind: 'human', kind: 'text', mentions: [], state: 'done', meta: {} };
+  return { ...line, ...author, body: text };
 }
 
 const allowedMethods = ['voice.transcribe', 'files.upload', 'ui.saveDraft', 'chats.list', 'messages.send'];

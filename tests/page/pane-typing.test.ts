@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { sample } from '../../runtime/media/samples.test-support.ts';
 import { colleagueToken } from '../support/colleague.ts';
-import { newProfile, signInAddress } from './browser.ts';
+import { newProfile, openPage, signInAddress } from './browser.ts';
+import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { openChatWithFiles } from './pane-contents.ts';
 
@@ -48,6 +49,35 @@ test("typed text outlasts an agent's change, a closed tab, a second pane and a f
   write('a.txt', 'four');
   await button('Reload').click();
   await expect.poll(() => editor.inputValue()).toBe('four');
+});
+
+test('the app quits before a text is saved: the next window has it, until it is saved there', async () => {
+  const { runtime, chatId, page, editor, open, read, write } = await openChatWithFiles({ 'a.txt': 'one' });
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.addInitScript(() => {
+    const savers: (() => unknown)[] = [];
+    const onPrepareRestart = (save: () => unknown) => void savers.push(save);
+    Object.assign(globalThis.ostrel!, { onPrepareRestart });
+    Object.assign(globalThis, { quit: () => Promise.all(savers.map((save) => save())) });
+  });
+  await page.reload();
+  await open('a.txt');
+  await expect.poll(() => editor.inputValue()).toBe('one');
+  await editor.fill('one and mine');
+  await page.evaluate('quit()');
+  await page.close();
+  write('a.txt', 'two');
+
+  const next = await openPage(runtime, { route: `/chat/${chatId}`, profile: page.context() });
+  const text = next.getByRole('textbox', { name: 'File text' });
+  await expect.poll(() => text.inputValue()).toBe('one and mine');
+  await next.getByText('Changed on disk. Ctrl+S keeps your text').waitFor();
+  await text.press('Control+s');
+  await expect.poll(() => read('a.txt')).toBe('one and mine');
+  await next.getByRole('img', { name: 'Saved', exact: true }).waitFor();
+  write('a.txt', 'three');
+  await next.reload();
+  await expect.poll(() => text.inputValue()).toBe('three');
 });
 
 test('notes follow others, and what was typed arrives after a closed tab and a lost link', async () => {

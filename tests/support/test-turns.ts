@@ -52,6 +52,15 @@ export async function testTurns(
     services.scheduler.start();
     services.dispatcher.start();
   };
+  const restart = async () => {
+    await services.dispatcher.stop();
+    await services.scheduler.stop();
+    attempts.length = 0;
+    const { runIds } = reconcile(services);
+    services.ownership.recover({ interruptedRuns: runIds });
+    start();
+    await settled();
+  };
   start();
   onTestFinished(async () => {
     for (const attempt of attempts) void attempt.end({ stop: 'interrupted' });
@@ -70,15 +79,11 @@ export async function testTurns(
     },
     /** The runtime ends without a word, and starts again. Attempts that it had begun must not be ended any more. */
     async crash(): Promise<void> {
-      attempts.length = 0;
       services.turns.runner.live.clear();
-      await services.dispatcher.stop();
-      await services.scheduler.stop();
-      const { runIds } = reconcile(services);
-      services.ownership.recover({ interruptedRuns: runIds });
-      start();
-      await settled();
+      await restart();
     },
+    /** For an update, say: the turns that run are cut off in good order. */
+    restart,
     async pass(ms: number): Promise<void> {
       services.clock.advance(ms);
       services.scheduler.tick('manual');

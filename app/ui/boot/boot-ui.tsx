@@ -6,6 +6,7 @@ import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
 import { desktopBridge, phoneHostPort } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
+import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { startLink } from '../foundation/link/start-link.ts';
 import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
 import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
@@ -44,10 +45,9 @@ export function bootUi(): void {
   if (root) render(<AppRoot />, root);
 
   // Nothing can be pressed by mistake before the lists have come, so the first screen need not hold the guard.
-  void import('../controls/presses/guard-presses.ts').then(
+  fetchCode(
+    () => import('../controls/presses/guard-presses.ts'),
     ({ guardPresses }) => guardPresses(),
-    // The runtime went away before the code came.
-    () => undefined,
   );
 
   wireLiveStore();
@@ -61,9 +61,9 @@ export function bootUi(): void {
 }
 
 function startPcWindow(bridge: DesktopBridge): void {
-  void import('../pc-window/start-pc-window.ts').then(
+  fetchCode(
+    () => import('../pc-window/start-pc-window.ts'),
     ({ startPcWindow }) => startPcWindow(bridge),
-    () => undefined,
   );
 }
 
@@ -76,8 +76,8 @@ function startWebApp(): void {
   watchInstallPrompt();
   void registerServiceWorker();
   wireBackLayers();
-  void import('./person-marker.ts').then(
+  fetchCode(
+    () => import('./person-marker.ts'),
     ({ watchPersonMarker }) => watchPersonMarker(),
-    () => undefined,
   );
 }

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import { type ComponentChildren, type FunctionComponent, h } from 'preact';
+import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { Button } from './button.tsx';
 import { Centered, EmptyState } from './empty-state.tsx';
 import { Spinner } from './spinner.tsx';
@@ -14,7 +15,8 @@ export class Lazy<Code> {
   get(): Code | undefined {
     if (!this.#started) {
       this.#started = true;
-      this.load().then(
+      fetchCode(
+        this.load,
         (code) => (this.#state.value = { code }),
         () => (this.#state.value = { failed: true }),
       );
@@ -27,7 +29,7 @@ export class Lazy<Code> {
   }
 }
 
-/** Stands in the place of code that has not come. A browser asks for a failed script again only after a reload. */
+/** Stands in the place of code that has not come. Some browsers ask for a failed script again only after a reload. */
 export function Awaiting({ code }: { code: Lazy<unknown> }) {
   if (!code.failed)
     return (

@@ -5,7 +5,8 @@ import { submitSpoken } from '../conversation/chat-view/composer/submit-spoken.t
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { chatsById } from '../data/chats/chat-store.ts';
 import { hasContent } from '../data/drafts/draft.ts';
-import { draftOf, followServerDrafts } from '../data/drafts/drafts.ts';
+import { draftOf, followServerDrafts, updateDraft } from '../data/drafts/drafts.ts';
+import { loadLinesOnce, putLine } from '../data/lines/lines-store.ts';
 import { loadAll } from '../data/load/load-all.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import type { Link, RpcClient } from '../foundation/link/rpc-client.ts';
@@ -21,8 +22,13 @@ const wholePage = {
   start(openLink: (client: RpcClient) => Promise<Link>, openMicrophone: OpenMicrophone, cutter: () => Cutter): void {
     takeDeps.openMicrophone = (onSamples, onLost) => openRecordingInput(onSamples, openMicrophone, onLost);
     takeDeps.cutter = cutter;
-    rpc.onOpen(loadAll);
+    rpc.onOpen(async () => {
+      await loadAll();
+      // A composer stands below its chat's lines.
+      for (const { id } of chatsById.list.peek()) await loadLinesOnce(id).catch(() => {});
+    });
     rpc.on('draft.replaced', () => followServerDrafts().catch(() => {}));
+    rpc.on('message.created', (line) => putLine(line, { create: true }));
     void startOutbox().then(takeUpSpeech);
     void rpc.start(openLink);
   },
@@ -47,6 +53,7 @@ const wholePage = {
     else if (hasContent(draftOf(chatId))) await act();
   },
   draftOf,
+  updateDraft,
   speechInto,
   speakingInto: () => dictatingChat.peek(),
   ready: () => chatsById.list.peek().length > 0,

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
@@ -73,6 +74,20 @@ test('an address gives its file, and no way leads out of the folders', async () 
   expect((await ask(page('/index.html'))).headers['Content-Security-Policy']).toContain("frame-ancestors 'none'");
   expect((await ask(page('/icon.svg'))).headers['Content-Security-Policy']).toContain('sandbox');
   expect(await ask(page('/index.html'), { method: 'POST' })).toMatchObject({ status: 405 });
+});
+
+test('an update that another company installs leaves an open window its page', async () => {
+  const ui = tempFolder();
+  writeFiles(ui, { 'index.html': 'old', 'chunks/old.js': 'part' });
+  const addresses = new AppAddresses({ ui, holdsUi: true, data: ui, rpc: {} as never });
+  const ask = async (path: string) => {
+    const { body } = await addresses.serve({ method: 'GET', url: page(path), headers: {} });
+    return String(body);
+  };
+  expect(await ask('/index.html')).toBe('old');
+  rmSync(join(ui, 'chunks'), { recursive: true });
+  writeFiles(ui, { 'index.html': 'new' });
+  expect([await ask('/chunks/old.js'), await ask('/index.html')]).toEqual(['part', 'old']);
 });
 
 test('what an agent made is framed in an origin of its own, and a refusal says whose it is', async () => {

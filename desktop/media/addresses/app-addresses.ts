@@ -17,11 +17,14 @@ import { turnFile } from '../../../machine/files/turn-file.ts';
 import type { PageAnswer, PageRequest } from '../../platform/shell.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
 import { fileAnswer } from './file-answer.ts';
+import { PageFiles } from './page-files.ts';
 import { type SandboxAddress, sandboxAddress } from './sandbox-address.ts';
 
 interface AppAddressesOptions {
   /** The folder of the built pages. */
   ui: string;
+  /** An update may replace the pages while the app runs. */
+  holdsUi?: boolean;
   /** The company's folder. */
   data: string;
   rpc: Pick<RuntimeClient, 'ready' | 'call'>;
@@ -38,7 +41,11 @@ const notFound = refusal(404, 'Not found.');
 
 /** Answers the app's own addresses for its window: the page, what agents made for it to frame, and stored files. */
 export class AppAddresses {
-  constructor(private readonly options: AppAddressesOptions) {}
+  readonly #files: PageFiles;
+
+  constructor(private readonly options: AppAddressesOptions) {
+    this.#files = new PageFiles(options.ui, options.holdsUi);
+  }
 
   readonly serve = async (request: PageRequest): Promise<PageAnswer> => {
     const address = readShellAddress(request.url);
@@ -56,13 +63,13 @@ export class AppAddresses {
     const { ui, data } = this.options;
     const turn = /^\/turn\/(.*)/.exec(path)?.[1];
     const file = turn === undefined ? safePath(ui, path) : turnFile(turn, { ui, data });
-    return host === 'app' ? wholeFile(file) : notFound;
+    return host === 'app' ? this.#wholeFile(file) : notFound;
   }
 
   async #sandbox(address: SandboxAddress | undefined): Promise<PageAnswer> {
     const library = join(this.options.ui, 'sandbox');
     if (!address) return notFound;
-    if (address.kind === 'lib') return wholeFile(safePath(library, address.file));
+    if (address.kind === 'lib') return this.#wholeFile(safePath(library, address.file));
     try {
       await this.options.rpc.ready(runtimeWaitMs);
       const html = await this.#madeByAgent(address);
@@ -82,6 +89,21 @@ export class AppAddresses {
         ? await rpc.call('pages.read', { name: address.name })
         : await rpc.call('blocks.appHtml', { messageId: address.messageId, blockIndex: address.blockIndex });
     return html;
+  }
+
+  async #wholeFile(file: string | undefined): Promise<PageAnswer> {
+    const body = file && (await this.#files.read(file));
+    if (!body) return notFound;
+    const type = staticContentType(file);
+    const headers = {
+      ...always,
+      'Content-Type': type,
+      'Cache-Control': 'no-cache',
+      'Content-Length': String(body.length),
+      ...(type.startsWith('text/html') && windowPageHeaders),
+      ...(type.startsWith('image/svg+xml') && { 'Content-Security-Policy': picturePolicy }),
+    };
+    return { status: 200, headers, body };
   }
 
   async #storedFile(id: string, request: PageRequest): Promise<PageAnswer> {
@@ -105,22 +127,6 @@ export class AppAddresses {
 export async function sniffFile(path: string): Promise<string | undefined> {
   const head = await readHead(path, 64).catch(() => undefined);
   return head && attempt(() => sniffMime(head));
-}
-
-async function wholeFile(file: string | undefined): Promise<PageAnswer> {
-  const stats = file && (await regularFile(file));
-  const body = stats && (await readFile(file).catch(() => undefined));
-  if (!body) return notFound;
-  const type = staticContentType(file);
-  const headers = {
-    ...always,
-    'Content-Type': type,
-    'Cache-Control': 'no-cache',
-    'Content-Length': String(body.length),
-    ...(type.startsWith('text/html') && windowPageHeaders),
-    ...(type.startsWith('image/svg+xml') && { 'Content-Security-Policy': picturePolicy }),
-  };
-  return { status: 200, headers, body };
 }
 
 function refusal(status: number, text: string): PageAnswer {

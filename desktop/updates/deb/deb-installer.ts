@@ -17,7 +17,22 @@ interface DebInstallerOptions {
 
 /** Installs the package as root before the app quits, then starts the new version. */
 export function debInstaller({ start, logs, quit, log }: DebInstallerOptions): Installer {
+  function quitAndRestart(): void {
+    const launch: HelperLaunch = {
+      command: '/bin/sh',
+      args: ['-c', waitScript, 'tamsel-relaunch', String(process.pid), start.program, ...start.args, '--updated'],
+      cwd: '/',
+    };
+    const failed = () => log('the restart helper did not start');
+    try {
+      runHelper(launch, { logs }, { started: () => quit(launch), failed });
+    } catch {
+      failed();
+    }
+  }
+
   return {
+    installed: { version: installedVersion, quitAndRestart },
     async authorize(update, forget) {
       if (compareVersions(await installedVersion(), update.version) >= 0) return { async run() {}, abort() {} };
       try {
@@ -27,23 +42,11 @@ export function debInstaller({ start, logs, quit, log }: DebInstallerOptions): I
         throw error;
       }
     },
-    quitAndInstall() {
-      const launch: HelperLaunch = {
-        command: '/bin/sh',
-        args: ['-c', waitScript, 'tamsel-relaunch', String(process.pid), start.program, ...start.args, '--updated'],
-        cwd: '/',
-      };
-      const failed = () => log('the restart helper did not start');
-      try {
-        runHelper(launch, { logs }, { started: () => quit(launch), failed });
-      } catch {
-        failed();
-      }
-    },
+    quitAndInstall: quitAndRestart,
   };
 }
 
-/** Another company's process may have installed the update already. */
+/** Another company's process may have installed an update. */
 async function installedVersion(): Promise<string> {
   const query = promisify(execFile)('/usr/bin/dpkg-query', ['-W', 'tamsel']);
   return query.then(({ stdout }) => stdout.trim().split('\t')[1] ?? '').catch(() => '');

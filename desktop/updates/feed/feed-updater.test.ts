@@ -74,6 +74,21 @@ test('a newer release is announced, fetched once and kept until it runs', async 
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('what another company has installed is neither fetched nor installed again', async () => {
+  const { feed, asked, release } = await setUp();
+  release('2.0.0', 'new version');
+  const done: string[] = [];
+  const installer = {
+    quitAndInstall: () => void done.push('installed'),
+    installed: { version: async () => '2.0.0', quitAndRestart: () => void done.push('restarted') },
+  };
+  const updater = new FeedUpdater({ feed, platform: 'linux', version: '1.0.0', file, folder: tempFolder(), installer });
+  updater.on(({ type }) => done.push(type));
+  await updater.checkForUpdates();
+  updater.quitAndInstall();
+  expect([done, asked]).toEqual([['update-installed', 'restarted'], []]);
+});
+
 test.each<[string, string, Answer, string]>([
   ['a file cut short', file, 'new', 'ERR_UPDATER_SHA512'],
   ['another file of the same size', file, 'old version', 'ERR_UPDATER_SHA512'],

@@ -11,6 +11,11 @@ export interface Installer {
   quitAndInstall(update: Download): void;
   /** `forget` drops a download that is of no use. */
   authorize?(update: Download, forget: () => Promise<void>): Promise<InstallAuthorization>;
+  /** Where all companies of a PC share one app, and another one may have updated it. */
+  installed?: {
+    version(): Promise<string>;
+    quitAndRestart(): void;
+  };
 }
 
 interface Options {
@@ -35,6 +40,7 @@ export class FeedUpdater implements Updater {
   readonly #listeners = new Set<(event: UpdaterEvent) => void>();
   #release?: Release;
   #download?: Download;
+  #isInstalled = false;
 
   constructor(private readonly options: Options) {
     const { installer } = options;
@@ -56,8 +62,18 @@ export class FeedUpdater implements Updater {
     for (const listener of this.#listeners) listener(event);
   }
 
+  async checkInstalled(): Promise<boolean> {
+    const { installer, version } = this.options;
+    const there = await installer?.installed?.version();
+    if (!there || compareVersions(there, version) <= 0) return false;
+    this.#isInstalled = true;
+    this.emit({ type: 'update-installed', version: there });
+    return true;
+  }
+
   async checkForUpdates(): Promise<void> {
     const { feed, platform, version, folder } = this.options;
+    if (await this.checkInstalled()) return;
     this.emit({ type: 'checking-for-update' });
     const response = await fetchRelease(latestFile(feed, feedFile(platform)), AbortSignal.timeout(checkMs));
     if (!response.ok) throw new UpdateError('ERR_UPDATER_FEED', `The release feed answered ${response.status}.`);
@@ -85,7 +101,9 @@ export class FeedUpdater implements Updater {
   }
 
   quitAndInstall(): void {
-    this.options.installer?.quitAndInstall(this.#downloaded());
+    const { installer } = this.options;
+    if (this.#isInstalled) installer?.installed?.quitAndRestart();
+    else installer?.quitAndInstall(this.#downloaded());
   }
 
   #downloaded(): Download {

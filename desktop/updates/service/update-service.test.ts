@@ -9,6 +9,8 @@ interface Played {
   offered?: string;
   fails?: 'check' | 'download';
   refusal?: InstallRefusal;
+  /** By another company's window. */
+  installed?: string;
 }
 
 function setUp({ autoDownload = false, password = false } = {}) {
@@ -25,6 +27,10 @@ function setUp({ autoDownload = false, password = false } = {}) {
       done.push('check');
       if (played.fails === 'check') throw new UpdateError('ERR_UPDATER_FEED', 'Gone.');
       tell(played.offered ? { type: 'update-available', version: played.offered } : { type: 'update-not-available' });
+    },
+    async checkInstalled() {
+      if (played.installed) tell({ type: 'update-installed', version: played.installed });
+      return played.installed !== undefined;
     },
     async downloadUpdate() {
       done.push('download');
@@ -59,6 +65,16 @@ function setUp({ autoDownload = false, password = false } = {}) {
   });
   return { service, timers, clock, played, facts, preference, done, lines };
 }
+
+test('a window whose app another company has updated offers a restart, and asks for no password', async () => {
+  const { service, played, done } = setUp({ password: true });
+  played.installed = '2.0.0';
+  await service.focused();
+  expect(service.state).toMatchObject({ status: 'downloaded', availableVersion: '2.0.0' });
+  expect(service.state.needsPassword).toBeUndefined();
+  await service.apply();
+  expect(done.filter((step) => step !== 'check')).toEqual(['drain', 'install']);
+});
 
 test('checks come soon after the start, then rarely, and more slowly while they fail', async () => {
   const { service, timers, played, done, lines } = setUp();

@@ -106,6 +106,7 @@ export class UpdateService {
   }
 
   async focused(): Promise<UpdateState> {
+    if (this.active && !this.#busy) await this.options.updater.checkInstalled?.().catch(() => {});
     return this.#sinceCheck() >= this.#checkGap() ? this.check('background') : this.state;
   }
 
@@ -323,6 +324,9 @@ export class UpdateService {
         this.#publish({ status: 'downloaded', percent: 100, restartAt: undefined, ...fine });
         void this.evaluateRestart();
         break;
+      case 'update-installed':
+        this.#offerRestart(event.version);
+        break;
       case 'error':
         if (!this.#running) this.#fail(event.error);
     }
@@ -333,6 +337,17 @@ export class UpdateService {
     this.#publish({ status: 'available', availableVersion: version, message: undefined, failure: undefined });
     const isWanted = this.options.autoDownload() && this.#state.automaticInstall && version !== this.#failedVersion;
     if (isWanted) this.#pendingDownload = true;
+  }
+
+  #offerRestart(version: string): void {
+    const { status, needsPassword, availableVersion } = this.#state;
+    const isOffered = status === 'downloaded' && !needsPassword && availableVersion === version;
+    if (this.#isInstalling || isOffered) return;
+    this.options.log(`another company has installed ${version}; a restart is missing`);
+    const ready = { status: 'downloaded', availableVersion: version, percent: 100, automaticInstall: true } as const;
+    const outdated = { needsPassword: undefined, restartAt: undefined, message: undefined, failure: undefined };
+    this.#publish({ ...ready, ...outdated });
+    void this.evaluateRestart();
   }
 
   #fail(error: unknown, kind?: 'check' | 'download' | 'restart', source = 'background'): void {

@@ -1,8 +1,10 @@
+import { orderedPair } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
+import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import { Database } from '../../storage/database.ts';
 import { ensureUserNumber } from '../ensure-user-number.ts';
 import { newRecordId } from '../new-record-id.ts';
@@ -33,6 +35,8 @@ class RandomCompany {
   readonly #agents: string[] = [];
   /** The agent's name by the task's. */
   readonly #tasks = new Map<string, string>();
+  /** What two agents have said to each other, as the title of their one-to-one chat, by the PC and their names. */
+  readonly #talks = new Map<string, string>();
   readonly #post: { arrive(): void; lose(): void }[] = [];
   readonly #asking = new Set<string>();
   #phones = 0;
@@ -58,7 +62,14 @@ class RandomCompany {
     const ask = () => this.#ask(pc, other);
     const deliver = () => this.#deliver(this.below(8) === 0);
     const hire = () => this.#hire(pc);
-    const work = [hire, hire, () => this.#giveTask(pc), () => this.#pairPhone(pc), () => this.#removePhone(pc)];
+    const work = [
+      hire,
+      hire,
+      () => this.#giveTask(pc),
+      () => this.#talk(pc),
+      () => this.#pairPhone(pc),
+      () => this.#removePhone(pc),
+    ];
     this.#pick([...work, ask, ask, deliver, deliver, deliver])();
     await settled();
   }
@@ -83,7 +94,10 @@ class RandomCompany {
   }
 
   check(): void {
-    for (const { db, numbers } of this.pcs) {
+    for (const pc of this.pcs) {
+      const { db, numbers } = pc;
+      const agents = rowsOf(db, 'agents');
+      for (const a of agents) for (const b of agents) if (a !== b) this.#talkOf(pc, a, b);
       const users = numbers.users();
       const names = users.filter(({ kind }) => kind === 'ai').map(({ name }) => name);
       if (names.sort().join() !== this.#agents.sort().join()) throw new Error(`Agents lost or doubled: ${names}`);
@@ -113,6 +127,29 @@ class RandomCompany {
     insertRows(pc.db, 'tasks', { id, title, assignee_id: agent.id });
     this.#tasks.set(title, agent.name);
     this.story.push(`${pc.name}: ${title} = ${id} for ${agent.name}`);
+  }
+
+  #talk(pc: Pc): void {
+    const agents = rowsOf(pc.db, 'agents');
+    const [a, b] = [this.#pick(agents), this.#pick(agents)];
+    if (!a || !b || a === b || this.#talkOf(pc, a, b)) return;
+    const title = `Talk${this.#talks.size}`;
+    const id = newRecordId(pc.db, 'ch', 0, a.id);
+    insertRows(pc.db, 'conversations', {
+      id,
+      title,
+      settings: { direct: true, directPair: orderedPair(a.id, b.id) },
+    });
+    insertRows(pc.db, 'members', { conversation_id: id, member_id: a.id }, { conversation_id: id, member_id: b.id });
+    this.#talks.set(talkKey(pc, a, b), title);
+    this.story.push(`${pc.name}: ${a.name} and ${b.name} talk in ${title} = ${id}`);
+  }
+
+  /** Two agents who have a one-to-one chat must find it again, or they begin a second one. */
+  #talkOf(pc: Pc, a: Named, b: Named): string | undefined {
+    const [title, found] = [this.#talks.get(talkKey(pc, a, b)), directChatOf(pc.db, a.id, b.id)?.title];
+    if (title !== found) throw new Error(`${a.name} and ${b.name} find ${found} on ${pc.name}, not ${title}.`);
+    return found;
   }
 
   /** Perhaps one that another PC has too, or that was removed before. */
@@ -199,8 +236,17 @@ class RandomCompany {
 
 type Pc = ReturnType<typeof makePc>;
 
+interface Named {
+  id: string;
+  name: string;
+}
+
+const talkKey = (pc: Pc, a: Named, b: Named) => [pc.name, ...[a.name, b.name].sort()].join();
+
 /** Those that a merge needs: it goes through every table there is. */
-const tables = 'agents conversations devices engine_sessions kv people stamp_counters tasks users wakes'.split(' ');
+const tables = 'agents conversations devices engine_sessions kv members people stamp_counters tasks users wakes'.split(
+  ' ',
+);
 let schema = '';
 
 function makePc(name: string, since: number, isAnns: boolean) {

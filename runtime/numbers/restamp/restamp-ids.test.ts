@@ -7,6 +7,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { idMoves } from './id-moves.ts';
@@ -66,6 +67,19 @@ test('when two users swap numbers, every reference follows its record exactly on
   expect(contents(db)).toEqual(contents(company(3, 2)));
   expect([ids.length, restamped > 0]).toEqual([8, true]);
   expect(lookUp(db, "SELECT message_id, conversation_id FROM messages_fts('tom')")).toEqual({ Tom: '2.1.2' });
+});
+
+test('two agents who change places in the order of numbers find their one-to-one chat, not make a second', () => {
+  const db = databaseAt();
+  const pair = ['2.1.1', '3.1.1'] as const;
+  db.tx(() => {
+    db.exec('PRAGMA defer_foreign_keys = ON');
+    for (const id of pair) insertRows(db, 'agents', { id, name: id });
+    insertRows(db, 'conversations', { id: '2.1.2', title: 'Theirs', settings: { direct: true, directPair: pair } });
+    for (const id of pair) insertRows(db, 'members', { conversation_id: '2.1.2', member_id: id });
+  });
+  restampIds(db, swap, new Map());
+  expect(directChatOf(db, ...pair)?.title).toBe('Theirs');
 });
 
 test('a client that was away over several moves learns what its ids have become', () => {

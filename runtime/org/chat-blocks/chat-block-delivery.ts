@@ -3,7 +3,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
-import { newLinesSince } from './new-lines-since.ts';
+import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
 import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
 import { postChatBlock } from './post-chat-block.ts';
 import * as texts from './texts.ts';
@@ -195,16 +195,24 @@ export class ChatBlockDelivery {
     const { services, options } = this;
     const { agentId } = options;
     if (this.#chatsOnHold.has(chatId)) return false;
-    const lines = newLinesSince(services, agentId, chatId, options.seenSeq(chatId), this.#startedAt);
+    const seenSeq = options.seenSeq(chatId);
+    const newLines = () => newLinesSince(services, agentId, chatId, seenSeq, this.#startedAt);
+    const lines = newLines();
     if (lines.length === 0) return false;
 
     const text = texts.heldBlockText(to, lines);
+    const tell = (quoted: NewLineSince[]): Promise<boolean> =>
+      this.notes.tell(texts.heldBlockText(to, quoted), {
+        chatId,
+        marks: marksOf(quoted),
+        takenBack: () => void tell(newLines()),
+      });
     const wake = () => {
       const note = texts.heldLastTurnText(to, services.secrets.redact(block.body));
       services.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
       return true;
     };
-    if (await this.notes.tell(text)) {
+    if (await tell(lines)) {
       this.#heldIn.set(key, marker);
       this.notes.record(text, 'chat block held');
     } else if (options.wakeOnHold && guarded(services.log, 'the wake for a held block failed', wake)) {

@@ -2,8 +2,16 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { deliveryPrefix, summaryOnlyText } from './texts.ts';
 
+/** What a text quotes of a chat. */
+export interface Quotes {
+  chatId: string;
+  marks: string;
+  /** One of the lines changed before the model had read the text, which was taken back: it is to be written anew. */
+  takenBack(): void;
+}
+
 /** Hands a text to the running engine; false when it cannot take it. */
-export type Tell = (text: string) => Promise<boolean>;
+export type Tell = (text: string, quotes?: Quotes) => Promise<boolean>;
 
 /** Tells an agent what became of its blocks: at once where that is possible, and in its next turn. */
 export class DeliveryNotes {
@@ -25,8 +33,8 @@ export class DeliveryNotes {
     this.#toldOfSummary = false;
   }
 
-  async tell(text: string): Promise<boolean> {
-    return (await this.#tell?.(`${deliveryPrefix}${text}`).catch(() => false)) ?? false;
+  async tell(text: string, quotes?: Quotes): Promise<boolean> {
+    return (await this.#tell?.(`${deliveryPrefix}${text}`, quotes).catch(() => false)) ?? false;
   }
 
   async problem(text: string, mayTell: boolean): Promise<void> {

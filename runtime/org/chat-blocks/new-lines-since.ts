@@ -4,6 +4,7 @@ import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { lineMark } from '../agent-texts/lines/line-header.ts';
 import { memberDisplayName } from '../member-names.ts';
 
 export interface NewLineSince {
@@ -12,6 +13,8 @@ export interface NewLineSince {
   at: string;
   seq: number;
   text: string;
+  /** By which its words are found once it is deleted. */
+  mark: string;
 }
 
 /** What others wrote in a chat after the line an agent has seen; when it has seen none there, since its turn began. */
@@ -29,14 +32,19 @@ export function newLinesSince(
       seenSeq > 0
         ? services.chats.messages(chatId, { afterSeq: seenSeq })
         : services.chats.messages(chatId).filter(({ createdAt }) => createdAt >= startedAt);
-    return lines.filter(counts).map(({ authorId, createdAt, seq, body }) => ({
-      author: memberDisplayName(services, authorId) || 'someone',
-      at: clockTime(createdAt, personZone(services)),
-      seq,
-      text: cutText(body, 160),
+    return lines.filter(counts).map((line) => ({
+      author: memberDisplayName(services, line.authorId) || 'someone',
+      at: clockTime(line.createdAt, personZone(services)),
+      seq: line.seq,
+      text: cutText(line.body, 160),
+      mark: lineMark(line),
     }));
   };
   return guarded(services.log, 'the pre-send look failed', look, { chatId }) ?? [];
+}
+
+export function marksOf(lines: NewLineSince[]): string {
+  return lines.map(({ mark }) => mark).join(' ');
 }
 
 /** The send tool looks for new lines only where a person would read an answer that ignores them. */

@@ -40,6 +40,7 @@ export function heldLastTurnText(to: string, body: string): string {
 }
 
 export function linesSinceText(lines: NewLineSince[]): string {
+  if (lines.length === 0) return '(deleted by now)';
   const shown = lines
     .slice(-maxLinesShown)
     .map(({ author, at, seq, text }) => `${author} at ${at} (#${seq}): "${text}"`);

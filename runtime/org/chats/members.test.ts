@@ -103,6 +103,20 @@ test("an agent's default chat comes, is archived and returns with the agent", as
   expect([state(ben), services.log.problems()]).toEqual(['archived', []]);
 });
 
+test('chats that were archived stay so when the ids of all agents move', async () => {
+  const { services, ida } = await testCompany();
+  const direct = openDirectChat(services, 'human', ida);
+  const stop = keepDefaultChats(services);
+  services.chats.archive(direct);
+  const office = { n: 1, user: 1, kind: 'pc', name: 'Office', ref: 'office', commOnly: false, addedAt: 0 } as const;
+  const { ids } = await services.numbers.exchange(async () => ({ users: [], devices: [office] }));
+  const moved = Object.fromEntries(ids);
+  services.org.update(moved[ida] ?? '', { role: 'Looks after the books' });
+  await Promise.resolve();
+  expect(services.chats.get(moved[direct] ?? '')?.archivedAt).toBeDefined();
+  stop();
+});
+
 test('sub-chats are one level deep, and moved only by members', async () => {
   const { services, chat, ben, ida } = await testCompany();
   const [top, sub, third] = [chat([ida]), chat([ben]), chat([ben])] as const;

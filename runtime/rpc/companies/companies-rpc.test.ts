@@ -9,6 +9,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { Portability } from '../../backup/portability.ts';
 import { notBuilt } from '../../not-built.ts';
+import { SecurityGate } from '../../security/security-gate.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
 
 /** The first company of a PC that has others, which do not run. */
@@ -78,6 +79,19 @@ test('an export takes the name of its company, and never lies in it', async () =
   ];
   for (const [params, text] of refused) await expect(call('companies.export', params)).rejects.toThrow(text);
   expect(readdirSync(dir)).toHaveLength(2);
+});
+
+test('in Secure mode a company is exported from the window of another once the person has said yes in it', async () => {
+  const { services, call } = await firstCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  services.security = new SecurityGate(services, 10);
+  const dir = tempFolder();
+  const exportTo = (folder: string) => call('companies.export', { dir: folder }, callers.script);
+  await expect(exportTo(dir)).rejects.toThrow('that company asks for your yes first, under its Tasks');
+  const [request] = services.security.requests();
+  services.security.answer(request?.id ?? '', 'once');
+  expect(await exportTo(dir)).toMatchObject({ path: expect.stringContaining(dir) });
+  await expect(exportTo(tempFolder())).rejects.toThrow('asks for your yes first');
 });
 
 test("another company's agent is let in over loopback alone, and not into an employer's data", async () => {

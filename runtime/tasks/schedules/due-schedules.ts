@@ -69,7 +69,7 @@ export class DueSchedules {
   /** Nothing for a rule that cannot be evaluated. */
   #plan(schedule: Schedule, planned: number, now: number): PassPlan | undefined {
     try {
-      return planPass(schedule, planned, now, this.limits);
+      return planPass(schedule, planned, now, this.limits, this.store.hasRun(schedule.id));
     } catch (error) {
       this.#logFailure(schedule, error);
       return undefined;
@@ -79,15 +79,15 @@ export class DueSchedules {
   #executePlan(schedule: Schedule, { times, missed }: PassPlan, handledAt: number): ScheduleRun[] {
     const runs: ScheduleRun[] = [];
     for (const plannedAt of times) {
-      const { stop, ...outcome } = this.#execute(schedule, plannedAt);
+      const { stop, ...outcome } = this.#execute(schedule, plannedAt, handledAt);
       runs.push({ plannedAt, handledAt, ...outcome });
       if (stop) return runs;
     }
     return missed ? [...runs, { ...missed, handledAt, status: 'missed' }] : runs;
   }
 
-  #execute(schedule: Schedule, plannedAt: number): Outcome {
-    if (this.#posted(schedule, plannedAt)) return { status: 'skipped', reason: 'Already sent on another PC' };
+  #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
+    if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
     // It may be restored, and then its schedules go on.
     const isArchived = this.services.org.get(schedule.ownerId)?.archivedAt !== undefined;
     if (isArchived) return { status: 'skipped', reason: 'Its agent is archived' };
@@ -102,9 +102,11 @@ export class DueSchedules {
     }
   }
 
-  #posted({ id, kind, conversationId }: Schedule, plannedAt: number): boolean {
+  #posted({ id, kind, conversationId }: Schedule, plannedAt: number, now: number): boolean {
     try {
-      return kind === 'message' && conversationId !== undefined && this.store.posted(id, conversationId, plannedAt);
+      return (
+        kind === 'message' && conversationId !== undefined && this.store.posted(id, conversationId, plannedAt, now)
+      );
     } catch {
       // The message's fixed client id still keeps it from standing twice.
       return false;

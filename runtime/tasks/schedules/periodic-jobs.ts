@@ -36,6 +36,12 @@ export class PeriodicJobs {
     for (const job of this.#jobs) if (job.at <= now) void this.#run(job);
   }
 
+  /** After the clock was ahead, by which the jobs had planned their next runs. */
+  planAnew(): void {
+    const now = this.clock.now();
+    for (const job of this.#jobs) if (job.at < Number.POSITIVE_INFINITY) job.at = Math.min(job.at, now + job.everyMs);
+  }
+
   async #run(job: Job): Promise<void> {
     job.at = Number.POSITIVE_INFINITY;
     await guardedAsync(this.log, 'scheduler: job failed', () => Promise.resolve().then(job.run));

@@ -1,6 +1,6 @@
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { fireTimes, nextFire } from '../../../common/schedules/next-fire.ts';
-import { type CatchUp, runsLeft } from '../../../common/schedules/schedule-spec.ts';
+import { type CatchUp, runsLeft, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 
 export interface CatchUpLimits {
   /** How late a schedule that skips missed times may still run. */
@@ -25,15 +25,32 @@ const missedReasons: Record<CatchUp, string> = {
   once: 'Only one missed run is replayed',
 };
 
-export function planPass({ spec, runs }: Schedule, planned: number, now: number, limits: CatchUpLimits): PassPlan {
+/** The next planned time that was not carried out yet. */
+export function nextNotRun(
+  spec: ScheduleSpec,
+  after: number,
+  hasRun: (plannedAt: number) => boolean,
+): number | undefined {
+  const next = nextFire(spec, after);
+  return next !== undefined && hasRun(next) ? nextNotRun(spec, next, hasRun) : next;
+}
+
+/** `hasRun`: the clock may have been ahead, and some of the times to come carried out already. */
+export function planPass(
+  { spec, runs }: Schedule,
+  planned: number,
+  now: number,
+  limits: CatchUpLimits,
+  hasRun: (plannedAt: number) => boolean,
+): PassPlan {
   const { catchUp = 'once' } = spec;
   const left = runsLeft(spec, runs);
   const tooLate = catchUp === 'skip' && now - planned > limits.graceMs;
   const replayed = catchUp === 'all' ? fireTimes(spec, planned, now, limits.maxCatchUp - 1) : [];
-  const times = tooLate ? [] : [planned, ...replayed].slice(0, left);
+  const times = tooLate ? [] : [planned, ...replayed.filter((at) => !hasRun(at))].slice(0, left);
   if (times.length === left && !tooLate) return { times };
 
-  const nextAt = left > 0 ? nextFire(spec, now) : undefined;
+  const nextAt = left > 0 ? nextNotRun(spec, now, hasRun) : undefined;
   const last = times.at(-1);
   if (last === undefined) return { times, nextAt, missed: { plannedAt: planned, reason: 'Too late to catch up' } };
   const [letGo] = last < now ? fireTimes(spec, last, now, 1) : [];

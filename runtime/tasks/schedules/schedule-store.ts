@@ -134,11 +134,27 @@ export class ScheduleStore {
     });
   }
 
-  /** Whether the chat holds this schedule's line for that planned time or a later one. */
-  posted(id: string, chatId: string, plannedAt: number): boolean {
+  /**
+   * Whether the chat holds this schedule's line for that planned time or a later one. Those still to come are of a clock
+   * that was ahead.
+   */
+  posted(id: string, chatId: string, plannedAt: number, now: number): boolean {
     const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND instr(meta, '"plannedAt"')
-      AND meta ->> 'scheduleId' = ? AND meta ->> 'plannedAt' >= ?`;
-    return this.db.get(sql, [chatId, id, plannedAt]) !== undefined;
+      AND meta ->> 'scheduleId' = ? AND meta ->> 'plannedAt' BETWEEN ? AND ?`;
+    return this.db.get(sql, [chatId, id, plannedAt, Math.max(plannedAt, now)]) !== undefined;
+  }
+
+  /** Of a schedule's planned times, those that it remembers to have carried out. */
+  hasRun(id: string): (plannedAt: number) => boolean {
+    const sql = `SELECT 1 FROM schedule_runs WHERE schedule_id = ? AND planned_at = ? AND status IN ('sent', 'wake-queued')`;
+    return (plannedAt) => this.db.get(sql, [id, plannedAt]) !== undefined;
+  }
+
+  /** Those that were carried out, ended or made at a time that is still to come; with `planned` all that have a next time. */
+  setAhead(now: number, { planned }: { planned: boolean }): Schedule[] {
+    const sql = `SELECT * FROM schedules
+      WHERE MAX(COALESCE(last_at, 0), created_at) > :now OR (:planned AND active = 1 AND next_at > :now)`;
+    return this.db.all(sql, { now, planned: boolToInt(planned) }).map(scheduleFromRow);
   }
 }
 

@@ -8,6 +8,7 @@ import { DueAnnouncer, type DueListener } from './due-announcer.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { PeriodicJobs } from './periodic-jobs.ts';
+import { planAnew } from './plan-anew.ts';
 import type { CatchUpLimits } from './plan-pass.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
@@ -72,6 +73,7 @@ export class SchedulerLoop {
         if (event === 'resume' || event === 'unlock') this.tick('power');
       }),
     ];
+    this.#planAnew(this.#wakeScanAt, 0);
     this.#announcer.announce(wakes.dueAgents(this.#wakeScanAt));
     this.tick('start');
   }
@@ -120,11 +122,22 @@ export class SchedulerLoop {
       log.info('scheduler: clock jump detected', { driftMs });
       this.#beginSettling();
     }
+    if (driftMs < -clockJumpMs) this.#planAnew(now - clockJumpMs, -driftMs);
     this.#fireDue(now);
     this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
     this.#wakeScanAt = now;
     this.#jobs.runDue(now);
     this.arm();
+  }
+
+  /** The clock went back by so much, or perhaps did before the start. */
+  #planAnew(after: number, backMs: number): void {
+    const { log, wakes } = this.services;
+    guarded(log, 'schedules not planned anew', () =>
+      planAnew(this.services, this.store, after, { wasSeen: backMs > 0 }),
+    );
+    guarded(log, 'wakes not planned anew', () => wakes.clockSetBack(backMs));
+    if (backMs > 0) this.#jobs.planAnew();
   }
 
   #fireDue(now: number): void {

@@ -62,6 +62,34 @@ test('the person’s messages wait a minute after a start, a sleep or a clock ju
   expect(chats.messages(chatId).map(({ body }) => body)).toContain('Scheduled · Hello');
 });
 
+test('after a clock that was a month ahead for an hour, messages, jobs and what had ended by it go on at once', async () => {
+  const { scheduler, clock, timers, post, posted, remind, woken } = await testScheduler();
+  post({ everyMs: dayMs });
+  remind({ everyMs: dayMs, until: clock.now() + 10 * dayMs });
+  const reminded = () => woken.filter(({ reason }) => reason === 'schedule').length;
+  const job = vi.fn();
+  scheduler.every(hourMs, clock.now() + hourMs, job);
+  clock.advance(30 * dayMs);
+  await timers.pass(hourMs);
+  clock.advance(-30 * dayMs);
+  expect([posted().length, reminded()]).toEqual([1, 1]);
+  await timers.pass(3 * dayMs);
+  // That of the first day has run.
+  expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([3, 3, true]);
+});
+
+test('a start after the clock was put right plans anew what the wrong one had put off', async () => {
+  const { scheduler, clock, timers, remind, woken } = await testScheduler();
+  remind({ everyMs: dayMs });
+  clock.advance(30 * dayMs);
+  await timers.pass(hourMs);
+  await scheduler.stop();
+  clock.advance(-30 * dayMs);
+  scheduler.start();
+  await timers.pass(3 * dayMs);
+  expect(woken).toHaveLength(3);
+});
+
 test('an archived agent neither posts nor is reminded, and goes on when it is restored', async () => {
   const { org, timers, agentId, post, remind, posted, woken } = await testScheduler();
   org.create({ name: 'Ben', createdBy: 'human' });

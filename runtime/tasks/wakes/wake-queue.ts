@@ -129,6 +129,11 @@ export class WakeQueue {
     });
   }
 
+  /** The clock was ahead and went back by `ms`: what it had let come in or put off would wait for the time it showed. */
+  clockSetBack(ms: number): void {
+    for (const change of this.#store.bringForward(ms, this.clock.now())) this.#changed(change);
+  }
+
   onChange(listener: (change: WakeChange) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

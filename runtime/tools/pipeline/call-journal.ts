@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
@@ -71,7 +72,7 @@ export class CallJournal {
     if (itemId) attempt(() => context.services.runs.updateItem(itemId, { effectStatus }));
     const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
     const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
-    const data = { callId: context.callId, ok: !result.isError, summary, output };
+    const data = dropUndefined({ callId: context.callId, ok: !result.isError, summary, output, quotes: result.quotes });
     const resultId = this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
     if (resultId && output !== resultText(result)) void keepOutput(context.services, resultId, resultText(result));
   }

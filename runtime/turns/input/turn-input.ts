@@ -13,10 +13,11 @@ import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
+import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
-import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
+import { isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -44,10 +45,14 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
 }
 
-/** The record of a turn that was cut off shows its closing words, which went no further. */
+/** The record of a turn that was cut off may show its closing words, which went no further. */
 function lostAnswerText(services: Services, turn: Turn): string {
-  const isLost = turn.earlier.length > 0 && leftUnanswered(services, turn);
-  return isLost ? 'No answer of mine was posted here: what I wrote at the end reached nobody.' : '';
+  const { work, earlier } = turn;
+  if (earlier.length === 0) return '';
+  if (leftUnanswered(services, turn))
+    return 'No answer of mine was posted here: what I wrote at the end reached nobody. I write it again, whole.';
+  const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
+  return isHeard ? 'An answer that I had begun when I was cut off reached nobody: I write it again, whole.' : '';
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */

@@ -21,6 +21,9 @@ import { allThreads, type ThreadStore } from './thread-store.ts';
 /** The prompt's sections quote at least so much of a line. */
 const quotedChars = 40;
 
+/** In a text printed as JSON, a line break stands before it as a letter. */
+const namedItem = /(?:\\n|(?<!\w))([mtsrafc]\d+)(?!\w)/g;
+
 /** An agent that takes its own line back still knows what it had said. */
 export function* forgetLine(services: Services, line: Message, by: string): Turns<void> {
   const { id, conversationId, createdAt, runId, authorId } = line;
@@ -34,25 +37,31 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
   const readers = line.kind === 'status' ? [] : quotedTo(services, conversationId, isByAgent, createdAt);
   const start = firstChars(oneLine(said), quotedChars);
   for (const store of allThreads(services)) {
+    const changed = new Set<string>();
+    const forget = (items: ContextItem[]) => forgetCopies(services, store, items, changed);
     const text = (item: ContextItem) => textOf(services, store, item);
     // Nobody knows any more how an edited line read before.
     const isQuote = (item: ContextItem) =>
       line.editedAt ? readers.includes(store.agentId) : start !== '' && text(item).includes(start);
     const isOwn = isByAgent && by !== authorId && store.agentId === authorId && said !== '';
-    forgetCopies(services, store, store.withRef(`msg:${id}`));
+    forget(store.withRef(`msg:${id}`));
     for (const places of store.placesSince(createdAt)) {
       const items = store.withRef(liveRef, places).filter(isQuote);
       let unquoted = false;
       for (const item of store.itemsWith(headerStart(conversationId), places)) {
         const held = text(item);
         if (shows(held) || showsEdit(held) || (item.kind === 'tool' && quotes(held))) items.push(item);
-        else if (quotes(held)) unquoted = dropQuote(store, item) || unquoted;
+        else if (quotes(held) && dropQuote(store, item)) {
+          changed.add(item.itemId);
+          unquoted = true;
+        }
       }
       if (isOwn && runId) items.push(...store.ofRun(runId, places).filter((item) => text(item).includes(said)));
-      forgetCopies(services, store, items);
+      forget(items);
       if (unquoted) dropSessionsWhenIdle(services, store.agentId);
       yield;
     }
+    yield* forgetShown(services, store, createdAt, changed);
   }
   for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
 }
@@ -61,14 +70,16 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
 export function* forgetChat(services: Services, { id, createdAt }: Conversation, readers: string[]): Turns<void> {
   for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
   for (const store of allThreads(services)) {
+    const changed = new Set<string>();
     const isShown = (item: ContextItem) => textOf(services, store, item).includes(headerStart(id));
     for (const places of store.placesSince(createdAt)) {
       const own = store.ofTurnsIn(id, places).filter(({ kind }) => kind === 'assistant' || kind === 'reasoning');
       const shown = store.itemsWith(headerStart(id), places).filter(isShown);
       const quotes = readers.includes(store.agentId) ? store.withRef(liveRef, places) : [];
-      forgetCopies(services, store, [...store.ofLinesIn(id, places), ...own, ...shown, ...quotes]);
+      forgetCopies(services, store, [...store.ofLinesIn(id, places), ...own, ...shown, ...quotes], changed);
       yield;
     }
+    yield* forgetShown(services, store, createdAt, changed);
   }
 }
 
@@ -89,8 +100,31 @@ export function quotedTo(
   return atWork.filter((agentId) => isTold || members.some(({ memberId }) => memberId === agentId));
 }
 
-function forgetCopies(services: Services, store: ThreadStore, items: readonly ContextItem[]): void {
-  for (const item of items) releaseOutput(services, refTarget(item, 'item') ?? '');
+/** The calls in which the agent looked at its context, or folded it, repeat the words of the items they name. */
+function* forgetShown(services: Services, store: ThreadStore, since: number, changed: Set<string>): Turns<void> {
+  const names = (item: ContextItem) =>
+    [...textOf(services, store, item).matchAll(namedItem)].some(([, itemId = '']) => changed.has(itemId));
+  // What names such a call repeats it too.
+  for (let known = 0; known < changed.size; ) {
+    known = changed.size;
+    for (const places of store.placesSince(since)) {
+      forgetCopies(services, store, store.contextCalls(places).filter(names), changed);
+      yield;
+    }
+  }
+}
+
+/** Adds them to those that have `changed`. */
+function forgetCopies(
+  services: Services,
+  store: ThreadStore,
+  items: readonly ContextItem[],
+  changed: Set<string>,
+): void {
+  for (const item of items) {
+    releaseOutput(services, refTarget(item, 'item') ?? '');
+    changed.add(item.itemId);
+  }
   forgetItems(services, store, [...items]);
 }
 
@@ -118,5 +152,6 @@ function dropQuote(store: ThreadStore, item: ContextItem): boolean {
 }
 
 function textOf(services: Services, store: ThreadStore, item: ContextItem): string {
-  return withArguments(originalOf(services, readEntry(services, store, item)));
+  const entry = readEntry(services, store, item);
+  return `${entry.quotes ?? ''}\n${withArguments(originalOf(services, entry))}`;
 }

@@ -11,7 +11,7 @@ import type { ThreadStore, Wording } from './thread-store.ts';
 export type EntryCall = NonNullable<HistoryItem['call']>;
 
 /** An item with what it holds. Neither text nor call: its original is gone. */
-export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept' | 'direct'> {
+export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept' | 'direct' | 'quotes'> {
   text: string;
   call?: EntryCall;
   /** What lets a provider take a thought back. */
@@ -23,8 +23,8 @@ export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept' | 'di
 const withoutResult = 'This call was cut off before its result came; whether it had an effect is unknown.';
 
 export function readEntry(services: Services, store: ThreadStore, item: ContextItem): Entry {
-  const { text, opens, callItemId, kept, direct } = store.wording(item.itemId);
-  if (text !== undefined) return { ...item, opens, kept, text };
+  const { text, opens, callItemId, kept, direct, quotes } = store.wording(item.itemId);
+  if (text !== undefined) return { ...item, opens, kept, quotes, text };
   const journal = new RunItemStore(services.db);
   const target = journal.get(refTarget(item, 'item') ?? '');
   if (target?.kind === 'reasoning') {
@@ -37,7 +37,8 @@ export function readEntry(services: Services, store: ThreadStore, item: ContextI
   }
   const made = callItemId ? journal.get(callItemId) : journal.byKey(`${target.runId}:${target.data.callId}`);
   const call = callOf(made ?? target, target.kind === 'tool_result' ? target : undefined);
-  return { ...item, opens, kept, direct, text: '', call, outputBlob: asText(target.data.outputBlob) || undefined };
+  const outputBlob = asText(target.data.outputBlob) || undefined;
+  return { ...item, opens, kept, direct, quotes: asText(target.data.quotes), text: '', call, outputBlob };
 }
 
 export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCall {

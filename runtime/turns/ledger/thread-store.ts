@@ -13,6 +13,8 @@ export interface Wording {
   callItemId?: string;
   /** The model called the tool by its own name, not through `tools.call`. */
   direct?: boolean;
+  /** The marks of the chat lines that the text shows without their headers. */
+  quotes?: string;
   /** Of the answer that it opened. */
   kept?: Keepsake;
 }
@@ -108,6 +110,14 @@ export class ThreadStore {
       OR EXISTS (SELECT 1 FROM run_items i WHERE i.id = substr(ref, 6)
         AND (instr(i.data, :text) OR i.data ->> '$.outputBlob' IS NOT NULL)))`;
     return this.#select(`${condition} AND ${within}`, { key: `${this.#key}|`, text, from, to });
+  }
+
+  /** The calls that show or reword other items, from a script too. */
+  contextCalls({ from, to }: Places): ContextItem[] {
+    const condition = `kind = 'tool' AND EXISTS (
+      SELECT 1 FROM kv JOIN run_items c ON c.id = kv.value ->> '$.callItemId'
+      WHERE ns = '${wordings}' AND key = :key || item_id AND (c.name GLOB 'context.*' OR instr(c.data, 'context__')))`;
+    return this.#select(`${condition} AND ${within}`, { key: `${this.#key}|`, from, to });
   }
 
   /** Newest first. */

@@ -104,7 +104,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     });
 
   turn.steering.attach(engine);
-  turn.blocks.attach((text) => turn.steering.send(text));
+  turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));
   const running = run().catch((error) => failureOf(services, turn, error));
   // Lines may have come since the attempt read its chat.
   if (work.conversationId) void turn.steering.takeLines(work.conversationId);

@@ -3,6 +3,7 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
@@ -37,6 +38,8 @@ export class Steering {
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
   #taking: Promise<unknown> = Promise.resolve();
+  /** The texts that quote lines and wait for the model's next step. */
+  readonly #quoting = new Map<Quotes, () => void>();
   readonly #told: { retry: () => void; arrived: boolean }[] = [];
 
   constructor(
@@ -79,6 +82,15 @@ export class Steering {
     }
   }
 
+  /** Takes back what quotes lines of a chat and waits for the model's next step, to be written as they read now. */
+  quoteAnew(chatId: string): void {
+    for (const [quotes, taken] of [...this.#quoting]) {
+      if (quotes.chatId !== chatId || !this.#engine?.recall?.(taken)) continue;
+      this.#quoting.delete(quotes);
+      quotes.takenBack();
+    }
+  }
+
   noteRead(seq: number): void {
     this.#readByTool = Math.max(this.#readByTool, seq);
   }
@@ -100,15 +112,30 @@ export class Steering {
     return true;
   }
 
+  /** Hands in a text that may quote lines of a chat. */
+  async quote(text: string, quotes?: Quotes): Promise<boolean> {
+    if (!quotes) return this.send(text);
+    const settle = () => this.#quoting.delete(quotes);
+    const handing = (taken: () => void) => this.#quoting.set(quotes, taken);
+    const taken = await this.send(text, settle, handing, quotes.marks);
+    if (!taken) settle();
+    return taken;
+  }
+
   /**
    * `arrived` is called once the text has entered the model's input, as far as the engine can say. `handing` gets what
    * the engine knows the text by.
    */
-  async send(text: string, arrived?: () => void, handing?: (taken: () => void) => void): Promise<boolean> {
+  async send(
+    text: string,
+    arrived?: () => void,
+    handing?: (taken: () => void) => void,
+    marks?: string,
+  ): Promise<boolean> {
     const engine = this.#engine;
     if (!engine?.steer || this.turn.signal.aborted) return false;
     const arrive = () => {
-      if (this.#engine === engine) this.services.ledger.recording.get(this.turn.runId)?.heard(text);
+      if (this.#engine === engine) this.services.ledger.recording.get(this.turn.runId)?.heard(text, marks);
       arrived?.();
     };
     handing?.(arrive);

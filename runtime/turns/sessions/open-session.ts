@@ -67,7 +67,8 @@ export async function openSession(
       session.onEvent(event);
     },
     close(ended, toolCalls) {
-      record.close(ended);
+      // Only the person's stop leaves in the chat what was being written.
+      record.close(ended, { keepsWords: turn.stopKind === 'human' });
       const { result, again } = session.close(ended, toolCalls);
       if (ended.stop === 'interrupted') leaveToOthers(context);
       return { result, again: learnFromOverflow(context, ended) || again };

@@ -7,7 +7,7 @@ import type { Turn } from '../run/turn.ts';
 import type { AttemptContext } from './attempt-context.ts';
 
 export const goOnNote =
-  'My last attempt at this turn broke off. What I said and called in it stands above and has happened: I go on from there, and repeat none of it.';
+  'My last attempt at this turn broke off. What I called in it, and said beside that, stands above and has happened: I go on from there, and repeat none of it. Only an answer that I had begun at its end reached nobody: I write it again, whole.';
 
 const goOn: Piece = { kind: 'message', text: goOnNote, opens: 'part' };
 

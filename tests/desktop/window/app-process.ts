@@ -56,6 +56,11 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       return field() !== null && document.activeElement === field();
     },
     typed: (text) => [field()?.value, field()?.textContent].includes(text),
+    atText(value) {
+      const text = document.querySelector('.pane-content textarea');
+      text?.focus();
+      return text?.value === value && document.activeElement === text;
+    },
     shows: (selector) => document.querySelector(selector) !== null,
     pressed(selector, number) {
       const button = document.querySelector(selector + ':enabled');

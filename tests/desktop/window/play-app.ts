@@ -11,9 +11,8 @@ import { tempFolder } from '../../support/temp-folder.ts';
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
 const personToken = 'the-person-at-this-test';
 
-/** The desktop app on a screen, with a company of its own. */
-export async function playApp(display: string) {
-  const data = tempFolder();
+/** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
+export async function playApp(display: string, data = tempFolder()) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
@@ -44,7 +43,7 @@ export async function playApp(display: string) {
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: 'atChat' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
+    async sees(look: 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });

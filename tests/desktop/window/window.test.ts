@@ -1,4 +1,7 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { tempFolder } from '../../support/temp-folder.ts';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
 
@@ -59,6 +62,34 @@ test('the window outlives its page and its runtime, closes to the tray and comes
   expect(await app.ended).toBe(0);
   await expect.poll(() => everything.filter(isRunning)).toEqual([]);
   expect(app.heard).toContainEqual(['quit', 'person']);
+});
+
+test('what was typed into a file and not saved outlasts a closed window and a quit', async () => {
+  const { screen, app } = await openChat();
+  const path = join(tempFolder(), 'plan.txt');
+  writeFileSync(path, 'Monday');
+  const tab = { id: `file:${path}`, panel: 'file', path };
+  const layout = { version: 2, spaces: { global: { shown: tab.id, tabs: [tab] } } };
+  writeFileSync(join(app.data, 'side-tabs.json'), JSON.stringify(layout));
+  await app.call('settings.update', { preferences: { workspaceOpen: true } });
+  await app.sees('atText', 'Monday');
+  screen.hands('key', 'ctrl+End');
+  screen.hands('type', ' or Tuesday');
+  await app.sees('atText', 'Monday or Tuesday');
+
+  screen.hands('key', 'alt+F4');
+  await expect.poll(() => app.parts('--type=renderer')).toEqual([]);
+  app.press('Open');
+  await app.sees('atText', 'Monday or Tuesday');
+  screen.hands('key', 'ctrl+End');
+  screen.hands('type', ', or never');
+  await app.sees('atText', 'Monday or Tuesday, or never');
+  app.press('Quit');
+  expect(await app.ended).toBe(0);
+
+  const next = await playApp(screen.display, app.data);
+  await next.sees('atText', 'Monday or Tuesday, or never');
+  expect(readFileSync(path, 'utf8')).toBe('Monday');
 });
 
 test('the window has the theme of the settings, and the keys of the emergency stop end all work', async () => {

@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { Outbox } from '../storage/outbox.ts';
+import type { SharedState } from './sent-elsewhere.ts';
 
 export interface DraftSave {
   conversationId: string;
@@ -10,6 +11,7 @@ export interface DraftSave {
   secrets?: string[];
   /** The marks of what the runtime may hold, as far as its page knew. */
   before?: string[];
+  shared?: readonly SharedState[];
 }
 
 /** The drafts that the runtime does not have yet, one for each chat. */

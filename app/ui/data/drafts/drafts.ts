@@ -1,5 +1,6 @@
-import { computed, type Signal, signal } from '@preact/signals';
+import { computed, effect, type Signal, signal, untracked } from '@preact/signals';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
+import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { desktopBridge } from '../../foundation/hosts.ts';
@@ -8,14 +9,14 @@ import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts
 import { canCall } from '../../foundation/link/session.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
 import { isStored } from '../files/held-recording.ts';
+import { linesOf } from '../lines/lines-store.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
 import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
+import { lineSentElsewhere, restOf, type SharedState, withShared } from './sent-elsewhere.ts';
 
 const saveDelayMs = 600;
-/** The runtime keeps no longer draft. */
-const maxSavedChars = 100_000;
 const maxKnown = 20;
 
 type Typed = Pick<Draft, 'text' | 'level'>;
@@ -28,8 +29,12 @@ interface HeldDraft {
   changedAt: number;
   /** The marks of what the runtime may hold. It refuses to overwrite another device's unsent line. */
   known: string[];
-  /** It refused, so this draft stays in this browser. */
+  /** It refused, or would not keep all of it, so this draft stays in this browser. */
   apart?: boolean;
+  shared: readonly SharedState[];
+  /** What this page has sent, until the runtime has emptied the draft. */
+  sent?: Draft;
+  isWatched?: true;
   timer?: ReturnType<typeof setTimeout>;
   /** The text as it stood before the changes that are not saved yet. */
   textBefore?: string;
@@ -98,8 +103,12 @@ function clearDraft(chatId: string): void {
   touch(chatId).draft.value = emptyDraft;
 }
 
+/** Its line is on its way. */
 export function clearAndSaveDraft(chatId: string): void {
+  const entry = held(chatId);
+  const sent = entry.apart ? undefined : storedDraft(entry);
   clearDraft(chatId);
+  Object.assign(entry, { sent, shared: [] });
   if (!isLocal(chatId)) void saveDraftNow(chatId);
 }
 
@@ -109,7 +118,7 @@ export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
   const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {
-    drafts: filled(({ text }) => (text.length > maxSavedChars ? '' : text)),
+    drafts: filled(({ text }) => (text.length > maxBodyLength ? '' : text)),
     secretDrafts: filled(({ secrets }) => secrets),
     draftFiles: filled(({ attachments }) => attachments),
   };
@@ -130,6 +139,10 @@ export function applyServerDrafts(
     entry.known = [draftMark(saved)];
     const { text, attachments, secrets } = storedDraft(entry);
     if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
+    // Another device had added to what was sent here.
+    const added = entry.sent && restOf(saved, entry.sent);
+    entry.sent = undefined;
+    if (added) updateDraft(id, added);
   }
 }
 
@@ -148,6 +161,10 @@ export async function restoreDrafts(): Promise<void> {
   });
   document.addEventListener('visibilitychange', flushDrafts);
   desktopBridge?.onPrepareRestart?.(flushDrafts);
+  // No device is told while a text only grows: whoever comes back to this one sees what they have added elsewhere.
+  addEventListener('focus', () => {
+    if (rpc.isOpen && runtimeKeepsDrafts.peek()) followServerDrafts().catch(() => {});
+  });
   hearOtherTabs({
     // Where two tabs have come to differ, each keeps its own text.
     saved(save, textBefore) {
@@ -172,9 +189,10 @@ export async function restoreDrafts(): Promise<void> {
 /** The page that made the save may be gone before the runtime has it, so this one delivers it too. */
 function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
-  const { text, attachments, secrets = [], before = entry.known } = save;
+  const { text, attachments, secrets = [], before = entry.known, shared = entry.shared } = save;
   putDraft(entry, { text, attachments, secrets });
-  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save, apart: false });
+  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save, apart: false, shared });
+  watchLines(save.conversationId, entry);
   // It may have arrived, though its page never heard so.
   entry.known = [...before, draftMark(save)];
 }
@@ -195,7 +213,7 @@ async function saveDraftNow(chatId: string): Promise<void> {
   const entry = held(chatId);
   clearTimeout(entry.timer);
   entry.timer = undefined;
-  const save = { ...saveParams(chatId), at: Date.now(), before: entry.known };
+  const save = { ...saveParams(chatId), at: Date.now(), before: entry.known, shared: entry.shared };
   entry.save = save;
   void draftOutbox.put(save);
   tellOtherTabs({ save, textBefore: entry.textBefore });
@@ -219,6 +237,8 @@ function touch(chatId: string): HeldDraft {
   const entry = held(chatId);
   clearTimeout(entry.timer);
   entry.timer = undefined;
+  if (!entry.unsaved) entry.shared = withShared(entry.shared, chatId, storedDraft(entry));
+  watchLines(chatId, entry);
   Object.assign(entry, { unsaved: true, changedAt: performance.now(), apart: false });
   entry.textBefore ??= ownDraft(entry).text;
   return entry;
@@ -233,9 +253,14 @@ function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
 async function sendDraft(save: DraftSave): Promise<Outcome> {
   const entry = held(save.conversationId);
   const params = saveParams(save.conversationId);
+  if (!isKeptWhole(params)) {
+    entry.apart = true;
+    return 'waiting';
+  }
   const mark = draftMark(params);
   // Until the answer comes, nobody knows which of them the runtime holds.
   entry.known = [...entry.known, mark].slice(-maxKnown);
+  entry.shared = withShared(entry.shared, save.conversationId, params);
   const outcome = await rpc.call('ui.saveDraft', { ...params, before: entry.known }).then(
     (): Outcome => 'sent',
     (error): Outcome => {
@@ -245,10 +270,34 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   );
   // A newer save stands under the same key, and must not be removed in this one's place.
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
-  if (outcome === 'sent') entry.known = [mark];
+  if (outcome === 'sent') Object.assign(entry, { known: [mark], sent: undefined });
   settle(entry);
+  if (entry.sent) followServerDrafts().catch(() => {});
   tellOtherTabs({ settled: { conversationId: save.conversationId, at: save.at } });
   return outcome;
+}
+
+/** What the runtime would cut or refuse is not lost by a reload, and comes back from no device shortened. */
+function isKeptWhole({ text, attachments, secrets = [] }: Omit<DraftSave, 'at'>): boolean {
+  return text.length <= maxBodyLength && attachments.length <= maxAttachments && secrets.length <= maxLineSecrets;
+}
+
+/** From the first change on, for as long as the page lives. */
+function watchLines(chatId: string, entry: HeldDraft): void {
+  if (isLocal(chatId) || entry.isWatched) return;
+  entry.isWatched = true;
+  const sentHere = new Set<string>();
+  effect(() => {
+    const lines = linesOf(chatId);
+    untracked(() => {
+      const sent = lineSentElsewhere(lines, entry.shared, sentHere);
+      const rest = sent && !entry.stash && restOf(entry.draft.peek(), sent);
+      if (!rest) return;
+      entry.shared = [];
+      // The runtime's own state tells of a draft that was sent as it stood.
+      if (entry.unsaved || hasContent({ ...emptyDraft, ...rest })) updateDraft(chatId, rest);
+    });
+  });
 }
 
 function settle(entry: HeldDraft): void {
@@ -276,6 +325,7 @@ function held(chatId: string): HeldDraft {
     unsaved: false,
     changedAt: -1,
     known: [draftMark(emptyDraft)],
+    shared: [],
   };
   drafts.set(chatId, entry);
   return entry;

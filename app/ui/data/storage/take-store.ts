@@ -3,6 +3,7 @@ import { asNumber, asObject, asText } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs, weekMs } from '../../../../common/time/durations.ts';
+import { holdLock } from '../../foundation/storage/hold-lock.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { unstoredTakes } from './unstored-takes.ts';
 
@@ -34,7 +35,7 @@ export class KeptTake {
     private readonly at = Date.now(),
     signal?: AbortSignal,
   ) {
-    this.#lock = lockOf(id, signal);
+    this.#lock = holdLock(`take:${id}`, signal);
   }
 
   /** Without a draft key it is not stored. */
@@ -139,16 +140,6 @@ export class KeptTake {
   #letGo(): void {
     void this.#lock.then((letGo) => letGo?.());
   }
-}
-
-/** The way to let it go again; nothing when somebody else holds it for too long. */
-function lockOf(id: string, signal?: AbortSignal): Promise<(() => void) | undefined> {
-  // Browsers have no locks on plain http, where nothing can be recorded either.
-  if (!globalThis.navigator?.locks) return Promise.resolve(() => {});
-  return new Promise((resolve) => {
-    const hold = () => new Promise<void>((letGo) => resolve(letGo));
-    navigator.locks.request(`take:${id}`, { signal }, hold).catch(() => resolve(undefined));
-  });
 }
 
 async function dropOld(): Promise<void> {

@@ -5,16 +5,18 @@ import { desktopBridge } from '../../foundation/hosts.ts';
  * One model for each text that is edited, however many panes show it. A model that nobody shows stays for as long as
  * it has something unsaved, and the browser asks before it leaves the page with that.
  */
-export class HeldModels<Model extends { readonly unsaved: boolean }> {
+export class HeldModels<Model extends { readonly unsaved: boolean; close?(): void }> {
   readonly #entries = new Map<string, { model: Model; holders: number }>();
   #stopAsking?: () => void;
+  #mayLeave = false;
 
-  /** Without `save`, only the person saves. */
-  constructor(private readonly save?: (model: Model) => Promise<void>) {
+  /** `keep` stores what is unsaved where it outlasts the page, and fails when it cannot. */
+  constructor(private readonly keep: (model: Model) => Promise<void>) {
+    addEventListener('pagehide', () => void this.#keepAll().catch(() => {}));
     // The desktop's window stays, out of sight, when this fails.
     desktopBridge?.onPrepareRestart?.(async () => {
-      await Promise.all(this.all().map((model) => this.save?.(model)));
-      if (this.all().some(({ unsaved }) => unsaved)) throw new Error('Something is not saved yet.');
+      await this.#keepAll();
+      this.#mayLeave = true;
     });
   }
 
@@ -31,7 +33,7 @@ export class HeldModels<Model extends { readonly unsaved: boolean }> {
     this.#entries.set(key, entry);
     entry.holders++;
     this.#stopAsking ??= listen(window, 'beforeunload', (event) => {
-      if (this.all().some(({ unsaved }) => unsaved)) event.preventDefault();
+      if (!this.#mayLeave && this.all().some(({ unsaved }) => unsaved)) event.preventDefault();
     });
     return {
       model: entry.model,
@@ -42,9 +44,16 @@ export class HeldModels<Model extends { readonly unsaved: boolean }> {
     };
   }
 
+  async #keepAll(): Promise<void> {
+    await Promise.all(this.all().map(this.keep));
+  }
+
   #sweep(): void {
-    for (const [key, { model, holders }] of this.#entries)
-      if (holders === 0 && !model.unsaved) this.#entries.delete(key);
+    for (const [key, { model, holders }] of this.#entries) {
+      if (holders > 0 || model.unsaved) continue;
+      this.#entries.delete(key);
+      model.close?.();
+    }
     if (this.#entries.size > 0) return;
     this.#stopAsking?.();
     this.#stopAsking = undefined;

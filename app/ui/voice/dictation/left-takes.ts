@@ -23,6 +23,10 @@ export async function landLeftTakes(): Promise<void> {
   for (const left of await leftTakes()) {
     const { head } = left.journal;
     await heldRecordings.dropTake(head.id);
+    if (left.cancelled) {
+      await left.journal.forget();
+      continue;
+    }
     const chatId = chatsById.has(head.draft) ? head.draft : undefined;
     const options = { language: spokenLanguage(), chatId, owner: head.draft };
     const result = await transcribing(head.draft, (signal) =>

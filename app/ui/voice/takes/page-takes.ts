@@ -52,6 +52,7 @@ export const takeDeps: TakeManagerDeps = {
     failedWith(error, 'unavailable') && (!rpc.isOpen || (error instanceof Error && error.message === lostText)),
   offline: () => lostAt !== undefined && Date.now() - lostAt > shortLossMs,
   hold: (...recording) => heldRecordings.hold(...recording),
+  drop: (take) => heldRecordings.dropTake(take),
   notice: (notice) => showToast(notice, noticeMs),
   direct: nativeHearing,
 };

@@ -40,17 +40,22 @@ export interface LeftTake {
   pieces: JournalPiece[];
   /** 16-bit PCM that had not become a piece yet. */
   rest?: Uint8Array;
+  /** Its page died before all of it was gone. */
+  cancelled?: boolean;
 }
 
 const prefix = 'dictation-take:';
 /** Marks a take that the store is about to forget: a page that dies meanwhile must not bring its words back. */
 const goneKey = (id: string) => `ot.take-gone.${id}` as const;
+/** The mark of one whose recordings go too. */
+const cancelled = 'cancelled';
 /** Those of this page, which the store may have refused. */
 const open = new Set<string>();
 
 /** Its words and recordings are not yet where the person sees them. */
 export async function isOpenTake(id: string): Promise<boolean> {
-  if (readLocal(goneKey(id))) return false;
+  const gone = readLocal(goneKey(id));
+  if (gone) return gone === cancelled;
   return open.has(id) || (await idbKv?.get(prefix + id).catch(() => undefined)) !== undefined;
 }
 
@@ -94,6 +99,11 @@ export class TakeJournal {
     return isPiece(piece) ? piece.blob : undefined;
   }
 
+  /** From now on nothing of it comes back, though its recordings may still be on their way into the store. */
+  cancel(): void {
+    writeLocal(goneKey(this.head.id), cancelled);
+  }
+
   async forget(): Promise<void> {
     const { id } = this.head;
     open.delete(id);
@@ -135,7 +145,9 @@ export async function leftTakes(): Promise<LeftTake[]> {
     const journal = new TakeJournal(facts);
     // Its page may have written on until now.
     if (!(await journal.claim())) continue;
-    if (readLocal(goneKey(facts.id))) await journal.forget();
+    const gone = readLocal(goneKey(facts.id));
+    if (gone === cancelled) left.push({ journal, pieces: [], cancelled: true });
+    else if (gone) await journal.forget();
     else left.push(await readTake(journal, key));
   }
   return left;

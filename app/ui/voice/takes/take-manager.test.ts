@@ -15,7 +15,7 @@ function speaker() {
   const outbox = new RecordingOutbox(null);
   const asked: Sent<'voice.transcribe'>[] = [];
   const notices: string[] = [];
-  const link = { down: false };
+  const link = { down: false, onHold() {} };
   const microphones: { onSamples: OnSamples; open: boolean }[] = [];
   const answers: (Partial<Hearing> | Error)[] = [];
 
@@ -47,7 +47,11 @@ function speaker() {
     now: () => 0,
     lost: (error) => error instanceof Error && error.message === 'lost',
     offline: () => link.down,
-    hold: (recording, name, owner) => outbox.hold(recording, name, owner),
+    hold(...recording) {
+      link.onHold();
+      return outbox.hold(...recording);
+    },
+    drop: (take) => outbox.dropTake(take),
     notice: ({ body }) => notices.push(body),
   });
 
@@ -171,4 +175,17 @@ test('one take at a time: a later start or a cancel closes the microphone that i
   takes.cancel();
   expect(await Promise.all([second, third])).toEqual(Array(2).fill('Dictation was cancelled.'));
   expect([ended, takes.active, microphones.some(({ open }) => open)]).toEqual([['first', 'second'], false, false]);
+});
+
+test('a dictation that is cancelled while its recordings are put aside leaves none of them', async () => {
+  vi.stubGlobal('navigator', {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { takes, outbox, link, say } = speaker();
+  const stop = new AbortController();
+  await takes.start(undefined, { owner: '1.1.1', place: { draft: '1.1.1', text: '' } });
+  link.down = true;
+  link.onHold = () => stop.abort();
+  await say(3);
+  await expect(takes.finish(undefined, { signal: stop.signal })).rejects.toThrow('cancelled');
+  await expect.poll(() => outbox.list()).toEqual([]);
 });

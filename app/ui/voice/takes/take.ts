@@ -49,6 +49,8 @@ export interface TakeDeps {
   attach?(recording: Blob, name: string, owner?: string): Promise<Attachment>;
   /** Keeps a recording on this device until it can be uploaded, which is not before its take has landed. */
   hold?(recording: Blob, name: string, owner?: string, take?: string): Promise<HeldRecording>;
+  /** Lets go of what it holds of a take. */
+  drop?(take: string): Promise<void>;
   /** Speech recognition on the phone itself. */
   direct?: { ready(): boolean; hear(wav: Blob, language?: string): Promise<string | undefined> };
 }
@@ -94,6 +96,8 @@ export class Take {
   #encoder?: Resampler;
   #journaledAt = 0;
   #cancelled = false;
+  /** Ends when all recordings that stay are stored. */
+  #keeping?: Promise<unknown>;
   startedAt: number;
 
   constructor(
@@ -138,7 +142,8 @@ export class Take {
 
   cancel(): void {
     this.#cancelled = true;
-    void this.journal?.forget();
+    this.journal?.cancel();
+    void this.#discard();
   }
 
   /** Another take was started. What this one holds waits in the page's store. */
@@ -154,6 +159,7 @@ export class Take {
     const transcript = joinTranscripts(this.#pieces.flatMap(({ heard }) => heard ?? []));
     const missing = this.#pieces.filter(({ heard }) => !heard);
     const kept = await this.#keep(missing);
+    if (this.#cancelled) throw new DictationCancelled();
     const landed = async () => this.journal?.forget();
     if (!transcript.text && missing.length > 0) throw new TakeNotTranscribed(textOf(missing[0]?.error), kept, landed);
     const missedBy = transcript.text ? this.#pieces.find((piece) => piece.missedBy)?.missedBy : undefined;
@@ -265,7 +271,19 @@ export class Take {
     return recording;
   }
 
-  async #keep(pieces: readonly TakePiece[]): Promise<KeptRecording[]> {
+  async #discard(): Promise<void> {
+    await this.#keeping;
+    if (this.journal) await this.deps.drop?.(this.journal.head.id);
+    await this.journal?.forget();
+  }
+
+  #keep(pieces: readonly TakePiece[]): Promise<KeptRecording[]> {
+    const keeping = this.#store(pieces);
+    this.#keeping = keeping.catch(() => {});
+    return keeping;
+  }
+
+  async #store(pieces: readonly TakePiece[]): Promise<KeptRecording[]> {
     const long = pieces.filter(({ ms }) => ms >= leastKeptMs);
     const recordings = long.length > mostKept ? await this.#joined(long) : long;
     const kept = await Promise.all(

@@ -9,6 +9,11 @@ import { type LineContext, unnamedOwner } from './line-context.ts';
 
 const maxTitleChars = 60;
 
+/** Says which line a text quotes, as far as a header would: kept beside what shows a line's words without one. */
+export function lineMark({ conversationId, seq }: Pick<Message, 'conversationId' | 'seq'>): string {
+  return `[${conversationId} #${seq}]`;
+}
+
 /** `[1.1.4 "Launch" · Dana (CEO) · 09:05 #12]`. Nothing inside can close the bracket early. */
 export function lineHeader(context: LineContext, line: Message, withAuthor: boolean, extra = ''): string {
   const title = headerTitle(context, line.conversationId);

@@ -7,7 +7,7 @@ import { openDirectChat } from './open-direct-chat.ts';
 /** Every agent has a one-to-one chat with the owner, which is archived and brought back with it. Gives the stop. */
 export function keepDefaultChats(services: Services): () => void {
   guarded(services.log, 'default chats with the agents not backfilled', () => ensureDefaultDirectChats(services));
-  const known = new Set(services.org.list().map(({ id }) => id));
+  let known = new Set(services.org.list().map(({ id }) => id));
   const queued = new Set<string>();
   let stopped = false;
 
@@ -31,9 +31,14 @@ export function keepDefaultChats(services: Services): () => void {
       if (!stopped) guarded(services.log, 'default chat with the agent not kept', () => check(agentId), { agentId });
     });
   });
+  const unfollow = services.bus.on('ids.moved', ({ ids }) => {
+    const moves = new Map(ids);
+    known = new Set([...known].map((id) => moves.get(id) ?? id));
+  });
   return () => {
     stopped = true;
     unsubscribe();
+    unfollow();
   };
 }
 

@@ -10,16 +10,17 @@ const sharedChats = `members a
 
 const twoMembers = '(SELECT count(*) FROM members WHERE conversation_id = c.id AND left_at IS NULL) = 2';
 
+// When ids move, the two may change places in their order.
 const isTheirs = `c.settings ->> '$.direct' = 1 AND CASE WHEN c.settings ->> '$.directPair' IS NULL THEN ${twoMembers}
-  ELSE c.settings ->> '$.directPair[0]' = min(a.member_id, b.member_id)
-    AND c.settings ->> '$.directPair[1]' = max(a.member_id, b.member_id) END`;
+  ELSE c.settings ->> '$.directPair[0]' IN (a.member_id, b.member_id)
+    AND c.settings ->> '$.directPair[1]' IN (a.member_id, b.member_id) END`;
 
 const newestFirst = 'COALESCE(c.last_message_at, c.created_at) DESC, c.created_at DESC';
 
 export function directChatOf(db: Database, a: string, b: string): Conversation | undefined {
   const row = db.get(
     `SELECT c.* FROM ${sharedChats} AND a.member_id = ? AND b.member_id = ? AND ${isTheirs}
-     ORDER BY c.archived_at IS NOT NULL, ${newestFirst} LIMIT 1`,
+     ORDER BY c.archived_at IS NOT NULL, c.last_message_at IS NULL, ${newestFirst} LIMIT 1`,
     orderedPair(a, b),
   );
   return row && conversationFromRow(row);

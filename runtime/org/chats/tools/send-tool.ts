@@ -14,7 +14,7 @@ import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
 import { chatBlockTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
-import { hasPresentHuman, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
+import { hasPresentHuman, marksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
 import { postChatBlock } from '../../chat-blocks/post-chat-block.ts';
 import { linesSinceText } from '../../chat-blocks/texts.ts';
 import { maxLineChars } from './chat-fields.ts';
@@ -31,6 +31,8 @@ interface Line {
 interface Outcome {
   sent: { chatId: string; seq: number; messageId: string; task?: string }[];
   heldIn: { chatId: string; newLines: string }[];
+  /** The marks of the lines that it quotes. */
+  quotes: string;
   failed: { to: string; why: string }[];
   fileProblems: Set<string>;
 }
@@ -68,7 +70,7 @@ export const sendChatTool = defineTool({
     reversibleEffect('Send a message', to ? [to].flat().join(', ') : contextChatId(context)),
   async run({ to, text, level = 'normal', files = [], force = false }, context) {
     const body = text.trim() || throwBadRequest('Nothing to send: text is empty.');
-    const outcome: Outcome = { sent: [], heldIn: [], failed: [], fileProblems: new Set() };
+    const outcome: Outcome = { sent: [], heldIn: [], quotes: '', failed: [], fileProblems: new Set() };
     for (const target of sendTargets(context, to))
       await sendTo(context, target, { body, level, files, force }, outcome);
     return sendResult(outcome);
@@ -93,7 +95,11 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
 
   const { chatId, taskId } = target;
   const newLines = force || taskId ? [] : preSendLook(context, chatId);
-  if (newLines.length > 0) return void outcome.heldIn.push({ chatId, newLines: linesSinceText(newLines) });
+  if (newLines.length > 0) {
+    outcome.heldIn.push({ chatId, newLines: linesSinceText(newLines) });
+    outcome.quotes += `${marksOf(newLines)} `;
+    return;
+  }
   try {
     const { message, fileErrors } = await postChatBlock(services, { ...line, agentId: agent.id, runId, target });
     outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
@@ -113,7 +119,7 @@ function preSendLook({ services, agent, runId }: ToolContext, chatId: string): N
   return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];
 }
 
-function sendResult({ sent, heldIn, failed, fileProblems }: Outcome): ToolCallResult {
+function sendResult({ sent, heldIn, quotes, failed, fileProblems }: Outcome): ToolCallResult {
   const details = dropUndefined({
     sent: sent.length > 0 ? sent : undefined,
     failed: failed.length > 0 ? failed : undefined,
@@ -121,7 +127,7 @@ function sendResult({ sent, heldIn, failed, fileProblems }: Outcome): ToolCallRe
   });
   if (heldIn.length > 0) {
     const next = 'Read them; send again with force: true if your line still adds something.';
-    return jsonResult({ ok: false, held: true, heldIn, next, ...details });
+    return { ...jsonResult({ ok: false, held: true, heldIn, next, ...details }), quotes };
   }
   if (sent.length > 0) return jsonResult({ ok: failed.length === 0, ...details });
   const reasons = failed.map(({ to, why }) => `${to}: ${why}`).join(' ');

@@ -59,9 +59,9 @@ test('output is cut at its bound, and a failure names no folder above the worksp
 });
 
 test('two commands run at once, and the work on one repository in order, also after a failure', async () => {
-  // `mkdir` fails when as many as two others are at work.
+  // `mkdir` fails when as many as two others are at work. The first waits for a second one.
   const { runner, temp } = runnerWith(
-    `for place in 1 2 none; do /bin/mkdir $place 2>/dev/null && break; done; /bin/sleep 0.1; /bin/rmdir $place; echo $place`,
+    `for place in 1 2 none; do /bin/mkdir $place 2>/dev/null && break; done; [ $place = 1 ] || : > two; until [ -e two ]; do /bin/sleep 0.05; done; /bin/sleep 0.1; /bin/rmdir $place; echo $place`,
   );
   const places = await Promise.all(Array.from({ length: 6 }, () => runner.out('.', ['status'])));
   expect(new Set(places)).toEqual(new Set(['1\n', '2\n']));

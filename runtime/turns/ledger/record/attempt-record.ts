@@ -45,13 +45,13 @@ export class AttemptRecord {
     return items;
   }
 
-  /** A text that entered the running turn. Those that enter together stand in one message. */
-  heard(text: string): void {
+  /** A text that entered the running turn, with the marks of the lines it quotes. Those that enter together stand in one message. */
+  heard(text: string, quotes?: string): void {
     const joins = this.#last === 'steered';
     this.#last = 'steered';
     this.#write(() => {
       this.services.db.afterCommit(() => this.services.ledger.forgetAgain(this.about.runId));
-      const pieces = inputPieces(this.services, { type: 'text', text });
+      const pieces = inputPieces(this.services, { type: 'text', text }).map((piece) => ({ ...piece, quotes }));
       if (!joins) return void this.#message(pieces);
       for (const piece of pieces)
         this.#text({ ...piece, text: (piece.opens ? '\n\n' : '') + piece.text, opens: undefined });
@@ -88,11 +88,11 @@ export class AttemptRecord {
     this.#write(() => this.store.update({ ...known.item, ref: `item:${entry.id}`, tokens }));
   }
 
-  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept, unless it was cut off. */
-  close({ stop, text, error }: EngineResult): void {
+  /** What an attempt had begun to say is kept only where it stays in the chat: else the agent would go on from there. */
+  close({ stop, text, error }: EngineResult, { keepsWords = true } = {}): void {
     this.services.ledger.recording.delete(this.about.runId);
     if (stop === 'done' && !this.#hasSteps) this.#said(text);
-    else if (stop === 'interrupted' || error?.details?.cutOff) this.#said(this.#unfinished.trim());
+    else if ((stop === 'interrupted' && keepsWords) || error?.details?.cutOff) this.#said(this.#unfinished.trim());
   }
 
   #said(text: string): void {

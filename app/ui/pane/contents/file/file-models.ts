@@ -3,19 +3,21 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { HeldModels } from '../held-models.ts';
 import type { PathPlace } from '../path-place.ts';
 import { placeKey, placeOf } from '../path-place.ts';
+import { KeptEdit } from './kept-edit.ts';
 import { TextFileModel } from './text-file-model.ts';
 
-const models = new HeldModels<TextFileModel>();
+const models = new HeldModels<TextFileModel>((model) => model.keep());
 const toCreate = new Set<string>();
 
 export function holdTextFileModel(tab: PathPlace) {
   const place = placeOf(tab);
   return models.hold(placeKey(place), () => {
-    const model = new TextFileModel({
-      read: (since) => rpc.call('files.readPath', { ...place, since }),
-      write: (text, base) =>
+    const calls = {
+      read: (since?: string) => rpc.call('files.readPath', { ...place, since }),
+      write: (text: string, base?: string) =>
         rpc.call('files.writePath', { ...place, text, base }).finally(() => savedFileCount.value++),
-    });
+    };
+    const model = new TextFileModel(calls, new KeptEdit(place));
     if (toCreate.has(placeKey(place))) model.create();
     return model;
   });

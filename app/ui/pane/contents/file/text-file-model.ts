@@ -2,6 +2,7 @@ import { batch, signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { PathEntry, PathRead, PathWritten } from '../../../../../common/records/path.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
+import type { FileEdit, KeptEdit } from './kept-edit.ts';
 
 interface FileCalls {
   read(since?: string): Promise<PathRead>;
@@ -23,6 +24,8 @@ interface FileState {
   near?: PathEntry[];
 }
 
+const keepDelayMs = 500;
+
 /** A text file in the editor. It never overwrites a change on disk that the person was not told of. */
 export class TextFileModel {
   readonly state = signal<FileState>({ phase: 'loading', size: 0 });
@@ -31,14 +34,21 @@ export class TextFileModel {
   #saved = '';
   #crlf = false;
   /** The stamps of the version that the text began from, and of the last one seen on disk. */
-  #base?: string;
+  #base = '';
   #seen?: string;
   #looking = false;
   #making = false;
   /** Grows with each load and save: a read that began before one of them is out of date. */
   #turn = 0;
+  /** What an earlier page had not saved, until the file has been read. */
+  #left?: FileEdit;
+  #finding?: Promise<void>;
+  #keepTimer?: ReturnType<typeof setTimeout>;
 
-  constructor(private readonly calls: FileCalls) {}
+  constructor(
+    private readonly calls: FileCalls,
+    private readonly kept?: Pick<KeptEdit, 'find' | 'put' | 'close'>,
+  ) {}
 
   get unsaved(): boolean {
     const { dirty, saving } = this.state.peek();
@@ -51,6 +61,8 @@ export class TextFileModel {
   }
 
   async open(): Promise<void> {
+    this.#finding ??= this.#findLeft();
+    await this.#finding;
     await (this.unsaved ? this.poll() : this.load());
   }
 
@@ -67,8 +79,21 @@ export class TextFileModel {
     }
   }
 
+  /** Until it is saved, the text outlasts the page from here on. Fails when it can't. */
+  async keep(): Promise<void> {
+    clearTimeout(this.#keepTimer);
+    await this.kept?.put(this.unsaved ? { text: this.text.peek(), base: this.#base } : this.#left);
+  }
+
+  close(): void {
+    this.keep()
+      .catch(() => {})
+      .finally(() => this.kept?.close());
+  }
+
   edit(text: string): void {
     this.text.value = text;
+    this.#keepSoon();
     const state = this.state.peek();
     const dirty = text !== this.#saved;
     if (dirty !== Boolean(state.dirty) || state.followed || state.error)
@@ -87,6 +112,7 @@ export class TextFileModel {
       this.#saved = text;
       this.#base = this.#seen = stamp;
       this.#set({ saving: false, size, dirty: this.text.peek() !== text, fresh: false, changed: false });
+      void this.keep().catch(() => {});
     } catch (error) {
       // Without a stamp, a conflict has another cause, such as a folder in the file's place.
       const stale = base !== undefined && failedWith(error, 'conflict');
@@ -121,7 +147,26 @@ export class TextFileModel {
       this.#crlf = text.includes('\r\n');
       this.#base = stamp;
       this.text.value = this.#saved = text.replace(/\r\n?/g, '\n');
+      this.#takeUp(this.#left);
+      this.#left = undefined;
     });
+    this.#keepSoon();
+  }
+
+  async #findLeft(): Promise<void> {
+    this.#left = await this.kept?.find().catch(() => undefined);
+  }
+
+  #takeUp(left: FileEdit | undefined): void {
+    if (!left || left.text === this.#saved) return;
+    this.text.value = left.text;
+    this.#set({ phase: 'text', near: undefined, dirty: true, changed: left.base !== this.#base });
+    this.#base = left.base;
+  }
+
+  #keepSoon(): void {
+    clearTimeout(this.#keepTimer);
+    this.#keepTimer = setTimeout(() => this.keep().catch(() => {}), keepDelayMs);
   }
 
   #set(patch: Partial<FileState>): void {

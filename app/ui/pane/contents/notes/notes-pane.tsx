@@ -15,7 +15,10 @@ import { useChatTopic } from '../use-chat-topic.ts';
 import type { NotesState } from './notes-autosave.ts';
 import { NotesAutosave } from './notes-autosave.ts';
 
-const models = new HeldModels<NotesAutosave>((notes) => notes.flush());
+const models = new HeldModels<NotesAutosave>(async (notes) => {
+  await notes.flush();
+  if (notes.unsaved) throw new Error('The notes are not saved yet.');
+});
 
 // What could not be saved while the link was down goes out now, also when its pane is closed.
 rpc.onOpen(() => {
