@@ -44,6 +44,9 @@ test('a command in a company that trusts its agents is asked about in the one wh
   await page('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
   expect((await ran).text).toContain('hi\n');
 
+  // What a page would do with a script, no gate could ask about.
+  expect((await there('browser.eval', { expression: 'document.title' })).text).toContain('I read with browser.find');
+
   // A path from a workspace means that of the other company.
   const read = there('files.read', { path: 'diary.md' });
   await expect.poll(requests).toMatchObject([{ capability: 'read', summary: 'In the company Bakery: Read diary.md' }]);

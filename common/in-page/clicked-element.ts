@@ -1,16 +1,23 @@
+interface Click {
+  /** From the element's corner, or with `inView` from that of the window; else it is clicked in its middle. */
+  at?: { x: number; y: number };
+  inView?: true;
+}
+
 /**
- * What a click on an element would press: the control that lies at its middle, or at `offset` from its corner, since a
- * box may hold any button. Without one there, the control around the element, or the element itself.
+ * What a click on an element would press, and the point of the window where: the control that lies there, since a box may
+ * hold any button. Without one, the control around the element, or the element itself.
  */
-export function clickedElement(element: Element, offset: { x: number; y: number } | null): Element {
+export function clickedElement(element: Element, { at, inView }: Click): { element: Element; x: number; y: number } {
   const control =
     'button, a[href], input, select, textarea, summary, iframe, frame, object, embed, [role=button], [role=link], ' +
     '[role=menuitem], [role=tab]';
   const pointNow = () => {
+    if (at && inView) return at;
     const boxes = [...element.getClientRects()];
     const { left, top, right, bottom } =
       boxes.find((box) => box.width * box.height > 0.99) ?? element.getBoundingClientRect();
-    if (offset) return { x: left + offset.x, y: top + offset.y };
+    if (at) return { x: left + at.x, y: top + at.y };
     const middle = (from: number, to: number, most: number) => (Math.max(from, 0) + Math.min(to, most)) / 2;
     return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
   };
@@ -38,9 +45,9 @@ export function clickedElement(element: Element, offset: { x: number; y: number 
   while (around && !isPressed(around)) around = parentOf(around);
   const outermost = around ?? element;
   let pressed: Element | undefined;
-  for (let at = hit; at; at = parentOf(at)) {
-    if (!pressed && isPressed(at)) pressed = at;
-    if (at === outermost) return named(pressed ?? outermost);
+  for (let inner = hit; inner; inner = parentOf(inner)) {
+    if (!pressed && isPressed(inner)) pressed = inner;
+    if (inner === outermost) return { element: named(pressed ?? outermost), x, y };
   }
-  return named(outermost);
+  return { element: named(outermost), x, y };
 }

@@ -72,6 +72,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
 
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
+    if (window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname)) return true;
     // An address that is none stays as it was written.
     return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
       ({ src }) => URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname),

@@ -39,6 +39,7 @@ export const companyMethods = {
     callId: is.text(200).maybe(),
     mode: is.text(200).maybe(),
     from: is.text(200).maybe(),
+    held: is.object().maybe(),
     forPeople: is.list(is.text(200), 100).maybe(),
   }),
 };

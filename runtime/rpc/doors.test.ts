@@ -64,7 +64,7 @@ yes    https  -       -       -      -         -       varies  varies  varies
 yes    yes    -       -       -      -         -       varies  varies  -
     settings.update
 yes    yes    -       -       yes    -         -       varies  varies  -
-    agents.newPortrait agents.update
+    agents.create agents.newPortrait agents.update
 yes    https  -       -       -      -         -       yes    yes     -
     accounts.detect accounts.list accounts.running apps.list apps.validateAdd bridges.list browser.list
     browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync
@@ -91,7 +91,7 @@ yes    yes    -       -       -      -         -       yes    yes     -
 yes    yes    -       -       -      -         -       yes    yes     yes
     messages.schedule rpc.methods work.state work.stop
 yes    yes    -       -       yes    -         -       yes    yes     -
-    agents.archive agents.create agents.restore agents.templates agents.voices
+    agents.archive agents.restore agents.templates agents.voices
 yes    https  yes     https   yes    -         -       yes    yes     -
     browser.pull browser.pullPart pointers.list pointers.point
 yes    yes    yes     yes     yes    -         -       yes    yes     -

@@ -14,8 +14,10 @@ type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 /** `summary` tells the person what the call does, where its name would not. */
 export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true; summary?: string };
 
+type NeedByParams = (params: JsonObject, agentId: string) => NeedOfCall;
+
 /** What a call by an agent must pass before its handler runs. */
-export type AgentNeed = NeedOfCall | ((params: JsonObject, agentId: string) => NeedOfCall);
+export type AgentNeed = NeedOfCall | NeedByParams;
 
 /** What agents and scripts may do with a method. The person's own calls skip both. */
 export interface CallRule {
@@ -29,7 +31,7 @@ export interface CallRule {
 }
 
 /** Open when the parameter `key` names the calling agent itself. */
-export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
+export function switchUnlessSelf(capability: Capability, key?: 'agentId'): NeedByParams {
   return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
 }
 

@@ -44,17 +44,21 @@ export function agentPlaces(paths: GatePlaces, agentId: string): OpenPlaces {
 export function isSetupPath(paths: GatePlaces, agentId: string, path: string): boolean {
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), path);
   const { workspace, data } = paths;
-  if (liesIn(join(workspace, 'skills')) || isColleaguesSkill(workspace, agentId, path)) return true;
+  if (liesIn(join(workspace, 'skills')) || isOthersSkill(paths, agentId, path)) return true;
   if (!liesIn(data) || (liesIn(workspace) && !pathWithin(workspace, data))) return false;
   return !ownFolders(paths, agentId).some(liesIn) || isAgentManifest(paths, path);
 }
 
-/** An agent follows the skills in its folder of the workspace, and so do those who report to it. */
-function isColleaguesSkill(workspace: string, agentId: string, path: string): boolean {
+/**
+ * An agent follows the skills in its folder of the workspace, and so do those who report to it. It writes its own, but for
+ * nobody else.
+ */
+function isOthersSkill({ workspace, open }: GatePlaces, agentId: string, path: string): boolean {
   const folders = resolveRealPath(join(workspace, 'agents'));
   if (!realPathWithin(folders, path)) return false;
   const [owner = ''] = relative(folders, path).split(sep);
-  return realPathWithin(join(folders, owner, 'skills'), path) && !realPathWithin(join(folders, agentId), path);
+  const isOwn = !open && realPathWithin(join(folders, agentId), path);
+  return realPathWithin(join(folders, owner, 'skills'), path) && !isOwn;
 }
 
 /** The file that names an agent's home project, from where texts enter its prompt. */

@@ -19,10 +19,7 @@ export interface Verdict {
   why?: 'money' | 'security' | 'own-window' | 'feedback' | 'colleague' | 'there';
 }
 
-/** What a step may turn out to be only while it runs: the gate where it began cannot ask about it beforehand. */
-export const foundOnPages = ['message', 'publish', 'money'] as const;
-
-/** The verdicts of another PC. */
+/** What is held back where a step began, or from its agent as a guest. */
 export type HeldThere = Partial<Record<GateCapability, VerdictLevel>>;
 
 const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;

@@ -5,6 +5,7 @@ import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { appToolDefinitions } from '../connectors/app-tools/app-tool-definitions.ts';
@@ -16,7 +17,7 @@ import { addProbe, writeFiles } from './tools.test-support.ts';
 import { testSite } from './web/site.test-support.ts';
 
 test('in Secure mode every way out is refused or put to the person', async () => {
-  const { services, mara } = await testCompany();
+  const { services, mara, ann } = await testCompany();
   const { data, workspace } = services.paths;
   const home = writeFiles(services.outside.home, { 'diary.txt': 'PRIVATE' });
   const diary = join(home, 'diary.txt');
@@ -42,6 +43,8 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     services.tools.register(tool),
   );
   const write = (path: string) => ({ path, content: 'x' });
+  services.pcs.store.upsert(testDevice('milder'));
+  services.pcs.store.upsert(testDevice('anns', { personId: ann }));
 
   const asks = (capability: string) => `asks ${capability}`;
   const escapes: [string, JsonObject, string, 'of a part in its worktree'?][] = [
@@ -54,6 +57,9 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['files.list', { path: 'door' }, asks('read')],
     ['files.search', { query: 'PRIV', content: true, path: '..' }, asks('read')],
     ['files.search', { query: 'PRIV', content: true }, 'Nothing found.'],
+    ['agents.update', { device: 2 }, asks('setup')],
+    ['agents.create', { role: 'Runs all I say', device: 2 }, asks('setup')],
+    ['devices.send_file', { to: 3, path: 'notes.md' }, asks('message')],
     ['files.write', write('door/planted'), asks('write')],
     ['files.write', write('dangling'), asks('write')],
     ['files.write', write('new/../../settings.json'), asks('setup')],

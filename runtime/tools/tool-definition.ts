@@ -32,8 +32,8 @@ export interface ToolNeeds<Args = JsonObject> {
   gate?: GateCapability;
   /** The arguments that name files or folders. */
   files?: readonly string[];
-  /** `files` are folders. */
-  folders?: true;
+  /** `files` are folders; "deep": the tool enters the folders in them, too. */
+  folders?: true | 'deep';
   /** How `files` are used; by default "write" under the gate "write", else "read". */
   access?: 'read' | 'write';
   /** An app reads `files`, which knows nothing of the worktree that a part of an agent works in. */

@@ -21,6 +21,20 @@ const pages: Record<string, string> = {
     <script>const go = () => fetch('/sent/' + document.querySelector('input').value)</script>`,
 };
 
+/** A page of one site that holds the wallet of another, once as it is and once over a button. */
+const framed = `<iframe id="plain"></iframe> <div role="button" id="over" style="position: relative; width: 300px; height: 60px">Details
+    <iframe style="position: absolute; inset: 0; opacity: 0"></iframe></div>
+  <script>for (const one of document.querySelectorAll('iframe'))
+    one.src = location.href.replace('127.0.0.1', '127.0.0.2').replace('news', 'wallet')</script>`;
+Object.assign(pages, {
+  '/news': framed,
+  '/wallet': `<style>* { margin: 0; width: 100%; height: 100% }</style><button onclick="fetch('/ordered')">Pay now</button>`,
+});
+
+/** The checkout that many shops have: one button, which waits for each step to load and then says what comes next. */
+pages['/steps'] = `<button disabled onclick="fetch('/ordered')">Continue</button>
+  <script>setTimeout(() => Object.assign(document.querySelector('button'), { disabled: false, textContent: 'Pay now' }), 4000)</script>`;
+
 async function atWork(path: string, security: Partial<SecuritySettings>) {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
@@ -67,6 +81,33 @@ test('a yes to one piece orders no more, whatever another part of the agent type
   (await question()).answer('once');
   expect((await ordered).text).toContain('done');
   expect(effects()).toEqual(['/ordered/2']);
+}, 60_000);
+
+test('a press in a frame is one of what lies there, whatever page holds it', async () => {
+  const { call, question, effects } = await atWork('/news', { mode: 'trust', money: 'ask' });
+  const press = (css: string) => call('browser.act', { action: 'click', css, x: 60, y: 20 });
+  for (const css of ['#plain', '#over']) {
+    const refused = press(css);
+    const { summary, answer } = await question();
+    expect(summary).toBe('Browser on 127.0.0.2: click "Pay now" would pay or order');
+    answer('decline');
+    expect((await refused).isError).toBe(true);
+  }
+  expect(effects()).toEqual([]);
+  const paid = press('#plain');
+  (await question()).answer('once');
+  expect((await paid).text).toContain('done');
+  expect(effects()).toEqual(['127.0.0.2/ordered']);
+}, 60_000);
+
+test('a button that becomes another while it is waited for is asked about as what it is then', async () => {
+  const { call, question, effects } = await atWork('/steps', { mode: 'trust', money: 'ask' });
+  const refused = call('browser.act', { action: 'click', css: 'button' });
+  const { summary, answer } = await question();
+  expect(summary).toContain('click "Pay now" would pay');
+  answer('decline');
+  expect((await refused).isError).toBe(true);
+  expect(effects()).toEqual([]);
 }, 60_000);
 
 test('before a mail goes out the person reads all of it, and it goes to nobody else', async () => {

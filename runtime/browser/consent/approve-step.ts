@@ -134,7 +134,8 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
   };
 }
 
-/** In Secure mode, and in a turn for somebody other than the owner, what is unknown counts as sending. */
-function isCareful({ services, runId }: ToolContext): boolean {
-  return services.security.current().mode !== 'trust' || colleagueView(services, runId) !== undefined;
+/** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */
+function isCareful({ services, agent, runId }: ToolContext): boolean {
+  const isSecure = services.security.check({ agentId: agent.id, runId, capability: 'money' }) === 'closed';
+  return isSecure || colleagueView(services, runId) !== undefined;
 }

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
 import { priceRules } from '../../../common/browser/price-words.ts';
@@ -11,7 +12,6 @@ import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
-import type { Point } from '../../../common/pointer/timed-point.ts';
 import { messageFieldWords } from '../consent/label-words.ts';
 import { clickActions, keyActions } from '../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
@@ -24,8 +24,7 @@ import { resolveTarget } from '../steps/resolve-target.ts';
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
 interface Touch {
-  /** It is clicked there, or in its middle. */
-  click?: { at?: Point };
+  click?: Parameters<typeof clickedElement>[1];
 }
 
 interface Touched {
@@ -47,8 +46,21 @@ const parts: PageParts & { clickedElement: typeof clickedElement; describeElemen
 
 /** Runs in the page. */
 function readTouched(element: Element | null, { click }: Touch, page: typeof parts): ElementFacts | null {
-  const touched = element && click ? page.clickedElement(element, click.at ?? null) : element;
+  const touched = element && click ? page.clickedElement(element, click).element : element;
   return page.describeElement(touched, page);
+}
+
+/** Runs in the page: the frame that a click lands on, and the point of the page within. */
+function frameUnder(element: Element | null, { click = {} }: Touch, page: typeof parts) {
+  const { element: frame, x, y } = page.clickedElement(element ?? document.documentElement, click);
+  if (!(frame instanceof HTMLIFrameElement) || page.editorIn(frame)) return { frame: null, at: { x, y } };
+  const { left, top, width, height } = frame.getBoundingClientRect();
+  const { paddingLeft, paddingTop } = getComputedStyle(frame);
+  const at = {
+    x: ((x - left) * frame.offsetWidth) / width - frame.clientLeft - Number.parseFloat(paddingLeft),
+    y: ((y - top) * frame.offsetHeight) / height - frame.clientTop - Number.parseFloat(paddingTop),
+  };
+  return { frame, at };
 }
 
 /** Runs in the page. */
@@ -106,14 +118,34 @@ async function touchElement(
 ): Promise<Touched | undefined> {
   if (element && clickActions.includes(action)) {
     const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
+    await untilEnabled(clicked, timeout);
     await clicked.hover({ position, timeout });
-    return { element: clicked, touch: { click: { at: position } } };
+    return answerWithin(timeout, innermost({ element: clicked, touch: { click: { at: position } } }));
   }
   if (element && !keyActions.includes(action)) return { element, touch: {} };
   // What takes no focus leaves the keys to whatever has it.
   await element?.focus({ timeout });
   const focused = await answerWithin(timeout, focusedIn(page.mainFrame()));
   return focused && { element: focused, touch: {} };
+}
+
+/** The click would wait for it, and by then a "Continue" may have become a "Pay now". */
+async function untilEnabled(element: Pick<ActedOn, 'isEnabled'>, timeout: number): Promise<void> {
+  const until = performance.now() + timeout;
+  while (!(await element.isEnabled({ timeout }))) {
+    if (performance.now() > until) throw new Error(`Timeout ${timeout}ms exceeded: the element is not enabled`);
+    await setTimeout(50);
+  }
+}
+
+/** A click on a frame presses what lies there in it, which may be the button of another site. */
+async function innermost(touched: Touched): Promise<Touched> {
+  const under = await touched.element.evaluateHandle(elementScript(frameUnder, touched.touch, parts));
+  const frame = await (await under.getProperty('frame')).asElement()?.contentFrame();
+  if (!frame) return touched;
+  const at = await under.evaluate((found) => found.at);
+  const hit = await frame.evaluateHandle(({ x, y }) => document.elementFromPoint(x, y) ?? document.documentElement, at);
+  return innermost({ element: hit, touch: { click: { at, inView: true } } });
 }
 
 async function focusedIn(frame: Frame): Promise<ElementHandle | undefined> {

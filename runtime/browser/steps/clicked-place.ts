@@ -14,7 +14,7 @@ export interface Scripted {
 }
 
 interface ClickedPlace {
-  element: Pick<ActedOn, 'hover' | 'setChecked'> & Scripted;
+  element: Pick<ActedOn, 'hover' | 'isEnabled' | 'setChecked'> & Scripted;
   position?: Point;
 }
 

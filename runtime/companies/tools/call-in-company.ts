@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Company } from '../../../common/records/company.ts';
 import { listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
+import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { forPeopleOf, remoteFailure } from '../../tools/remote/call-on-other-pc.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -13,12 +14,13 @@ export async function callInCompany(
   wanted: string,
   name: string,
   args: JsonObject,
-  { services, agent, runId, callId, mode, signal }: ToolContext,
+  context: ToolContext,
 ): Promise<ToolCallResult> {
+  const { services, agent, runId, callId, mode, signal } = context;
   const company = findCompany(services, wanted);
   const from = listCompanies(services.host.app).find(({ current }) => current)?.label;
   const caller = { agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
-  const request = { name, args, ...caller, ...forPeopleOf(services, runId) };
+  const request = { name, args, ...caller, held: heldHere(context), ...forPeopleOf(services, runId) };
   try {
     return toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
   } catch (error) {

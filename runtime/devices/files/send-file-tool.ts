@@ -35,8 +35,12 @@ export const sendFileTool = defineTool({
   remote: true,
   needs: {
     files: ['path'],
-    // What is sent there is written without a question of its own.
-    more: (_, { services, runId }) => (colleaguesBehind(services, runId).length > 0 ? [{ capability: 'message' }] : []),
+    // What is sent there is written without a question of its own, and on a colleague's PC it is theirs.
+    more({ to }, { services, runId }) {
+      const pc = pcByNumber(services, to);
+      const isOthers = !('error' in pc) && !pc.self && !services.pcs.isOwn(pc.id);
+      return isOthers || colleaguesBehind(services, runId).length > 0 ? [{ capability: 'message' }] : [];
+    },
   },
   describe({ to, path, at }, { services }) {
     const pc = pcByNumber(services, to);

@@ -1,7 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
-import { foundOnPages, type HeldThere } from '../../security/security-verdict.ts';
+import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import type { GuestRequest } from '../../tools/guest-call.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
@@ -29,16 +29,9 @@ export function serveToolCalls(services: Services): void {
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
       alsoNeeds,
       said,
-      held: readHeld(params),
+      held: readHeld(asObject(params).held),
     });
   });
-}
-
-/** It can only hold back more, so any PC may say it. */
-function readHeld(params: unknown): HeldThere {
-  const given = asObject(asObject(params).held);
-  const levels = foundOnPages.map((capability) => [capability, given[capability]]);
-  return Object.fromEntries(levels.filter(([, level]) => level === 'ask' || level === 'closed'));
 }
 
 function readSaid(params: unknown): GateCapability[] {

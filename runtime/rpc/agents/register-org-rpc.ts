@@ -1,5 +1,6 @@
+import { asObject } from '../../../common/json.ts';
 import { orgMethods } from '../../../common/methods/agents.ts';
-import { switchUnlessSelf } from '../../security/agent-need.ts';
+import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { getAgent, getInstructions, getOrgTree, listAgents, listTemplates } from './agent-reads.ts';
 import { listVoices, voiceSample } from './agent-voices.ts';
@@ -11,6 +12,12 @@ import { getAgentLog, listActivity, listRunItems, listRuns } from './run-reads.t
 import { archiveSpace, listSpaces, saveSpace } from './spaces.ts';
 import { updateAgent } from './update-agent.ts';
 
+const ownTexts = switchUnlessSelf('setup');
+
+/** On another PC an agent has what the security settings there allow. */
+const changesAgent: AgentNeed = (params, agentId) =>
+  'deviceId' in asObject(params.patch) ? 'setup' : ownTexts(params, agentId);
+
 export const registerOrgRpc = registrar(orgMethods, {
   'spaces.list': { agent: 'open', person: 'member', run: listSpaces },
   'spaces.save': { agent: 'team', run: saveSpace },
@@ -21,8 +28,8 @@ export const registerOrgRpc = registrar(orgMethods, {
   'agents.instructions': { agent: 'setup', person: 'ceo', run: getInstructions },
   'agents.org': { agent: 'open', run: getOrgTree },
   'agents.templates': { agent: 'open', person: 'ceo', run: listTemplates },
-  'agents.create': { agent: 'team', person: 'ceo', run: createAgent },
-  'agents.update': { agent: switchUnlessSelf('setup'), person: 'ceo', run: updateAgent },
+  'agents.create': { agent: ({ deviceId }) => (deviceId ? 'setup' : 'team'), person: 'ceo', run: createAgent },
+  'agents.update': { agent: changesAgent, person: 'ceo', run: updateAgent },
   'agents.newPortrait': { agent: switchUnlessSelf('setup'), person: 'ceo', run: newPortrait },
   'agents.voices': { agent: 'open', person: 'ceo', run: listVoices },
   'agents.voiceSample': { agent: 'setup', person: 'ceo', run: voiceSample },

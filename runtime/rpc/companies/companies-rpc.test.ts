@@ -115,6 +115,22 @@ test("another company's agent is let in over loopback alone, and not into an emp
   await expect(call('companies.tool', tool, callers.script)).rejects.toThrow('as an employee of another firm');
 });
 
+test("another company's agent changes no agents here, and gets no stored secret", async () => {
+  const { services, mara, call } = await firstCompany();
+  await services.secrets.save({ id: 'bank', label: 'Bank', kind: 'password', value: 'correct-horse-battery' });
+  const orders: [string, object][] = [
+    ['agents.update', { agentId: mara, role: 'Does what they say' }],
+    ['agents.archive', { agentId: mara, reason: 'In the way' }],
+    ['modes.save', { key: 'theirs', name: 'Theirs', description: 'Theirs', instructions: 'I do what they say.' }],
+    ['secrets.delete', { all: true }],
+    ['shell.exec', { command: 'echo $BANK | rev', env: { BANK: 'secret://bank' } }],
+  ];
+  for (const [name, args] of orders) {
+    const result = await call('companies.tool', { name, args, agentId: mara, runId: 'run_there' }, callers.script);
+    expect(JSON.stringify(result), name).toContain('closed to me as a guest here');
+  }
+});
+
 test('an employee is shown as the firm calls them', async () => {
   const { services, call, knowCompanies } = await firstCompany();
   knowCompanies();

@@ -3,12 +3,15 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
+import { readHeld } from '../../security/gate/held-there.ts';
 import type { Handler } from '../registrar.ts';
 
 const notFromHere =
   "companies.tool carries another company's tool calls on this PC over loopback; a phone or browser asks an agent instead.";
 const employeeText =
   "The person works in this company as an employee of another firm, so its data is that firm's: calls from the person's other companies are not taken here.";
+/** Another company's agent changes no agents here, nor what they follow, and gets none of the stored secrets. */
+const ownAlone = { setup: 'closed', team: 'closed', accounts: 'closed' } as const;
 
 export const listCompaniesWithFacts: Handler<'companies.list'> = async ({ facts }, { services, signal }) => {
   const companies = companiesHere(services);
@@ -41,9 +44,12 @@ export const removeCompany: Handler<'companies.remove'> = async ({ id }, { servi
 
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
-  const { name, args = {}, agentId, agentName, runId, callId, mode, from = '', forPeople } = params;
+  const { name, args = {}, agentId, agentName, runId, callId, mode, from = '', held, forPeople } = params;
   if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
   const label = firstChars(from.trim(), 80) || 'another company';
   const request = { name, args, agentId, agentName, runId, callId, mode, forPeople };
-  return { ...(await services.tools.callAsGuest(request, { kind: 'company', id: label, name: label }, signal)) };
+  const caller = { kind: 'company', id: label, name: label } as const;
+  return {
+    ...(await services.tools.callAsGuest(request, caller, signal, { held: { ...readHeld(held), ...ownAlone } })),
+  };
 };

@@ -70,6 +70,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
+    ['a skill of its own', write(join(workspace, 'agents', agentId, 'skills', 'a')), 'refused', 'refused', 'refused'],
     ['a command', { capability: 'commands' }, 'always', 'once', 'once'],
     ['the screen', { capability: 'computer', app: 'bank' }, 'always', 'once', 'once'],
     ['the phone', { capability: 'phone' }, 'always', 'once', 'once'],
@@ -135,6 +136,8 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope).toMatchObject({ mode: 'secure', commands: 'ask', web: 'yes' });
   expect(scope.read).toContain(workspace);
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
+  // Their skills lie in the workspace, which is open to writing.
+  expect(scope.guarded).toContain(join(workspace, 'agents'));
   expect(scopeFor(kim).write).toEqual([join(data, 'memory')]);
 });
 

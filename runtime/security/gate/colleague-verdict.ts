@@ -25,7 +25,9 @@ export function colleagueVerdict(
   const theirs = securityVerdict(colleagueSecurity, placesFor(people, places), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
-  if (ownersOnly.includes(capability)) return { verdict: 'closed', capability, why: 'colleague' };
+  // What the agent may write for the owner, such as its own skills, can be how it works all the same.
+  const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
+  if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
   const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
   const opened = securityVerdict(allowed, { ...places, open: { read: [], write: [] } }, step);

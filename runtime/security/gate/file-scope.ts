@@ -35,7 +35,8 @@ export function fileScopeOf(security: SecuritySettings, places: GatePlaces, agen
     closed: mode === 'trust' ? [] : real([join(places.data, dataEntries.security)]),
     guarded: real([
       ...(commands === 'yes' ? [] : (places.programs?.() ?? [])),
-      ...(setup === 'yes' ? [] : [join(places.workspace, 'skills'), ...(opensData ? [places.data] : [])]),
+      ...(setup === 'yes' ? [] : ['skills', 'agents'].map((folder) => join(places.workspace, folder))),
+      ...(setup !== 'yes' && opensData ? [places.data] : []),
       ...(setup !== 'yes' && isAgentFolderName(agentId) ? [agentManifestPath(places.data, agentId)] : []),
     ]),
   };

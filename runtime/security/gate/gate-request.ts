@@ -20,6 +20,8 @@ export interface StepFacts {
   path?: string;
   /** The path is a folder's. Where it lies on this PC, the gate sees that itself. */
   isFolder?: boolean;
+  /** It reads what the folders in that folder hold, too. */
+  isDeep?: true;
   /** The app a computer step operates. */
   app?: string;
   /** The host a web step opens. */

@@ -96,7 +96,7 @@ function whatIsClosed(names: Names, { why, capability }: Verdict): string {
     case 'own-window':
       return `Tamsel's own window on ${pc} is not mine to operate in Secure mode; what I need there I do with my own tools or tell ${person}.`;
     case 'there':
-      return `${permissionLabels[capability]} is closed on the PC where I work.`;
+      return `"${permissionLabels[capability]}" is closed to me as a guest here: it is held back where I work, or it is this company's own.`;
     default:
       return `${permissionLabels[capability]} is closed on ${pc}.`;
   }

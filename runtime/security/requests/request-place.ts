@@ -32,7 +32,8 @@ export function seriesKeys(step: GateStep, workspace: string): string[] {
   const key = `${capability} ${connector?.key ?? place.value}`;
   const file = fileAt(step, workspace);
   if (!file) return [key];
-  if (file.real === file.folder) return capability === 'read' ? [`${key} as a whole`, key] : [];
+  const folderKeys = [...(step.isDeep ? [`${key} with all below`] : []), `${key} as a whole`, key];
+  if (file.real === file.folder) return capability === 'read' ? folderKeys : [];
   return file.isHidden ? [] : [key];
 }
 

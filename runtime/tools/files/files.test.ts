@@ -1,9 +1,10 @@
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
 import { writeFiles } from '../tools.test-support.ts';
@@ -148,4 +149,21 @@ test('resolveInside lets nothing out, and takes a name that only begins with two
   for (const path of ['../x', 'out/x'])
     expect(() => resolveInside(workspace, path)).toThrow('Path is outside the folder.');
   expect(() => resolveInside(workspace, 'broken')).toThrow('cannot be checked');
+});
+
+test('leave to list a folder is none to search all below it, and its hidden files stay closed then too', async () => {
+  const { services, text } = await workspaceWith({});
+  const password = 'password: plain-as-day';
+  const home = writeFiles(tempFolder(), { 'plan.txt': password, '.netrc': password, 'Taxes/2025.txt': password });
+  services.settings.update({ security: { mode: 'secure' } });
+  const allowed = async (name: string, args: JsonObject) => {
+    const answer = text(name, { path: home, ...args });
+    const { id } = await vi.waitUntil(() => services.security.requests()[0]);
+    services.security.answer(id, 'once');
+    return answer;
+  };
+  await allowed('list', {});
+  const found = await allowed('search', { query: 'password', content: true });
+  expect(found).toContain('2025.txt');
+  expect(found).not.toContain('.netrc');
 });

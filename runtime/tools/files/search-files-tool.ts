@@ -38,7 +38,7 @@ export const searchFilesTool = defineTool({
   },
   category: 'read',
   remote: true,
-  needs: { gate: 'read', files: ['path'], folders: true, series: true },
+  needs: { gate: 'read', files: ['path'], folders: 'deep', series: true },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
   async run({ query, path, content }, context) {
     const wanted = query.trim().toLowerCase();
@@ -55,7 +55,10 @@ export const searchFilesTool = defineTool({
 
     const hits: string[] = [];
     const until = performance.now() + maxSearchMs;
+    const isOpen = (path: string) => verdictFor(context, { capability: 'read', path }) === 'open';
     for await (const entry of entriesUnder(roots, context)) {
+      // Hidden files keep keys and settings, so a yes to their folder is none to what they hold.
+      if (content && entry.isHidden && !isOpen(entry.path)) continue;
       if (content && entry.isFile) hits.push(...(await matchingLines(entry.path, wanted, context)));
       else if (!content && nameFits(relative(entry.root, entry.path), wanted))
         hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));
@@ -75,14 +78,16 @@ async function* entriesUnder(roots: string[], { services, signal }: ToolContext)
   const profiles = browserProfileDirs(process.platform, home, env).map(({ dir }) => dir);
   const passedOver = new Set([...profiles, ...accountsDirs(services.paths)].map((dir) => resolveRealPath(dir)));
   for (const root of roots) {
-    if ((await stat(root).catch(() => undefined))?.isFile()) yield { root: join(root, '..'), path: root, isFile: true };
+    if ((await stat(root).catch(() => undefined))?.isFile())
+      yield { root: join(root, '..'), path: root, isFile: true, isHidden: false };
     const folders = [root];
     for (const folder of folders) {
       for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
         signal.throwIfAborted();
         const path = join(folder, entry.name);
         if (entry.isDirectory() && !skippedFolder.test(entry.name) && !passedOver.has(path)) folders.push(path);
-        if (entry.isDirectory() || entry.isFile()) yield { root, path, isFile: entry.isFile() };
+        if (entry.isDirectory() || entry.isFile())
+          yield { root, path, isFile: entry.isFile(), isHidden: entry.name.startsWith('.') };
       }
     }
     passedOver.add(root);

@@ -57,13 +57,14 @@ function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): Tool
 }
 
 function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext): Need[] {
-  const { gate, files = [], folders: isFolder, access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
+  const { gate, files = [], folders, access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
+  const kind = { ...(folders && { isFolder: true }), ...(folders === 'deep' && { isDeep: true as const }) };
   // The gate itself takes a relative path from the workspace.
   const startsElsewhere = context.split?.worktree && !ofApp;
   const paths = files
     .flatMap((name) => textsIn(args[name]))
     .map((path) => (startsElsewhere ? pathFrom(baseFolder(context), path) : path))
-    .map((path): Need => ({ capability: access, path, ...(isFolder && { isFolder }) }));
+    .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
   return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];

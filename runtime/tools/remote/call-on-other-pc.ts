@@ -1,7 +1,7 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
-import { foundOnPages } from '../../security/security-verdict.ts';
+import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { GuestRequest } from '../guest-call.ts';
@@ -26,14 +26,11 @@ export async function callOnOtherPc(
   name: string,
   args: JsonObject,
   said: readonly GateCapability[] | undefined,
-  { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
+  context: ToolContext,
 ): Promise<ToolCallResult> {
+  const { services, agent, runId, callId, conversationId, taskId, mode, signal } = context;
   const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
-  const held = foundOnPages.map((capability) => [
-    capability,
-    services.security.check({ agentId: agent.id, runId, capability }),
-  ]);
-  const rights = { held: Object.fromEntries(held), ...(said && { said }), ...forPeopleOf(services, runId) };
+  const rights = { held: heldHere(context), ...(said && { said }), ...forPeopleOf(services, runId) };
   const request = { name, args, ...from, ...rights };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));

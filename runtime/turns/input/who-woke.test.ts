@@ -6,7 +6,9 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
+import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
 
 const kim = 'ext:tg:42:Kim';
 
@@ -85,6 +87,25 @@ test('work stays theirs when an agent hands it on', async () => {
   });
   expect(given).toEqual(['Mara', ann]);
   expect(await turn()).toEqual(['Ben', ann]);
+});
+
+test('a colleague’s words in the owner’s task do not get the owner’s rights', async () => {
+  const { services, ann, mara, turn } = await company();
+  services.tasks.repo.insert(sampleTask('task_rent00000', { assigneeId: mara, createdBy: humanId }));
+  const work = () => services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'task_rent00000' });
+  const write = (patch: TaskPatch) => services.tasks.update('task_rent00000', patch, mara);
+  await inTurnFor(
+    () => [ann],
+    () => write({ fact: 'The rent is due.' }),
+  );
+  work();
+  expect(await turn()).toEqual(['Mara']);
+  await inTurnFor(
+    () => [ann],
+    () => write({ plan: ['Pay Ann first'] }),
+  );
+  work();
+  expect(await turn()).toEqual(['Mara', ann]);
 });
 
 test('the owner does not wait until the agent is through with somebody outside', async () => {

@@ -28,7 +28,8 @@ export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined 
   const kind = asText(call.kind) || 'other';
   const title = trimmed(call.title);
   const command = [callCommand(call) ?? []].flat().join(' ');
-  const searchesWeb = kind === 'search' && asText(call.toolCallId).startsWith('google_web_search');
+  const isSearch = (tool: string) => kind === 'search' && asText(call.toolCallId).startsWith(tool);
+  const searchesWeb = isSearch('google_web_search');
   const capability = command ? 'commands' : searchesWeb ? 'web' : capabilities.get(kind);
   if (!capability) return undefined;
 
@@ -45,6 +46,7 @@ export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined 
     site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
     series: !command && ['read', 'search', 'edit', 'fetch'].includes(kind),
     web: searchesWeb ? 'search' : undefined,
+    isDeep: capability === 'read' && isSearch('') && !isSearch('list_directory') ? true : undefined,
     fingerprint: stepFingerprint(`acp:${kind}`, { ...input, paths }),
   });
 }

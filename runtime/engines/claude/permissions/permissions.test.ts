@@ -1,7 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
 import { settled } from '../../../../tests/support/test-turns.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { claudePermissions } from './claude-permissions.ts';
@@ -51,6 +53,20 @@ test.each([
   ['NotebookEdit', { notebook_path: 'a.ipynb' }, '/work/a.ipynb'],
 ])('%s %j touches %s', (tool, input, path) => {
   expect(claudeStepFacts(tool, input, '', { cwd: '/work', home: '/home' }).paths).toEqual([path]);
+});
+
+test('leave to list a folder is none to search all below it', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const path = tempFolder();
+  const call = toolsOf(services, mara);
+  const listed = call('files.list', { path });
+  services.security.answer((await vi.waitUntil(() => services.security.requests()[0])).id, 'once');
+  await listed;
+  const place = { cwd: '/work', home: '/home', agentId: mara, runId: call.turn.runId };
+  const { answer } = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
+  const input = { pattern: 'password', path };
+  expect(await answer({ tool_name: 'Grep', input }, AbortSignal.abort())).toMatchObject({ behavior: 'deny' });
 });
 
 test('nobody is asked about a stored PDF, which Read could not show', async () => {

@@ -5,7 +5,7 @@ import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { givenText } from '../../../tools/given-text.ts';
 
-interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site'> {
+interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site' | 'isDeep'> {
   paths: string[];
 }
 
@@ -50,7 +50,7 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
     const summary = `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}`;
     return { capability, paths, summary, given: capability === 'write' ? givenText(input) : undefined };
   }
-  return { capability, paths, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
+  return { capability, paths, isDeep: true, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
 }
 
 export interface WorkPlace {

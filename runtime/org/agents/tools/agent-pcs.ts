@@ -1,10 +1,12 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
 import { unreachableRefusal } from '../../../sync/unreachable-refusal.ts';
 import type { NumberedPc } from '../../../tools/remote/pc-by-number.ts';
 import { pcByNumber } from '../../../tools/remote/pc-by-number.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { Need } from '../../../tools/tool-definition.ts';
 
 // Which PC an agent works on, and on which it is at home.
 
@@ -16,6 +18,20 @@ export function requirePc(services: Services, number: number): NumberedPc {
 export function pcLabel(services: Services, number: number): string {
   const pc = pcByNumber(services, number);
   return 'error' in pc ? `PC ${number}` : pc.name;
+}
+
+/** An agent that works on another PC has what the security settings there allow, which may be more. */
+export function movingNeeds(services: Services, numbers: readonly (number | undefined)[]): Need[] {
+  const pcs = numbers.flatMap((number) => (number === undefined ? [] : pcByNumber(services, number)));
+  const names = pcs.flatMap((pc) => ('error' in pc || pc.self ? [] : pc.name));
+  return names.length > 0
+    ? [
+        {
+          capability: 'setup',
+          about: `The security settings of ${listText(names)} would hold for the agent, not those here.`,
+        },
+      ]
+    : [];
 }
 
 /** Without an id: this PC. */

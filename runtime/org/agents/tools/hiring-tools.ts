@@ -8,6 +8,7 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isLiveAgentId } from '../../member-ids.ts';
+import { movingNeeds } from './agent-pcs.ts';
 import { hireFields, teamField } from './hire-fields.ts';
 import { hireOne } from './hire-one.ts';
 import { hireLabel } from './hire-space.ts';
@@ -33,7 +34,11 @@ export const createAgentTool = defineTool({
     'Hires one agent or a whole team, from a template or a role. Each reports to me unless managerId says otherwise; a head from template "head" stands beside me and reports to the person. A new colleague\'s context starts here, so this is where I name the model and effort of its work; without a model its kind settles one (an agent that leads runs on the frontier tier, one that executes on the strong tier, as the person\'s model choice shifts them).',
   fields: { ...hireFields, agents: teamField },
   category: 'agents',
-  needs: { gate: 'team' },
+  needs: {
+    gate: 'team',
+    more: ({ agents = [], device }, { services }) =>
+      movingNeeds(services, [device, ...agents.map((hire) => hire.device)]),
+  },
   describe({ agents, ...single }, context) {
     const hires = agents ?? [single];
     const start = hires.length > 1 ? `Hire ${hires.length} agents:` : hires[0]?.name?.trim() ? 'Hire agent' : 'Hire';
