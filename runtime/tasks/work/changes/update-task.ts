@@ -1,12 +1,10 @@
 import { isHumanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
-import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { colleaguesNow } from '../../../visibility/turn-now.ts';
 import { checkTodoWidget } from '../../schedules/timer-todos.ts';
 import { tellChanged } from '../announcements/tell-changed.ts';
 import { checkRev } from '../mutate-task.ts';
@@ -29,7 +27,6 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   const actor = { id: by, name: memberDisplayName(services, by) };
   const edit = (task: Task, now: number) => {
     const moves = [patchFields(task, patch), patchLedger(task, patch), patchStatus(task, patch, actor, now)];
-    noteWriters(task, before);
     if (dependencies) applyDependencies(services, task, dependencies, now);
     if (moves.includes(true)) task.ledger.movedAt = now;
     recordChange(task, before, by, 'update', now);
@@ -38,17 +35,6 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   services.tasks.emit(after);
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
-}
-
-/** Whoever works by these words works for those who had them written. */
-function noteWriters(task: Task, before: Task): void {
-  const ordersOf = ({ title, notes, doneWhen, ledger }: Task) => [
-    ...[title, notes, doneWhen],
-    ...checklistOf(ledger).map(({ text }) => text),
-  ];
-  const known = ordersOf(before);
-  const people = ordersOf(task).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];
-  if (people.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...people])];
 }
 
 function withPreparedWidget(services: Services, task: Task, patch: TaskPatch, by: string): TaskPatch {
