@@ -65,7 +65,10 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
   const written = args.notes?.trim() ?? '';
   const { widget, notes } = args.ask ? readAsk(args.ask, title, written) : { widget: undefined, notes: written };
   const owner = widget && !args.for?.trim() ? askedPerson(context, widget) : readOwner(context, args.for);
-  if (widget && !isHumanId(owner)) throwBadRequest('An ask is how a person answers: for names a person.');
+  if (widget && !isHumanId(owner))
+    throwBadRequest(
+      'An ask is how a person answers: for names a person. A colleague gets the question as a to-do without ask.',
+    );
   const questId = isNewQuest ? undefined : questTarget(context, args.quest);
 
   const isSame = (todo: Task) =>

@@ -75,7 +75,7 @@ function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): str
     isMine && 'Once it is done, I close it with its result: an answer alone leaves it open.',
     isMine &&
       isHumanId(assignerOf(task)) &&
-      'What I must first know from whoever gave it to me, I ask as a to-do of theirs (an ask): a question in an answer stands on no list.',
+      'What I must first know from a person, I ask as a to-do of theirs (an ask): a question in an answer stands on no list.',
   ];
   return lines.filter(Boolean).join('\n');
 }
