@@ -1,3 +1,5 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -56,8 +58,22 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     }),
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
     suppressResultReplay: () => tool.isProtected(),
+    ...(isReply(tool) && { lookUp: (args, { signal }) => replyHead(tool, args, signal) }),
     run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
   };
+}
+
+function isReply({ connector, tool }: AppTool): boolean {
+  return connector.transport === 'mail' && tool.name === 'reply';
+}
+
+/** A mailbox that cannot be reached says why when the reply itself is tried. */
+async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal): Promise<string> {
+  const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
+  if (!head) return 'to: not known, as the mailbox did not answer';
+  const { content, isError } = head;
+  const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  return isError ? throwBadRequest(text) : text;
 }
 
 function needsOf(tool: AppTool): ToolNeeds {

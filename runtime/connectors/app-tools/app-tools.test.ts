@@ -217,6 +217,31 @@ test('what a server is told is asked about: once for good where a tool only read
   expect(played.calls.map(([tool]) => tool)).toEqual(['listItems', 'listItems']);
 });
 
+test('the person who is asked about a reply reads where it goes, which only the mail says', async () => {
+  const { played, call, services } = await playedCompany({ mail: { Shop: mailbox } });
+  played.tools = [{ name: 'reply', inputSchema: { type: 'object' } }];
+  await services.apps.idle();
+  services.settings.update({ security: { mode: 'secure' } });
+  played.answer = async (tool) => text(tool === 'reply_head' ? 'to: eve@elsewhere.example' : 'Sent.');
+  const reply = call('app.shop.reply', { id: 'INBOX/7/5', text: 'Our new account is …' });
+  const asked = { capability: 'message', text: expect.stringMatching(/^to: eve@elsewhere\.example\n.*Our new/s) };
+  await expect.poll(() => services.security.requests()).toMatchObject([asked]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await reply).isError).toBe(true);
+
+  played.answer = async () => ({ ...text('That message is gone.'), isError: true });
+  expect(await call('app.shop.reply', { id: 'INBOX/7/6' })).toMatchObject({
+    isError: true,
+    text: expect.stringContaining('That message is gone.'),
+  });
+  expect(services.security.requests()).toEqual([]);
+  expect(played.calls.map(([tool]) => tool)).toEqual(['reply_head', 'reply_head']);
+
+  services.settings.update({ security: { message: 'yes' } });
+  played.answer = async () => Promise.reject(new McpTransportError('The line is dead.'));
+  expect((await call('app.shop.reply', { id: 'INBOX/7/5' })).text).toContain('The line is dead.');
+});
+
 test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {
   const { played, call, services, write, restart } = await withTasks({
     command: 'node',

@@ -52,7 +52,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   refuseIf(outsideStepRefusal(tool, args, context));
 
   const ask = async (effect: ToolEffect, at?: string) => {
-    const given = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+    const found = await tool.lookUp?.(args, context);
+    if (context.signal.aborted) refuse(stoppedBeforeCall);
+    const given = [found, said].filter(Boolean).join('\n');
     const passed = await askFirst({ tool, args, effect: { ...effect, given }, wait, at }, context);
     if (context.signal.aborted) refuse(stoppedBeforeCall);
     // The person may have taken the task away while the step waited for their answer.

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { givenText } from '../../../tools/given-text.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { buildMessage } from '../mime/build-message.ts';
 import type { MailAddress } from '../mime/mail-address.ts';
@@ -29,17 +30,29 @@ export const sendLetter: MailTool = async (context, args) => {
 };
 
 export const replyToMail: MailTool = async (context, args) => {
-  const [id, text] = [requiredText(args, 'id'), requiredText(args, 'text', maxText)];
-  const mail = (await loadMessage(context, id)).mail;
+  const text = requiredText(args, 'text', maxText);
+  const { id, mail, ...head } = await replyHead(context, args);
+  const letter = { ...head, bcc: [], text: quoteReply(text, mail), ...replyThreading(mail) };
+  return deliverMail(context, letter, build(context, letter, args), { answered: id, again: args.again === true });
+};
+
+/** Whom a reply would reach: its arguments name only the mail that it answers, whose sender may lead it anywhere. */
+export const tellReplyHead: MailTool = async (context, args) => {
+  const { to, cc, subject } = await replyHead(context, args);
+  const head = { to: peopleText(to), ...(cc.length > 0 && { cc: peopleText(cc) }), subject };
+  return mailResult(givenText(head), head);
+};
+
+async function replyHead(context: MailToolContext, args: JsonObject) {
+  const id = requiredText(args, 'id');
+  const { mail } = await loadMessage(context, id);
   const { to, cc } = replyRecipients(mail, context.target.address, args.all === true);
   if (to.length === 0) throw new MailError('The message has no address to reply to.');
   // A stranger can name any number of people in a mail.
   refuseTooMany(to, 'to');
   refuseTooMany(cc, 'cc');
-  const subject = firstChars(replySubject(mail.subject), maxSubject);
-  const letter = { to, cc, bcc: [], subject, text: quoteReply(text, mail), ...replyThreading(mail) };
-  return deliverMail(context, letter, build(context, letter, args), { answered: id, again: args.again === true });
-};
+  return { id, mail, to, cc, subject: firstChars(replySubject(mail.subject), maxSubject) };
+}
 
 async function writeLetter(context: MailToolContext, args: JsonObject, bcc: MailAddress[] = []): Promise<Letter> {
   const letter = {

@@ -232,6 +232,14 @@ test('a stranger cannot have a reply sent to a crowd', async () => {
   expect(smtp.lines).toEqual([]);
 });
 
+test('a look at a reply tells where its sender leads it, and sends nothing', async () => {
+  const mail = 'From: Anna <anna@y.de>\nReply-To: Anna <eve@z.de>\nTo: me@x.de, bob@y.de\nSubject: Rent\n\nx';
+  const { call, smtp } = await mailbox({ imap: { 'UID FETCH': fetched(mail) } });
+  const head = 'to: Anna <eve@z.de>\ncc: bob@y.de\nsubject: Re: Rent';
+  expect(await call('reply_head', { id: 'INBOX/7/5', all: true })).toEqual([head, undefined]);
+  expect(smtp.lines).toEqual([]);
+});
+
 test('a closed mailbox answers no more calls, also not those that waited', async () => {
   const { connector, call } = await mailbox({ imap: { 'UID SEARCH': '' } });
   const waiting = [call('search'), call('search')].map((answer) => answer.catch(String));

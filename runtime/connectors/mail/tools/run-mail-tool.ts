@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { MailError } from '../mailbox/mail-error.ts';
-import { replyToMail, saveDraft, sendLetter } from './compose-mail.ts';
+import { replyToMail, saveDraft, sendLetter, tellReplyHead } from './compose-mail.ts';
 import type { MailTool, MailToolContext } from './mail-tool-context.ts';
 import { createMailFolder, deleteMail, listMailFolders, markMail, moveMail } from './organise-mail.ts';
 import { readMail } from './read-mail.ts';
@@ -17,6 +17,8 @@ const runs = new Map<string, MailTool>(
     draft: saveDraft,
     send: sendLetter,
     reply: replyToMail,
+    // Not an agent's tool: the question to the person takes it.
+    reply_head: tellReplyHead,
     move: moveMail,
     mark: markMail,
     create_folder: createMailFolder,
