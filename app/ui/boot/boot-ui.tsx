@@ -21,7 +21,6 @@ import { takeUpSpeech } from '../voice/left-speech.ts';
 import { recordingActive } from '../voice/voice-state.ts';
 import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
-import { refuseStrayFiles } from './refuse-stray-files.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
@@ -37,7 +36,6 @@ export function bootUi(): void {
   watchCompactLayout(recordingActive);
   watchPageVisible();
   restoreTextSizes();
-  refuseStrayFiles();
   if (clientKind === 'pwa') startWebApp();
   if (desktopBridge) startPcWindow(desktopBridge);
 
@@ -46,8 +44,8 @@ export function bootUi(): void {
 
   // Nothing can be pressed by mistake before the lists have come, so the first screen need not hold the guard.
   fetchCode(
-    () => import('../controls/presses/guard-presses.ts'),
-    ({ guardPresses }) => guardPresses(),
+    () => import('./guard-hands.ts'),
+    ({ guardHands }) => guardHands(),
   );
 
   wireLiveStore();

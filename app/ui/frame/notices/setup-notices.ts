@@ -24,6 +24,8 @@ import { isOffered } from '../views/areas.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
+import { strandedNotice } from './stranded-notice.ts';
+import { workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
@@ -32,6 +34,8 @@ const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
   return together(
+    addNoticeProvider(workStopNotice),
+    addNoticeProvider(strandedNotice),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),

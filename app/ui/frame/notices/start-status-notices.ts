@@ -7,10 +7,8 @@ import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
 import { missingOverlayNotice } from '../overlays/overlays.ts';
-import { strandedNotice } from './stranded-notice.ts';
-import { workStopNotice } from './work-stop-notice.ts';
 
-/** The rules of accounts are not needed to draw the first screen. */
+/** Most of what notices tell of is not needed to draw the first screen. */
 const setupNotices = new Lazy(async () => (await import('./setup-notices.ts')).startSetupNotices);
 
 /** The order decides among notices of equal priority. */
@@ -19,8 +17,6 @@ export function startStatusNotices(): () => void {
     watchWorkState(),
     linkDownTimer(),
     addNoticeProvider(() => connectionNotice(connectionFacts())),
-    addNoticeProvider(workStopNotice),
-    addNoticeProvider(strandedNotice),
     addNoticeProvider(toastNotices),
     addNoticeProvider(missingOverlayNotice),
     effect(() => {

@@ -19,7 +19,6 @@ import {
   shownLines,
   startShown,
 } from '../../../data/lines/lines-store.ts';
-import { ChatIntro } from './chat-intro.tsx';
 import { LineWindow } from './line-window.ts';
 import { NewBelowPill } from './new-below-pill.tsx';
 import { ScrollKeeper } from './scroll-keeper.ts';
@@ -30,6 +29,7 @@ import { useOlderLines } from './use-older-lines.ts';
 /** Lines that take no room, such as folded status lines, never let the view scroll: it fills itself, this often. */
 const maxFills = 15;
 
+const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
 
 interface MessageListProps {
@@ -150,7 +150,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
         </div>
       </section>
       <span ref={exit} tabIndex={-1} />
-      {lines.length === 0 && !loading && !inRoom && <ChatIntro conversationId={conversationId} />}
+      {lines.length === 0 && !loading && !inRoom && <LazyIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
       <NewBelowPill count={newBelow} always={farBack} onClick={goToNewest} />
     </div>
