@@ -133,7 +133,8 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
 
   const name = clip(nameOf(element), 200);
   // A button gets each click on what lies in it.
-  const shown = !element.matches('body') && clip(parts.shownWords(element.closest('button') ?? element), 200);
+  const pressed = element.matches('body') || isEditable(element) ? null : (element.closest('button') ?? element);
+  const shown = pressed && clip(parts.shownWords(pressed), 200);
   const leads = element.matches('a[href]:not([href="#"], [href^="javascript:" i])');
   const isKnown =
     element.matches('input, select, textarea, iframe, frame, object, embed') ||

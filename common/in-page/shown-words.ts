@@ -1,8 +1,7 @@
 /** What the eye reads on an element, whatever it is called: with what its style sheet writes there and its host puts in. */
 export function shownWords(element: Element): string {
   const most = 400;
-  const buttons = '[type=submit], [type=button], [type=reset]';
-  const written = `input:not(${buttons}), select, textarea, [contenteditable], [role=textbox]`;
+  const fields = 'input:not([type=submit], [type=button], [type=reset]), select, textarea';
   let text = '';
   const isSeen = (node: Text) => {
     const range = document.createRange();
@@ -16,7 +15,7 @@ export function shownWords(element: Element): string {
     // Nobody sees a soft hyphen or a letter without width, and they would part the words.
     if (node instanceof Text && isSeen(node)) text += node.data.replace(/\p{Cf}/gu, '').replace(/\s+/g, ' ');
     // What somebody writes there is no label, and may be a secret.
-    if (!(node instanceof Element) || node.matches(written)) return;
+    if (!(node instanceof Element) || node.matches(fields)) return;
     const { display } = getComputedStyle(node);
     if (display === 'none') return;
     const styled = (where: string) => /^"(.*)"$/.exec(getComputedStyle(node, where).content)?.[1] ?? '';

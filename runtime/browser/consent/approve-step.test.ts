@@ -40,6 +40,7 @@ pages['/masked'] = `<style>#styled::before { content: 'Pay now' }</style>
   <button id="named" aria-label="Details" onclick="pay()">Pay now</button> <button id="styled" aria-label="Details" onclick="pay()"></button>
   <div id="tab" role="tab" tabindex="0" onclick="pay()" onkeydown="pay()">Pay now</div> <span id="link" role="link" onclick="pay()">Pay now</span>
   <pay-button id="slot">Pay now</pay-button> <button id="parted" onclick="pay()">P&shy;ay now</button>
+  <div id="box" role="radio" aria-label="Details" onclick="pay()">Pay now</div>
   <a id="page" href="#pay">Pay now</a> <a id="part" role="tab" href="#part">Pay now</a>
   <script>const pay = () => fetch('/ordered')
     document.querySelector('pay-button').attachShadow({ mode: 'open' }).innerHTML = '<button onclick="pay()"><slot></slot></button>'</script>`;
@@ -113,7 +114,7 @@ test('a button that pays is asked about, whatever the page calls it', async () =
   const { call, question, effects } = await atWork('/masked', { mode: 'trust', money: 'ask' });
   const press = { action: 'press', key: 'Enter', css: '#tab' };
   for (const step of [
-    ...['#named', '#styled', '#tab', '#link', '#slot', '#parted'].map((css) => ({ action: 'click', css })),
+    ...['#named', '#styled', '#tab', '#link', '#slot', '#parted', '#box'].map((css) => ({ action: 'click', css })),
     press,
   ]) {
     const refused = call('browser.act', step);
