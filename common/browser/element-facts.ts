@@ -15,6 +15,8 @@ export interface FilledField {
 export interface ElementFacts {
   role: string;
   name: string;
+  /** The words on what is pressed, where they are others than its name. */
+  shown?: string;
   /** The page says so of an element that may be anything. */
   claimsRole?: true;
   /** Without query and fragment. */

@@ -5,6 +5,7 @@ import type { editorIn } from './editor-frame.ts';
 import type { elementName } from './element-name.ts';
 import type { addressBadges, filledFields } from './filled-fields.ts';
 import type { readSurroundings } from './read-surroundings.ts';
+import type { shownWords } from './shown-words.ts';
 
 /** What goes into the page beside `describeElement`. */
 export interface PageParts {
@@ -13,6 +14,7 @@ export interface PageParts {
   filledFields: typeof filledFields;
   addressBadges: typeof addressBadges;
   readSurroundings: typeof readSurroundings;
+  shownWords: typeof shownWords;
   rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string };
   cardField: string;
 }
@@ -129,10 +131,20 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     element instanceof HTMLSelectElement &&
     [...element.options].slice(0, 500).map(({ value, label }) => ({ value, label: clip(label, 200) }));
 
+  const name = clip(nameOf(element), 200);
+  // A button gets each click on what lies in it.
+  const pressed = element.matches('body') || isEditable(element) ? null : (element.closest('button') ?? element);
+  const shown = pressed && clip(parts.shownWords(pressed), 200);
+  const leads = element.matches('a[href]:not([href="#"], [href^="javascript:" i])');
+  const isKnown =
+    element.matches('input, select, textarea, iframe, frame, object, embed') ||
+    (leads && /^(link|tab)$/.test(roleOf(element)));
+
   return {
     role: roleOf(element),
-    name: clip(nameOf(element), 200),
-    ...(element.getAttribute('role')?.trim() && !element.matches('input, select, textarea') && { claimsRole: true }),
+    name,
+    ...(shown && shown !== name && { shown }),
+    ...(element.getAttribute('role')?.trim() && !isKnown && { claimsRole: true }),
     url: location.origin === 'null' ? location.href : location.origin + location.pathname,
     address: location.href,
     title: clip(document.title, 200),

@@ -35,6 +35,16 @@ Object.assign(pages, {
 pages['/steps'] = `<button disabled onclick="fetch('/ordered')">Continue</button>
   <script>setTimeout(() => Object.assign(document.querySelector('button'), { disabled: false, textContent: 'Pay now' }), 4000)</script>`;
 
+/** Each pays, and says of itself that it does something else; the last two only lead to a page. */
+pages['/masked'] = `<style>#styled::before { content: 'Pay now' }</style>
+  <button id="named" aria-label="Details" onclick="pay()">Pay now</button> <button id="styled" aria-label="Details" onclick="pay()"></button>
+  <div id="tab" role="tab" tabindex="0" onclick="pay()" onkeydown="pay()">Pay now</div> <span id="link" role="link" onclick="pay()">Pay now</span>
+  <pay-button id="slot">Pay now</pay-button> <button id="parted" onclick="pay()">P&shy;ay now</button>
+  <div id="box" role="radio" aria-label="Details" onclick="pay()">Pay now</div>
+  <a id="page" href="#pay">Pay now</a> <a id="part" role="tab" href="#part">Pay now</a>
+  <script>const pay = () => fetch('/ordered')
+    document.querySelector('pay-button').attachShadow({ mode: 'open' }).innerHTML = '<button onclick="pay()"><slot></slot></button>'</script>`;
+
 async function atWork(path: string, security: Partial<SecuritySettings>) {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
@@ -98,6 +108,24 @@ test('a press in a frame is one of what lies there, whatever page holds it', asy
   (await question()).answer('once');
   expect((await paid).text).toContain('done');
   expect(effects()).toEqual(['127.0.0.2/ordered']);
+}, 60_000);
+
+test('a button that pays is asked about, whatever the page calls it', async () => {
+  const { call, question, effects } = await atWork('/masked', { mode: 'trust', money: 'ask' });
+  const press = { action: 'press', key: 'Enter', css: '#tab' };
+  for (const step of [
+    ...['#named', '#styled', '#tab', '#link', '#slot', '#parted', '#box'].map((css) => ({ action: 'click', css })),
+    press,
+  ]) {
+    const refused = call('browser.act', step);
+    const { summary, answer } = await question();
+    expect(summary, step.css).toMatch(/ay now"\)? would pay or order$/);
+    answer('decline');
+    expect((await refused).isError, step.css).toBe(true);
+  }
+  for (const css of ['#page', '#part'])
+    expect((await call('browser.act', { action: 'click', css })).isError).toBe(false);
+  expect(effects()).toEqual([]);
 }, 60_000);
 
 test('a button that becomes another while it is waited for is asked about as what it is then', async () => {

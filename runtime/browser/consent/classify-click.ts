@@ -1,3 +1,4 @@
+import { isShortName } from './committing-words.ts';
 import {
   checkoutWords,
   codeWords,
@@ -21,19 +22,16 @@ import { moneySigns } from './money-signs.ts';
 import { hasFiles, hasText, isSocial, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
 
 export const frameRole = 'iframe';
-const longestLabel = 12;
-/** Keys and clicks only change these, where they are what they say. */
+/** Keys and clicks only change these. */
 const quietRoles = new Set([
   ...['checkbox', 'radio', 'textbox', 'searchbox', 'combobox', 'option', 'tab', 'switch', 'slider'],
   ...['menuitemcheckbox', 'menuitemradio', 'treeitem', 'heading', 'spinbutton'],
 ]);
-const choiceRoles = new Set(['checkbox', 'switch', 'menuitemcheckbox', 'menuitemradio', 'option']);
 
 /** The first rule that applies decides. */
 export function classifyClick(facts: StepFacts): StepVerdict {
   const { role = '', name = '', inputType, inForm, formHasPayment, url, careful } = facts;
-  const words = normalizeLabel(name);
-  const label = words.split(' ').length > longestLabel ? '' : words;
+  const label = isShortName(name) ? normalizeLabel(name) : '';
   const quoted = label ? `"${label}"` : 'a button without a name';
   const says = (kind: StepVerdict['kind'], reason: string) => ({ kind, reason: quoted + reason });
   const { means, amount } = moneySigns(facts);
@@ -41,14 +39,15 @@ export function classifyClick(facts: StepFacts): StepVerdict {
 
   if (role === frameRole) return unclear('a click into a frame whose content is not known here');
   const isQuiet = quietRoles.has(role.toLowerCase()) && !inputType;
-  if (isQuiet && !isCommandInDisguise(facts, label)) return none(`a ${role} does not submit`);
-  if (role === 'link' && !inputType && !inForm) {
+  const isLink = role === 'link' && !inputType && !inForm;
+  if (isLink || (isQuiet && role === 'tab')) {
     const isPriced = formHasPayment || pricePattern.test(name) || (amount && lastStepWords.test(label));
     if (payWords.test(label) && isPriced) {
       return { kind: 'money', reason: `pay link ${quoted} with a price or card fields` };
     }
-    return none('a link outside a form navigates');
   }
+  if (isQuiet) return none(`a ${role} does not submit`);
+  if (isLink) return none('a link outside a form navigates');
 
   if (payWords.test(label)) return says('money', ' pays or orders');
   if (checkoutWords.test(label)) return says('money', ' may complete an order (unclear, counted as money)');
@@ -90,18 +89,4 @@ function outgoing(text: boolean, file: boolean, money: boolean): string {
   if (text) return ' in a form with text';
   if (file) return ' in a form with a file';
   return money ? ' beside an amount and a card or an account' : '';
-}
-
-export function isShortName(name: string): boolean {
-  return normalizeLabel(name).split(' ').length <= longestLabel;
-}
-
-/** "Send" is what a button says; "Buy milk" is an entry of a list that can be ticked. */
-export function isCommand(label: string): boolean {
-  const commands = [payWords, checkoutWords, sendLabels, publishLabels];
-  return commands.some((words) => words.test(label) && /^(now|jetzt)?$/.test(label.replace(words, '').trim()));
-}
-
-function isCommandInDisguise({ role = '', claimsRole }: StepFacts, label: string): boolean {
-  return claimsRole === true && choiceRoles.has(role.toLowerCase()) && isCommand(label);
 }

@@ -1,5 +1,6 @@
 // What keys set off where they go, and what a drop-down does once something is chosen.
-import { classifyClick, frameRole, isCommand, isShortName } from './classify-click.ts';
+import { classifyClick, frameRole } from './classify-click.ts';
+import { isCommand, isShortName } from './committing-words.ts';
 import { messageFieldWords, normalizeLabel, postFieldWords, searchWords, sendLabels } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
 import { hasFiles, hasText, none, type StepFacts, type StepVerdict, shownFields, unclear } from './step-facts.ts';

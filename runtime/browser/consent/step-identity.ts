@@ -18,16 +18,16 @@ export function fingerprintOf(
     const file = attempt(() => statSync(path));
     return [path, file?.size, file?.ctimeMs];
   });
-  const { role = '', name = '', nearbyText, asks, cart } = facts;
+  const { role = '', name = '', shown, nearbyText, asks, cart } = facts;
   const text = JSON.stringify([shownFields(facts), entered, asks, handedOver, capability === 'money' && cart]);
-  const place = [placeOf(facts), nearbyText];
+  const place = [placeOf(facts), nearbyText, shown];
   return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
 }
 
 /** What the person read, and where it stood. */
 export function agreedFacts(
-  { role, name, address, nearbyText, fields, pageFields, cart }: StepFacts,
+  { role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
   capability: CommitCapability,
 ): AgreedFacts {
-  return { role, name, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
+  return { role, name, shown, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
 }

@@ -2,6 +2,7 @@
 import { priceRules } from '../../../common/browser/price-words.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { normalizeLabel } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 
@@ -13,12 +14,14 @@ const verbs: Record<CommitCapability, string> = {
 
 /** In one line: what is done where, and what it comes to. */
 export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
-  const { action, key, name, url = '', files = [], cart = [] } = facts;
+  const { action, key, name = '', shown = '', url = '', files = [], cart = [] } = facts;
+  const letters = (text: string) => normalizeLabel(text).replaceAll(' ', '');
   const host = tryParseUrl(url)?.hostname || 'a page';
   const what = [
     action.replaceAll('_', ' '),
     action === 'press' && key,
     name && `"${firstChars(name, 60)}"`,
+    !letters(name).includes(letters(shown)) && `(it shows "${firstChars(shown, 60)}")`,
     files.length > 0 && `with ${files.join(', ')}`,
   ];
   const effect = `${verdict.kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;

@@ -12,6 +12,7 @@ import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
+import { shownWords } from '../../../common/in-page/shown-words.ts';
 import { messageFieldWords } from '../consent/label-words.ts';
 import { clickActions, keyActions } from '../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
@@ -38,6 +39,7 @@ const parts: PageParts & { clickedElement: typeof clickedElement; describeElemen
   filledFields,
   addressBadges,
   readSurroundings,
+  shownWords,
   rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts, message: messageFieldWords.source },
   cardField,
   clickedElement,
