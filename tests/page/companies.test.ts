@@ -38,7 +38,7 @@ async function openWindow(companies: CompanyView[], route = '/settings/general')
   });
   link.answer = ({ method }) => {
     if (method === 'companies.list') return { companies };
-    if (method === 'companies.export') return { path: '/chosen/backup/Ada', bytes: 1, secrets: 1 };
+    if (method === 'companies.export') return { path: '/chosen/backup/Ada', bytes: 1, secrets: 1, leftOut: '/work' };
     return /^companies\./.test(method) ? { ok: true, id: null } : undefined;
   };
   const asked = (method: string) => link.sent(method).map(({ params }) => params);
@@ -78,7 +78,9 @@ test('a company is deleted only by its name, and may be exported before', async 
   const dialog = page.getByRole('dialog', { name: 'Delete Ada & Co?' });
   await dialog.getByText('; its workspace folder in your user folder stays.').waitFor();
   await button(dialog, 'Export first…').click();
-  await page.getByText('/chosen/backup/Ada – secrets.csv holds 1 secret readable: keep the folder private').waitFor();
+  await page
+    .getByText('/chosen/backup/Ada – without the agents’ files in /work. secrets.csv holds 1 secret readable')
+    .waitFor();
   expect(asked('companies.export')).toEqual([{ id: null, dir: '/chosen/backup' }]);
 
   await button(dialog, 'Continue').click();

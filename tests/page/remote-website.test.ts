@@ -90,7 +90,6 @@ test("the pane's keys stay the app's over a website, and one that cannot be reac
   const desktop = await page.context().newPage();
   await desktop.addInitScript(desktopProcess, runtime.token);
   await desktop.goto(runtime.url);
-  await desktop.getByRole('button', { name: 'Browser', exact: true }).click();
   await desktop.getByRole('application', { name: /^Page on Laptop/ }).click();
   await pressKeys(desktop, 'Control+l');
   const address = () => desktop.evaluate(() => [document.activeElement?.ariaLabel, getSelection()?.toString()]);

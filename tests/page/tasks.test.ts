@@ -266,7 +266,7 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await page.addInitScript(() => Reflect.deleteProperty(window, 'indexedDB'));
   await view.button('Back').click();
   await page.reload();
-  await view.section('Needs you').getByText('Loading…').waitFor();
+  await page.locator('.opening-screen').waitFor();
   await view.looksRight();
   loading.open();
   await view.section('Working').getByText('The tasks could not be loaded.').waitFor();

@@ -19,7 +19,6 @@ import { watchRepairState } from '../frame/repair/repair-state.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
 import { takeUpSpeech } from '../voice/left-speech.ts';
 import { recordingActive } from '../voice/voice-state.ts';
-import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
@@ -72,7 +71,10 @@ function startWebApp(): void {
     keepOfflineSnapshot();
   }
   watchInstallPrompt();
-  void registerServiceWorker();
+  fetchCode(
+    () => import('../web-app/register-service-worker.ts'),
+    ({ registerServiceWorker }) => void registerServiceWorker(),
+  );
   wireBackLayers();
   fetchCode(
     () => import('./person-marker.ts'),

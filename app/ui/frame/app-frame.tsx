@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { together } from '../controls/listen.ts';
-import { liveDataShown, storeLoaded } from '../data/load/store-state.ts';
+import { liveDataShown, loadError, storeLoaded } from '../data/load/store-state.ts';
 import { desktopBridge } from '../foundation/hosts.ts';
 import { compactLayout } from '../foundation/layout.ts';
+import { rpc } from '../foundation/link/rpc.ts';
 import { route } from '../foundation/routes/router.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
@@ -19,7 +20,8 @@ export function AppFrame() {
   useEffect(() => void desktopBridge?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
   const opened = useRef(false);
   const fetched = opened.current || isFetched(route.value);
-  opened.current ||= storeLoaded.value && fetched;
+  const failed = loadError.value !== null && rpc.isOpen;
+  opened.current ||= (storeLoaded.value || failed) && fetched;
   const live = liveDataShown.value;
   useEffect(() => {
     if (!live) return undefined;

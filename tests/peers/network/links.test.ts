@@ -50,5 +50,9 @@ onHosts('a PC that leaves the network stays linked over the tailnet', async () =
 
   lab.cut('laptop');
   await writeThere(home, 'on-the-road.md');
+  // It is the colleague's own PC.
+  const asked = async () => (await laptop.call('security.requests'))[0];
+  await expect.poll(asked).toMatchObject({ capability: 'otherPcs' });
+  await laptop.call('security.answer', { id: (await asked())!.id, answer: 'once' });
   await written(laptop, 'on-the-road.md');
 });
