@@ -1,5 +1,6 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, statfsSync } from 'node:fs';
 import { mebibyte } from '../../common/sizes.ts';
+import { removeFolder } from './remove-folder.ts';
 
 const memoryDisk = '/dev/shm';
 
@@ -7,13 +8,13 @@ const memoryDisk = '/dev/shm';
  * A test company writes hundreds of small files, and waits for each to reach the disk. Where the machine has a roomy
  * disk in memory, a run keeps its temporary folders there.
  */
-export function setup(): (() => void) | undefined {
+export function setup(): (() => Promise<void>) | undefined {
   if (!isRoomy() || !allowsPrograms()) return undefined;
   const folder = mkdtempSync(`${memoryDisk}/tamsel-tests-`);
   // Some programs under test give up their rights, and must still reach their own folder inside.
   chmodSync(folder, 0o711);
   process.env.TMPDIR = folder;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  return () => removeFolder(folder);
 }
 
 function isRoomy(): boolean {

@@ -1,13 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { removeFolder } from './remove-folder.ts';
 
 /** An empty folder that is removed when the running test ends. */
 export function tempFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'tamsel-test-'));
-  // A browser that has just ended may write for another moment.
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 12 }));
+  onTestFinished(() => removeFolder(folder));
   return folder;
 }
 
