@@ -79,6 +79,7 @@ import type { Database } from './storage/database.ts';
 import type { EventBus } from './storage/event-bus.ts';
 import type { KvStore } from './storage/kv-store.ts';
 import type { SettingsStore } from './storage/settings/settings-store.ts';
+import type { CompanySync } from './sync/company-sync.ts';
 import type { Scheduler } from './tasks/schedules/scheduler.ts';
 import type { WakeQueue } from './tasks/wakes/wake-queue.ts';
 import type { EvidenceChecker } from './tasks/watch/evidence/evidence-checker.ts';
@@ -118,6 +119,7 @@ export interface Services {
   settings: SettingsStore;
   numbers: Numbers;
   pcs: CompanyPcs;
+  sync: CompanySync;
 
   security: SecurityGate;
   secrets: SecretVault;

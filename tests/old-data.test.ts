@@ -32,7 +32,7 @@ test('the folder of a runtime that was killed is taken over and asked about, and
   expect((await runtime.call('settings.get')).profile.name).toBe('Ada');
   const [chat] = readdirSync(join(data, 'old-data/chats'));
   expect(text(`old-data/chats/${chat}`)).toMatch(/\*\*You\*\* · .*Remember the oven.*\*\*Manager\*\* · .*Echo/s);
-  expect(text('old-data/REPORT.md')).toContain('"Start fresh" on the repair screen (data version 136).');
+  expect(text('old-data/REPORT.md')).toContain('"Start fresh" on the repair screen (data version 137).');
   expect(await runtime.call('onboarding.movedData')).toEqual({ moved: { ...note, restoreOffered: true } });
 
   const [todo] = await runtime.call('todos.list');

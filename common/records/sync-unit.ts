@@ -1,3 +1,4 @@
+import type { JsonObject } from '../json.ts';
 import { parseStamp } from '../stamps.ts';
 import { compareText } from '../text/compare-text.ts';
 
@@ -24,4 +25,21 @@ export function compareUnits(a: Pick<SyncUnit, 'v' | 'at'>, b: Pick<SyncUnit, 'v
   const [first, second] = [parseStamp(a.v), parseStamp(b.v)];
   if (!first || !second) return compareText(a.v, b.v);
   return first.user - second.user || first.device - second.device || first.counter - second.counter;
+}
+
+/** A synced record on its way to another device. */
+export interface SyncUnitWire {
+  /** The kind. */
+  k: string;
+  /** The key of the record within its kind. */
+  id: string;
+  /** The stamp of the last change. */
+  v: string;
+  at: number;
+  /** The record as its kind reads it; null when it is gone. */
+  s: JsonObject | null;
+  /** Fills a device that has nothing yet: old history, which wakes nobody. */
+  f?: 1;
+  /** Between the PCs of one member: the CEO's PC from which the record came. */
+  o?: string;
 }

@@ -67,7 +67,7 @@ describe('a backup', () => {
       ...['workspace-agent-skills/1.1.2/own', 'workspace-agent-skills/1.1.2/own/SKILL.md'],
       ...['workspace-skills', 'workspace-skills/bill', 'workspace-skills/bill/SKILL.md'],
     ]);
-    expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 136, files: 9 });
+    expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 137, files: 9 });
   });
 
   test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {
@@ -230,10 +230,10 @@ describe('a restore', () => {
     ['is unfinished', (backup) => rmSync(join(backup, 'manifest.json')), 'not a complete Tamsel backup'],
     ['is something else', (backup) => writeFileSync(join(backup, 'manifest.json'), '{}'), 'not a Tamsel backup'],
     ['lacks its database', (backup) => rmSync(join(backup, 'ostrel.db')), 'has no database'],
-    ['says that it is newer', (backup) => editManifest(backup, { schemaVersion: 137 }), 'newer version of Tamsel'],
+    ['says that it is newer', (backup) => editManifest(backup, { schemaVersion: 138 }), 'newer version of Tamsel'],
     [
       'is newer',
-      (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 137)),
+      (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 138)),
       'newer version of Tamsel',
     ],
     ['is too old', (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 90)), 'too old'],

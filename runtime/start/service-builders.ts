@@ -74,6 +74,7 @@ import { buildSplits } from '../splits/build-splits.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
+import { CompanySync } from '../sync/company-sync.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
@@ -135,6 +136,7 @@ export const serviceBuilders: ServiceBuilders = {
     return numbers;
   },
   pcs: (services) => new CompanyPcs(services),
+  sync: () => new CompanySync(),
 
   security: (services) => {
     trackSecurityChanges(services);

@@ -3,7 +3,7 @@ import type { Member } from '../../common/records/conversation.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
 import type { Services } from '../services.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
-import { SyncSeen } from './sync-seen.ts';
+import { SyncSeen } from './records/sync-seen.ts';
 
 /** No receipt is ever sent: what sync knows of each device is the receipt. A line it has not taken up has none. */
 export function lineReceipts(

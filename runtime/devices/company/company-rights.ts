@@ -41,6 +41,19 @@ export const peerRights = {
   'pane.share': ownPcs,
   'pane.relay': ['employee'],
   'calendar.ask': anyPc,
+  'sync.have': anyPc,
+  'sync.units': anyPc,
+  'sync.seen': anyPc,
+  'sync.lists': anyPc,
+  'sync.digest': anyPc,
+  'sync.wakes': anyPc,
+  'sync.file': ownPcs,
+  'sync.ledger': ownPcs,
+  'sync.live': ownPcs,
+  'sync.live.cancel': ownPcs,
+  'agents.handover': ['ceo', 'employee'],
+  'files.path': anyPc,
+  'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
 
 export type PeerMethod = keyof typeof peerRights;

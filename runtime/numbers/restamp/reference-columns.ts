@@ -1,6 +1,6 @@
 import type { Database } from '../../storage/database.ts';
 
-const tablesWithoutIds = ['devices', 'meta'];
+const tablesWithoutIds = ['devices', 'meta', 'sync_marks'];
 /** What people and agents wrote keeps its words, and a version only looks like a stamp. */
 const freeText = new Set(
   `body text title name description summary note status_note instructions error text_preview hint label

@@ -5,6 +5,7 @@ import { linkTokenDevices } from './link-token-devices.ts';
 import { managedPaths } from './managed-paths.ts';
 import { personOwnerNull } from './person-owner-null.ts';
 import { stateWithoutQuirks } from './state-without-quirks.ts';
+import { syncMarks } from './sync-marks.ts';
 import { syncUnits } from './sync-units.ts';
 import { tasksOutOfChats } from './tasks-out-of-chats.ts';
 import { threadsToSubChats } from './threads-to-sub-chats.ts';
@@ -100,4 +101,5 @@ export const mainMigrations: Migration[] = [
   },
   { version: 135, name: 'agent-look', sql: addColumns('agents', 'look TEXT') },
   { version: 136, name: 'wake-woken-by', sql: addColumns('wakes', 'woken_by TEXT') },
+  { version: 137, name: 'sync-marks', sql: syncMarks },
 ];

@@ -1,5 +1,5 @@
-import { parseStamp, stampSource } from '../../common/stamps.ts';
-import type { Database } from '../storage/database.ts';
+import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import type { Database } from '../../storage/database.ts';
 
 /** What each device has reported to hold: for every source of stamps, the highest counter. */
 export class SyncSeen {

@@ -1,0 +1,69 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { SyncUnit } from '../../../common/records/sync-unit.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+
+/** How a received record comes in. */
+export interface Arrival {
+  from: SyncPeer;
+  /** The time of the change. */
+  at: number;
+  /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
+  first: boolean;
+  /** The version that was here before. */
+  local?: Pick<SyncUnit, 'v' | 'at'>;
+}
+
+/**
+ * "kept": the version here stays, and goes out again as the newer one. "partial": what the record names is not here yet,
+ * so it is written once more after the others of the same call.
+ */
+export type Written = 'kept' | 'partial' | undefined;
+
+export type ReportChange = (kind: string, key: string, gone?: boolean) => void;
+
+interface KindBasics {
+  /** `k` on the wire. */
+  readonly name: string;
+  /** What of a state counts as a change, when not all of it does. */
+  compared?(state: JsonObject): JsonObject;
+  /** Whether the state says "removed". Such a state still travels. */
+  removal?(state: JsonObject): boolean;
+  /** A key that may no longer travel, though its record is here, goes on the other devices. */
+  readonly retracts?: boolean;
+  /** Further records that are looked at whenever this state changes. */
+  along?(state: JsonObject): { kind: string; key: string }[];
+  /** Sources of change besides the marked tables. Gives what ends the listening. */
+  listen?(report: ReportChange): () => void;
+  /** Every device holds the removal, and its tombstone is gone. */
+  forget?(key: string): void;
+}
+
+/** Records of the database. All steps run in one transaction, and what other records change by them is no news. */
+export interface RecordKind extends KindBasics {
+  readonly isOutside?: false;
+  /** Those without a unit, in the order in which they get their first stamps. */
+  keys(): string[];
+  read(key: string): JsonObject | undefined;
+  has(key: string): boolean;
+  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
+  drop(key: string, arrival: Arrival): void;
+  /** Tells this PC of what was written, after the whole call. */
+  emit(key: string, arrival: Arrival, existed: boolean): void;
+  /** Brings what follows from other records up to date before a change is stamped. */
+  settle?(key: string): void;
+}
+
+/** What lies outside the database: files, the keychain, a sign-in. */
+export interface OutsideKind extends KindBasics {
+  readonly isOutside: true;
+  keys(): Promise<string[]>;
+  read(key: string): Promise<JsonObject | undefined>;
+  has(key: string): Promise<boolean>;
+  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written>;
+  drop(key: string, arrival: Arrival): Promise<void>;
+  emit(key: string, arrival: Arrival, existed: boolean): void;
+  /** Looks at the source again, and reports what has changed since. */
+  refresh?(report: ReportChange): Promise<void>;
+}
+
+export type SyncKind = RecordKind | OutsideKind;
