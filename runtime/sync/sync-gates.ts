@@ -3,14 +3,14 @@ import type { SyncPeer } from './sync-peer.ts';
 
 /** A received unit that may come in. */
 export interface Admitted {
-  /** As it is applied: in the company's view, and stamped anew when a member's PC wrote it. */
+  /** As it is applied here: a member's `human` is that member. */
   wire: SyncUnitWire;
-  /** The CEO's PC shared it with this member's PC. */
-  isScoped?: boolean;
-  /** The member whose PC wrote it into the company. */
+  /** The member whose PC wrote it into the company. Their version is stamped anew here, so no stamp can be made up. */
   person?: string;
-  /** Runs once the whole call is applied: a task that the member finished, say. */
-  follow?(): void;
+  /** Before this PC is told of the record. */
+  arrived?(existed: boolean): void;
+  /** Once the whole call is applied and told: a task that the member finished, say. */
+  follow?(existed: boolean): void;
 }
 
 /** Decides which record goes to which device, and what is taken from it: what its person may see and do on the page. */

@@ -244,9 +244,10 @@ interface Named {
 const talkKey = (pc: Pc, a: Named, b: Named) => [pc.name, ...[a.name, b.name].sort()].join();
 
 /** Those that a merge needs: it goes through every table there is. */
-const tables = 'agents conversations devices engine_sessions kv members people stamp_counters tasks users wakes'.split(
-  ' ',
-);
+const tables =
+  'agents conversations devices engine_sessions kv members people stamp_counters sync_marks tasks users wakes'.split(
+    ' ',
+  );
 let schema = '';
 
 function makePc(name: string, since: number, isAnns: boolean) {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { markChanges } from '../../sync/records/mark-changes.ts';
 import { Database } from '../database.ts';
 import { addIndexes, lacksIndexes } from './add-indexes.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
@@ -32,6 +33,7 @@ export function openDataFile(options: OpenOptions): Database {
   try {
     db = new Database(options.file);
     upgrade(db, options);
+    markChanges(db, options.now);
     return db;
   } catch (error) {
     db?.close();

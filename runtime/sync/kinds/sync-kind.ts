@@ -14,10 +14,22 @@ export interface Arrival {
 }
 
 /**
- * "kept": the version here stays, and goes out again as the newer one. "partial": what the record names is not here yet,
- * so it is written once more after the others of the same call.
+ * "kept": the version here stays, and goes out again as the newer one. "merged": what is here now holds more than what
+ * came, and goes out as a version of its own; never for a mere difference, or two PCs answer each other for ever.
+ * "partial": what the record names is not here yet, so it is written once more after the others of the same call.
  */
-export type Written = 'kept' | 'partial' | undefined;
+export type Written = 'kept' | 'merged' | 'partial' | undefined;
+
+/** A record that cannot be stored without another one, which has not come yet. */
+export class NotHereYet extends Error {
+  constructor(
+    message: string,
+    readonly kind: string,
+    readonly key: string,
+  ) {
+    super(message);
+  }
+}
 
 export type ReportChange = (kind: string, key: string, gone?: boolean) => void;
 
@@ -30,6 +42,8 @@ interface KindBasics {
   removal?(state: JsonObject): boolean;
   /** A key that may no longer travel, though its record is here, goes on the other devices. */
   readonly retracts?: boolean;
+  /** A removal holds against every edit, however late: others went on without it. */
+  readonly staysRemoved?: true;
   /** Further records that are looked at whenever this state changes. */
   along?(state: JsonObject): { kind: string; key: string }[];
   /** Sources of change besides the marked tables. Gives what ends the listening. */

@@ -1,4 +1,4 @@
-import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
 /** The links over which records travel: one to each device that takes part in sync and can be reached. */
@@ -10,7 +10,7 @@ export interface SyncLinks {
   /** Both sides have all that the other had when the link came up. */
   steady(deviceId: string): boolean;
   /** To all but the device that has it already. */
-  push(unit: SyncUnitWire, from?: SyncPeer): void;
+  push(unit: SyncUnit, from?: SyncPeer): void;
   /** Sends what waits, and resolves once it has gone out. */
   flush(): Promise<void>;
   /** At once, beside what is pending. Whether it arrived. */

@@ -1,14 +1,47 @@
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../../storage/database.ts';
 
-/** What each device has reported to hold: for every source of stamps, the highest counter. */
+/** What each device has reported to hold: for every source of stamps, the highest counter. It never falls. */
 export class SyncSeen {
   constructor(private readonly db: Database) {}
+
+  of(device: number): VersionVector {
+    const rows = this.db.all<{ src: string; c: number }>('SELECT src, c FROM sync_seen WHERE device = ?', [device]);
+    return Object.fromEntries(rows.map(({ src, c }) => [src, c]));
+  }
+
+  all(): Record<string, VersionVector> {
+    const devices = this.db.all<{ device: number }>('SELECT DISTINCT device FROM sync_seen ORDER BY device');
+    return Object.fromEntries(devices.map(({ device }) => [device, this.of(device)]));
+  }
+
+  /** Whether anything rose. */
+  raise(device: number, vector: VersionVector): boolean {
+    const stored = this.of(device);
+    const risen = Object.entries(vector).filter(([src, c]) => c > (stored[src] ?? 0));
+    const sql = `INSERT INTO sync_seen (device, src, c) VALUES (?, ?, ?)
+      ON CONFLICT (device, src) DO UPDATE SET c = max(c, excluded.c)`;
+    if (risen.length > 0)
+      this.db.tx(() => {
+        for (const [src, c] of risen) this.db.run(sql, [device, src, c]);
+      });
+    return risen.length > 0;
+  }
+
+  note(device: number, stamp: string): boolean {
+    const [source, counter] = [stampSource(stamp), parseStamp(stamp)?.counter];
+    return source !== undefined && counter !== undefined && this.raise(device, { [source]: counter });
+  }
 
   holds(device: number, stamp: string): boolean {
     const [source, counter] = [stampSource(stamp), parseStamp(stamp)?.counter];
     if (source === undefined || counter === undefined) return false;
     const sql = 'SELECT 1 FROM sync_seen WHERE device = ? AND src = ? AND c >= ?';
     return this.db.get(sql, [device, source, counter]) !== undefined;
+  }
+
+  drop(device: number): void {
+    this.db.run('DELETE FROM sync_seen WHERE device = ?', [device]);
   }
 }

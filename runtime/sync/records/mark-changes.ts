@@ -1,0 +1,40 @@
+import type { Database } from '../../storage/database.ts';
+import { type SharedTable, sharedTables } from '../shared-tables.ts';
+
+/**
+ * From now on each change of a shared record leaves a mark in the transaction of the write itself, so no change is lost,
+ * however the runtime ends. The triggers are those of this connection, made from the schema as it is now.
+ */
+export function markChanges(db: Database, now: () => number, tables: Record<string, SharedTable> = sharedTables): void {
+  db.raw.function('sync_now', { directOnly: false }, () => Math.max(1, Math.floor(now())));
+  const sql = Object.entries(tables).flatMap(([kind, { key = 'id', quiet, parts = {} }]) => [
+    ...triggersOf(db, { table: kind, kind, key, quiet }),
+    ...Object.entries(parts).flatMap(([table, part]) => triggersOf(db, { table, kind, ...part })),
+  ]);
+  db.exec(sql.join('\n'));
+}
+
+interface Watched {
+  table: string;
+  kind: string;
+  key: string;
+  quiet?: readonly string[];
+}
+
+function triggersOf(db: Database, { table, kind, key, quiet = [] }: Watched): string[] {
+  const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table]);
+  const facts = columns.map(({ name }) => `"${name}"`).filter((name) => !quiet.includes(name.slice(1, -1)));
+  // The outer statement's "OR IGNORE" would overrule one of the trigger's own.
+  const mark = (row: 'OLD' | 'NEW') =>
+    `INSERT INTO sync_marks VALUES ('${kind}', ${row}."${key}", sync_now())
+     ON CONFLICT DO UPDATE SET at = max(at, excluded.at);`;
+  const differ = facts.map((name) => `OLD.${name} IS NOT NEW.${name}`).join(' OR ');
+  const trigger = (name: string, when: string, step: string) =>
+    `CREATE TEMP TRIGGER sync_${table}_${name} AFTER ${when} BEGIN ${step} END;`;
+  return [
+    trigger('added', `INSERT ON main."${table}"`, mark('NEW')),
+    trigger('changed', `UPDATE OF ${facts} ON main."${table}" WHEN ${differ}`, mark('NEW')),
+    trigger('renamed', `UPDATE OF "${key}" ON main."${table}" WHEN OLD."${key}" IS NOT NEW."${key}"`, mark('OLD')),
+    trigger('removed', `DELETE ON main."${table}"`, mark('OLD')),
+  ];
+}

@@ -1,0 +1,54 @@
+// What another device sends is read here, piece by piece: garbage in one piece spoils no other.
+import { isPlainObject } from '../../../common/json.ts';
+import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
+
+/** The end of all time for a `Date`. No later change could ever replace one from beyond it. */
+const latestTime = 8.64e15;
+const maxKeyLength = 1100;
+const source = /^(0|[1-9]\d{0,8})\.(0|[1-9]\d{0,8})$/;
+
+export function isUnitWire(value: unknown): value is SyncUnitWire {
+  if (!isPlainObject(value)) return false;
+  const { k, id, v, at, s } = value;
+  return (
+    typeof k === 'string' &&
+    typeof id === 'string' &&
+    id.length >= 1 &&
+    id.length <= maxKeyLength &&
+    isStamp(v) &&
+    isTime(at) &&
+    (s === null || isPlainObject(s))
+  );
+}
+
+export function isTime(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= latestTime;
+}
+
+export function readVector(value: unknown): VersionVector {
+  if (!isPlainObject(value)) return {};
+  return Object.fromEntries(
+    Object.entries(value).filter(
+      (entry): entry is [string, number] =>
+        source.test(entry[0]) && Number.isSafeInteger(entry[1]) && Number(entry[1]) > 0,
+    ),
+  );
+}
+
+export function filterSources(vector: VersionVector, passes: (source: string) => boolean): VersionVector {
+  return Object.fromEntries(Object.entries(vector).filter(([key]) => passes(key)));
+}
+
+export function vectorHolds(vector: VersionVector, stamp: string): boolean {
+  const [from, parsed] = [stampSource(stamp), parseStamp(stamp)];
+  return from !== undefined && parsed !== undefined && (vector[from] ?? 0) >= parsed.counter;
+}
+
+export function userNumberOf(from: string): number {
+  return Number(from.slice(0, from.indexOf('.')));
+}
+
+export function deviceNumberOf(from: string): number {
+  return Number(from.slice(from.indexOf('.') + 1));
+}
