@@ -17,6 +17,7 @@ import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
+import { startSync } from '../sync/start-sync.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
 import { buildServices, type RuntimeCore } from './build-services.ts';
 import type { CommandLine } from './command-line.ts';
@@ -88,6 +89,7 @@ async function bringUp(
   try {
     const network = buildNetwork({ ...options, core, startedAt });
     shutdown.network = network;
+    shutdown.watchers.push(startSync(services));
     await guardedAsync(log, 'left processes not ended', () => services.supervisor.endLeftRunning());
     if (!options.workspaceDir) {
       await guardedAsync(log, 'files of the shared workspace not taken', () => takeUsedFiles(services));
