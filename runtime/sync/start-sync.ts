@@ -1,11 +1,13 @@
 import type { Services } from '../services.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
+import { CompanyGates } from './members/company-gates.ts';
 import { SyncRecords } from './records/sync-records.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
   const { sync } = services;
   sync.records = new SyncRecords(services, syncKinds(services));
+  sync.gates = new CompanyGates(services);
   const stops: (() => void)[] = [];
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
