@@ -3,38 +3,66 @@ import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { Admitted, SyncGates } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { CompanyRecords } from './company-records.ts';
+import { fromCompany } from './from-company.ts';
+import { fromMember } from './from-members.ts';
+import { GivenRecords } from './given-records.ts';
 import { fitsOnPhone, isPlanShared, isSharedAmongOwn } from './own-devices.ts';
 import { type Seat, seatOf } from './seat.ts';
+import { toCompany } from './to-company.ts';
+import { isMember, toMember } from './to-members.ts';
 
 /** Which device gets a record, and what is taken from it. */
 export class CompanyGates implements SyncGates {
+  readonly given: GivenRecords;
+  readonly #company: CompanyRecords;
   readonly #seats = new Map<number, Seat | undefined>();
   #readAt = -1;
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Services) {
+    this.given = new GivenRecords(services);
+    this.#company = new CompanyRecords(services);
+  }
 
   outgoing(unit: SyncUnitWire, to: SyncPeer): SyncUnitWire | undefined {
-    const { clock } = this.services;
-    const seats = this.#seatsOf(to);
-    if (!seats || (!seats[1].isPc && !fitsOnPhone(unit, clock.now()))) return undefined;
-    return this.#isShared(unit, seats, to) ? unit : undefined;
+    const { services } = this;
+    const seats = this.seats(to);
+    if (!seats) return undefined;
+    const [here, there] = seats;
+    if (!there.isPc && !fitsOnPhone(unit, services.clock.now())) return undefined;
+    if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
+    if (here.person === there.person) {
+      if (!isSharedAmongOwn(services, unit, seats, to)) return undefined;
+      return here.person ? this.#company.withOrigin(unit) : unit;
+    }
+    if (isMember(there)) return here.person ? undefined : toMember(services, this.given, unit, to, [here, there]);
+    return toCompany(services, this.#company, unit, to, here.user);
   }
 
   incoming(unit: SyncUnitWire, from: SyncPeer): Admitted | undefined {
-    const seats = this.#seatsOf(from);
-    if (!seats || (!seats[1].isPc && parseStamp(unit.v)?.device !== from.device)) return undefined;
-    return this.#isShared(unit, seats, from) ? { wire: unit } : undefined;
+    const { services } = this;
+    const seats = this.seats(from);
+    if (!seats) return undefined;
+    const [here, there] = seats;
+    if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
+    if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
+    if (here.person === there.person) {
+      if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
+      if (here.person && typeof unit.o === 'string') this.#company.noteOrigin(unit, unit.o);
+      return { wire: unit };
+    }
+    if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
+    return fromCompany(services, this.#company, unit, from);
   }
 
-  sent(): void {}
-
-  #isShared(unit: SyncUnitWire, [here, there]: [Seat, Seat], peer: SyncPeer): boolean {
-    if (unit.k === 'readings' || unit.k === 'logins') return isPlanShared(this.services, unit.id, here, there);
-    return here.person === there.person && isSharedAmongOwn(this.services, unit, [here, there], peer);
+  sent(units: readonly SyncUnitWire[], to: SyncPeer): void {
+    const seats = this.seats(to);
+    if (!seats || seats[0].person || !isMember(seats[1])) return;
+    for (const unit of units) this.given.note(to, unit);
   }
 
   /** This device's and the other one's. */
-  #seatsOf({ device }: SyncPeer): [Seat, Seat] | undefined {
+  seats({ device }: SyncPeer): [Seat, Seat] | undefined {
     const [here, there] = [this.#seat(this.services.numbers.self()?.device ?? 0), this.#seat(device)];
     return here && there && [here, there];
   }
@@ -46,4 +74,8 @@ export class CompanyGates implements SyncGates {
     if (!this.#seats.has(device)) this.#seats.set(device, seatOf(db, device));
     return this.#seats.get(device);
   }
+}
+
+function isPlanData({ k }: SyncUnitWire): boolean {
+  return k === 'readings' || k === 'logins';
 }
