@@ -1,0 +1,79 @@
+import { readChatNotes } from '../../../memory/chat-notes.ts';
+import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
+import type { Services } from '../../../services.ts';
+import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
+import { emitArrived } from '../../arrived.ts';
+import type { RecordTable } from '../../shared-tables.ts';
+
+type Announce = (services: Services, id: string, existed: boolean) => void;
+
+/** How this PC's pages and services hear of a record that another PC changed. */
+const announcements: Record<RecordTable, Announce> = {
+  files: () => {},
+  spaces: (services, id) => {
+    const space = services.org.spaces.get(id);
+    if (space) emitArrived(services, 'space.upserted', space);
+  },
+  people: (services, id) => {
+    const person = services.people.get(id);
+    if (person) emitArrived(services, 'person.upserted', person);
+  },
+  conversations: announceChat,
+  agents: (services, id) => {
+    const agent = services.org.get(id);
+    if (agent) emitArrived(services, 'agent.upserted', agent);
+    rearmSchedules(services, id);
+  },
+  tasks: (services, id) => {
+    const task = services.tasks.get(id);
+    if (task) emitArrived(services, 'task.upserted', task);
+  },
+  schedules: (services, id) => {
+    const schedule = services.scheduler.get(id);
+    if (schedule) emitArrived(services, 'schedule.upserted', schedule);
+    services.scheduler.arm();
+  },
+  accounts: (services, id) => {
+    const account = services.accounts.get(id);
+    if (account) emitArrived(services, 'account.upserted', account);
+  },
+  messages: (services, id, existed) => {
+    const line = services.chats.message(id);
+    if (!line) return;
+    emitArrived(services, existed ? 'message.updated' : 'message.created', line);
+    announceChat(services, line.conversationId);
+  },
+  chat_notes: (services, conversationId) => {
+    const { version, updatedAt } = readChatNotes(services, conversationId);
+    if (updatedAt !== undefined) emitArrived(services, 'notes.updated', { conversationId, version, updatedAt });
+  },
+  knowledge: (services, id) => {
+    const item = rowItem(services.db, id);
+    if (item) emitArrived(services, 'knowledge.upserted', item);
+  },
+};
+
+export function announceRecord(services: Services, table: RecordTable, id: string, existed: boolean): void {
+  announcements[table](services, id, existed);
+}
+
+const chatsToTell = new WeakMap<Services, Set<string>>();
+
+/** Once for all of a chat's lines that came together. */
+function announceChat(services: Services, chatId: string): void {
+  const waiting = chatsToTell.get(services);
+  if (waiting) {
+    waiting.add(chatId);
+    return;
+  }
+  const chatIds = new Set([chatId]);
+  chatsToTell.set(services, chatIds);
+  queueMicrotask(() => {
+    chatsToTell.delete(services);
+    if (!services.db.isOpen) return;
+    for (const id of chatIds) {
+      const chat = services.chats.summaryIfAny(id);
+      if (chat) emitArrived(services, 'conversation.upserted', chat);
+    }
+  });
+}
