@@ -2,9 +2,9 @@ import { onTestFinished } from 'vitest';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Services } from '../../../services.ts';
+import { sharedTables } from '../../shared-tables.ts';
 import { startSync } from '../../start-sync.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
-import { sharedTables } from '../../shared-tables.ts';
 
 /** Two PCs of one owner, whose records travel when the test says so. */
 export async function twoPcs() {
