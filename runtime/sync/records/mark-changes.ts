@@ -14,6 +14,11 @@ export function markChanges(db: Database, now: () => number, tables: Record<stri
   db.exec(sql.join('\n'));
 }
 
+/** For a change that concerns this PC alone. */
+export function unmark(db: Database, kind: string, key: string): void {
+  db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind, key]);
+}
+
 interface Watched {
   table: string;
   kind: string;

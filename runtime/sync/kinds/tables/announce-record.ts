@@ -4,8 +4,17 @@ import type { Services } from '../../../services.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import { emitArrived } from '../../arrived.ts';
 import type { RecordTable } from '../../shared-tables.ts';
+import type { Arrival } from '../sync-kind.ts';
+import { collect } from './collect.ts';
+import { deliverNewLine } from './deliver-lines.ts';
+import { retireOwnManager } from './retire-first-manager.ts';
 
-type Announce = (services: Services, id: string, existed: boolean) => void;
+type Announce = (services: Services, id: string, arrival?: Arrival, existed?: boolean) => void;
+
+/** Once for all of a chat's lines that came together. */
+const announceChat = collect('synced chats not announced', (services, chatIds) => {
+  for (const chat of services.chats.summaries(chatIds)) emitArrived(services, 'conversation.upserted', chat);
+});
 
 /** How this PC's pages and services hear of a record that another PC changed. */
 const announcements: Record<RecordTable, Announce> = {
@@ -19,10 +28,11 @@ const announcements: Record<RecordTable, Announce> = {
     if (person) emitArrived(services, 'person.upserted', person);
   },
   conversations: announceChat,
-  agents: (services, id) => {
+  agents: (services, id, arrival) => {
     const agent = services.org.get(id);
     if (agent) emitArrived(services, 'agent.upserted', agent);
     rearmSchedules(services, id);
+    if (arrival) retireOwnManager(services, arrival);
   },
   tasks: (services, id) => {
     const task = services.tasks.get(id);
@@ -37,11 +47,12 @@ const announcements: Record<RecordTable, Announce> = {
     const account = services.accounts.get(id);
     if (account) emitArrived(services, 'account.upserted', account);
   },
-  messages: (services, id, existed) => {
+  messages: (services, id, arrival, existed) => {
     const line = services.chats.message(id);
     if (!line) return;
     emitArrived(services, existed ? 'message.updated' : 'message.created', line);
     announceChat(services, line.conversationId);
+    if (arrival && !existed) deliverNewLine(services, line, arrival);
   },
   chat_notes: (services, conversationId) => {
     const { version, updatedAt } = readChatNotes(services, conversationId);
@@ -53,27 +64,12 @@ const announcements: Record<RecordTable, Announce> = {
   },
 };
 
-export function announceRecord(services: Services, table: RecordTable, id: string, existed: boolean): void {
-  announcements[table](services, id, existed);
-}
-
-const chatsToTell = new WeakMap<Services, Set<string>>();
-
-/** Once for all of a chat's lines that came together. */
-function announceChat(services: Services, chatId: string): void {
-  const waiting = chatsToTell.get(services);
-  if (waiting) {
-    waiting.add(chatId);
-    return;
-  }
-  const chatIds = new Set([chatId]);
-  chatsToTell.set(services, chatIds);
-  queueMicrotask(() => {
-    chatsToTell.delete(services);
-    if (!services.db.isOpen) return;
-    for (const id of chatIds) {
-      const chat = services.chats.summaryIfAny(id);
-      if (chat) emitArrived(services, 'conversation.upserted', chat);
-    }
-  });
+/** Without an arrival, the record only changed along with the one that came. */
+export function announceRecord(
+  services: Services,
+  table: RecordTable,
+  id: string,
+  { arrival, existed = true }: { arrival?: Arrival; existed?: boolean } = {},
+): void {
+  announcements[table](services, id, arrival, existed);
 }

@@ -44,7 +44,7 @@ export function readsKind(services: Services): RecordKind {
       return undefined;
     },
     drop: () => {},
-    emit: (chatId) => announceRecord(services, 'conversations', chatId, true),
+    emit: (chatId) => announceRecord(services, 'conversations', chatId),
   };
 }
 

@@ -41,7 +41,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
   const tell = (namers: Namer[]) =>
     db.afterCommit(() => {
       for (const { table: named, id } of namers)
-        guarded(log, 'synced unit not announced', () => announceRecord(services, named, id, true), {
+        guarded(log, 'synced unit not announced', () => announceRecord(services, named, id), {
           table: named,
           id,
         });
@@ -76,7 +76,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       tell(waiting.letGo(table, id));
       rules.drop(id);
     },
-    emit: (id, _, existed) => announceRecord(services, table, id, existed),
+    emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
     settle: (id) => {
       waiting.settle(table, id);
       if (isHere(id)) rules.settle?.(id);
