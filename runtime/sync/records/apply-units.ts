@@ -166,7 +166,7 @@ function judge(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted,
 
 function arrivalOf(records: SyncRecords, { wire, person }: Admitted, from: SyncPeer): Arrival {
   const local = records.units.get(wire.k, wire.id);
-  return { from, at: wire.at, first: wire.f === 1 && !person, local: local && { v: local.v, at: local.at } };
+  return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 
 function versionOf(

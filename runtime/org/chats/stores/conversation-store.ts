@@ -33,6 +33,10 @@ export class ConversationStore {
     return row && conversationFromRow(row);
   }
 
+  has(id: string): boolean {
+    return this.db.get(`SELECT 1 FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]) !== undefined;
+  }
+
   insert(chat: Conversation): void {
     this.db.run(
       `INSERT INTO conversations (title, title_named, space_id, pinned, settings, updated_at, archived_at, id,
@@ -157,6 +161,11 @@ export class ConversationStore {
   advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';
     this.db.run(sql, [seq, id, memberId, seq - 1]);
+  }
+
+  /** Who had read everything before this line has read it too. */
+  readOn(id: string, seq: number): void {
+    this.db.run('UPDATE members SET read_seq = ? WHERE conversation_id = ? AND read_seq = ?', [seq, id, seq - 1]);
   }
 
   /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */
