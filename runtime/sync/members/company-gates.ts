@@ -15,13 +15,13 @@ import { isMember, toMember } from './to-members.ts';
 /** Which device gets a record, and what is taken from it. */
 export class CompanyGates implements SyncGates {
   readonly given: GivenRecords;
-  readonly #company: CompanyRecords;
+  readonly company: CompanyRecords;
   readonly #seats = new Map<number, Seat | undefined>();
   #readAt = -1;
 
   constructor(private readonly services: Services) {
     this.given = new GivenRecords(services);
-    this.#company = new CompanyRecords(services);
+    this.company = new CompanyRecords(services);
   }
 
   outgoing(unit: SyncUnitWire, to: SyncPeer): SyncUnitWire | undefined {
@@ -33,10 +33,10 @@ export class CompanyGates implements SyncGates {
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, to)) return undefined;
-      return here.person ? this.#company.withOrigin(unit) : unit;
+      return here.person ? this.company.withOrigin(unit) : unit;
     }
     if (isMember(there)) return here.person ? undefined : toMember(services, this.given, unit, to, [here, there]);
-    return toCompany(services, this.#company, unit, to, here.user);
+    return toCompany(services, this.company, unit, to, here.user);
   }
 
   incoming(unit: SyncUnitWire, from: SyncPeer): Admitted | undefined {
@@ -48,11 +48,11 @@ export class CompanyGates implements SyncGates {
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
-      if (here.person && typeof unit.o === 'string') this.#company.noteOrigin(unit, unit.o);
+      if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
       return { wire: unit };
     }
     if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
-    return fromCompany(services, this.#company, unit, from);
+    return fromCompany(services, this.company, unit, from);
   }
 
   sent(units: readonly SyncUnitWire[], to: SyncPeer): void {

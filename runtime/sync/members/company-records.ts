@@ -17,10 +17,23 @@ const versions = 'sync.received';
 
 /** On a member's PC: which records are the company's, through which of its PCs they go, and what it said last. */
 export class CompanyRecords {
+  /** Chats that the company has taken up since they were last asked for. */
+  readonly #taken = new Set<string>();
+
   constructor(private readonly services: Pick<Services, 'kv' | 'clock' | 'devices'>) {}
+
+  /** Whether the company has just taken up the chat: it may lack what was said there before. */
+  isNew(chatId: string): boolean {
+    return this.#taken.delete(chatId);
+  }
 
   has({ k, id }: Key): boolean {
     return this.services.kv.has(origins, `${k}/${id}`);
+  }
+
+  /** Their ids. */
+  chats(): string[] {
+    return this.services.kv.list(origins, 'conversations/').map(({ key }) => key.slice('conversations/'.length));
   }
 
   received({ k, id }: Key): Received | undefined {
@@ -30,6 +43,7 @@ export class CompanyRecords {
   /** `pcId`: the PC of the company. */
   noteOrigin({ k, id }: Key, pcId: string): void {
     const { kv, clock } = this.services;
+    if (k === 'conversations' && !this.has({ k, id })) this.#taken.add(id);
     if (kv.get(origins, `${k}/${id}`) !== pcId) kv.set(origins, `${k}/${id}`, pcId, clock.now());
   }
 

@@ -1,18 +1,12 @@
-import { agentIdsOf } from '../../../common/chats/members.ts';
 import { asNumber, asObjects, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
 import { isFarewell } from './given-records.ts';
 import { formsForMembers } from './record-for-member.ts';
-
-/** Older lines are no longer waited for. */
-const answeredMs = 3 * dayMs;
-const latestLines = 50;
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
 export function fromCompany(
@@ -34,8 +28,7 @@ export function fromCompany(
     const received = company.received(unit);
     if (!received || compareUnits(unit, received) > 0) company.noteReceived(unit);
   }
-  const wire = { ...unit, s: mergedState(unit, here, from) };
-  return { wire, ...(k === 'messages' && { follow: (existed) => existed || hear(services, id) }) };
+  return { wire: { ...unit, s: mergedState(unit, here, from) } };
 }
 
 /**
@@ -83,17 +76,4 @@ function settledMembers(here: JsonObject[], came: JsonObject[]): JsonObject[] {
     ...settled,
     ...[...before.values()].map((member) => ({ ...member, left_at: member.left_at ?? lastMove(member) + 1 })),
   ];
-}
-
-/** The agents that run here answer the newest words of their chat, unless they have read them. */
-function hear({ chats, delivery, clock }: Services, id: string): void {
-  const line = chats.message(id);
-  if (line?.authorKind !== 'human' || line.createdAt < clock.now() - answeredMs) return;
-  const said = chats
-    .messages(line.conversationId, { limit: latestLines })
-    .filter(({ kind, silent, state }) => kind === 'text' && !silent && state !== 'streaming');
-  const members = chats.members(line.conversationId);
-  const agents = agentIdsOf(members);
-  const hasRead = members.some(({ kind, readSeq }) => kind === 'agent' && readSeq >= line.seq);
-  if (said.at(-1)?.id === id && agents.length > 0 && !hasRead) delivery.onMessage(line);
 }

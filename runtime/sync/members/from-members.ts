@@ -9,9 +9,10 @@ import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { answerMember } from './answer-member.ts';
+
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
+import { stampAnew } from './stamp-anew.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
 import { changeTask, takenTask } from './taken-tasks.ts';
@@ -75,16 +76,12 @@ function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonOb
   const wire = { ...unit, s: { ...kind.read(id), ...state } };
   const known = records.units.get(k, id);
   if (known && !known.gone && known.h === records.hash(kind, wire.s)) {
-    answerMember(services, unit, at);
+    stampAnew(services, unit, at);
     return undefined;
   }
-  return { wire, person: person.id, follow: (existed) => existed || follow(services, unit, person) };
-}
-
-function follow(services: Services, { k, id, s }: Offer['unit'], person: Person): void {
-  const line = k === 'messages' ? services.chats.message(id) : undefined;
-  if (line) services.delivery.onMessage(line);
-  if (k === 'tasks') stepFor(services, person, () => changeTask(services, id, s, person, 'open'));
+  if (k !== 'tasks') return { wire, person: person.id };
+  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
+  return { wire, person: person.id, follow };
 }
 
 /** A later change of theirs is made here as a step of theirs. Whatever came of it goes back to them. */
@@ -95,7 +92,7 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   if (!had && !personCanSeeTask(db, person.id, unit)) return;
   if (known && known.at >= unit.at) return;
   db.afterCommit(() => stepFor(services, person, () => changeTask(services, unit.id, unit.s, person, had?.status)));
-  answerMember(services, unit, unit.at);
+  stampAnew(services, unit, unit.at);
 }
 
 /** What follows from it is for that person too. */
