@@ -1,4 +1,4 @@
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
@@ -46,6 +46,10 @@ export class SyncRecords {
   onVersion: (unit: SyncUnit, from?: SyncPeer) => void = () => {};
   /** A device said that it has sent all it had. */
   onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
+  /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
+  onRenumbered: () => void = () => {};
+  /** The devices that number users and devices as this one does. */
+  readonly #agreed = new Set<string>();
   readonly #byName: ReadonlyMap<string, SyncKind>;
   readonly #queues = new Map<string, { queue: SerialQueue; waiting: number }>();
   /** Outside the database nobody marks a change, so what an arrival causes there must not be taken for one. */
@@ -110,6 +114,17 @@ export class SyncRecords {
   /** Resolves once every record of the database has its first stamp. */
   async stamped(): Promise<void> {
     await this.#stamped;
+  }
+
+  /** Both have merged the same lists of users and devices, so a number means the same to them. */
+  agree({ id }: Pick<SyncPeer, 'id'>): void {
+    this.#agreed.add(id);
+  }
+
+  /** Whatever carries numbers is taken only from a device that numbers alike: two records would become one, or one two. */
+  refuseOtherNumbers({ id }: Pick<SyncPeer, 'id'>): void {
+    if (!this.#agreed.has(id))
+      throw new OstrelError('unavailable', 'The lists of users and devices have to be exchanged first.');
   }
 
   /** Takes the bulk of many marks in pauses; `settle` then has little left. */
@@ -297,17 +312,30 @@ export class SyncRecords {
     return unit && !unit.gone ? this.wireOf(unit) : undefined;
   }
 
-  /** Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. */
-  async wireOf({ kind: name, key, v, at, gone, h }: SyncUnit): Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(name);
+  /**
+   * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
+   * record of the database comes in this very step.
+   */
+  wireOf(unit: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(unit.kind);
     if (!kind) return undefined;
-    const state = gone && !kind.removal ? undefined : await kind.read(key);
+    const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
+    return state instanceof Promise
+      ? state.then((read) => this.#wireWith(kind, unit, read))
+      : this.#wireWith(kind, unit, state);
+  }
+
+  #wireWith(
+    kind: SyncKind,
+    { kind: k, key: id, v, at, gone, h }: SyncUnit,
+    state: JsonObject | undefined,
+  ): SyncUnitWire | undefined {
     if (!gone && !state) return undefined;
     if (state && this.hash(kind, state) !== h) {
-      this.changed(name, key);
+      this.changed(k, id);
       return undefined;
     }
-    return { k: name, id: key, v, at, s: state ?? null };
+    return { k, id, v, at, s: state ?? null };
   }
 
   /** The parameters of "sync.units", as they came. */
