@@ -7,6 +7,7 @@ import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
 import { handUnconfirmed } from './hand-unconfirmed.ts';
 import { ReadChats, reviewMember } from './review-member.ts';
+import { rememberSeat } from './seat.ts';
 import { isMember } from './to-members.ts';
 
 const pauseMs = 300;
@@ -33,7 +34,9 @@ export class CatchUp {
   attach(): () => void {
     const { bus, sync } = this.services;
     const all = () => this.#later([...this.#steady.values()]);
+    rememberSeat(this.services);
     const stops = [
+      bus.on('numbers.changed', () => rememberSeat(this.services)),
       sync.links.join({
         steady: (peer, { isFresh }) => {
           this.#steady.set(peer.id, peer);

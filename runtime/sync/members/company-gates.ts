@@ -1,3 +1,4 @@
+import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
@@ -7,8 +8,10 @@ import { CompanyRecords } from './company-records.ts';
 import { fromCompany } from './from-company.ts';
 import { fromMember } from './from-members.ts';
 import { GivenRecords } from './given-records.ts';
+import { memberReads } from './member-reads.ts';
 import { fitsOnPhone, isPlanShared, isSharedAmongOwn } from './own-devices.ts';
 import { type Seat, seatOf } from './seat.ts';
+import { settledUnit } from './settled-unit.ts';
 import { toCompany } from './to-company.ts';
 import { isMember, toMember } from './to-members.ts';
 
@@ -31,6 +34,8 @@ export class CompanyGates implements SyncGates {
     const [here, there] = seats;
     if (!there.isPc && !fitsOnPhone(unit, services.clock.now())) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
+    if (unit.k === 'users' && unit.s) return { ...unit, s: { ...this.#listed(unit.s as unknown as UserEntry, seats) } };
+    if (unit.k === 'users' || unit.k === 'devices') return unit;
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, to)) return undefined;
       return here.person ? this.company.withOrigin(unit) : unit;
@@ -49,7 +54,7 @@ export class CompanyGates implements SyncGates {
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
       if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
-      return { wire: unit };
+      return { wire: here.person ? unit : settledUnit(services, unit, from) };
     }
     if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
     return fromCompany(services, this.company, unit, from);
@@ -59,6 +64,21 @@ export class CompanyGates implements SyncGates {
     const seats = this.seats(to);
     if (!seats || seats[0].person || !isMember(seats[1])) return;
     for (const unit of units) this.given.note(to, unit);
+  }
+
+  /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */
+  lists({ users, devices }: NumbersLists, to: SyncPeer): NumbersLists {
+    const seats = this.seats(to);
+    return { users: seats ? users.map((user) => this.#listed(user, seats)) : users, devices };
+  }
+
+  #listed(user: UserEntry, [here, there]: [Seat, Seat]): UserEntry {
+    if (user.kind !== 'ai' || here.person === there.person) return user;
+    const agent = { k: 'agents', id: user.ref };
+    const isKnown = isMember(there)
+      ? !here.person && memberReads(this.services, agent, there.person)
+      : this.company.has(agent);
+    return isKnown ? user : { ...user, name: '', title: undefined };
   }
 
   /** This device's and the other one's. */

@@ -6,7 +6,11 @@ import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
 /** Whether the page would show the record to that colleague now. */
-export function memberReads(services: Services, { k, id, s }: SyncUnitWire, person: string): boolean {
+export function memberReads(
+  services: Services,
+  { k, id, s }: Pick<SyncUnitWire, 'k' | 'id'> & Partial<SyncUnitWire>,
+  person: string,
+): boolean {
   const { db, org, people } = services;
   switch (k) {
     case 'conversations':

@@ -4,10 +4,13 @@ import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { syncKinds } from '../kinds/sync-kinds.ts';
+import { SyncRecords } from '../records/sync-records.ts';
 import { CompanyGates } from './company-gates.ts';
 
 test("the owner's devices get what is theirs: a PC all but what is bound to another, a phone the last days", async () => {
   const { services, mara, ben } = await testCompany();
+  services.sync.records = new SyncRecords(services, syncKinds(services));
   const gates = new CompanyGates(services);
   const now = services.clock.now();
   const add = (name: string, fields: Partial<Device>) => {
