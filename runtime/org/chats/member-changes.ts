@@ -83,14 +83,8 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
     role: 'member',
     // People start with everything read; an agent reads what was said before it came.
     readSeq: kind === 'human' ? chat.lastSeq : 0,
-    joinedAt: afterLastLine(services, chat.id),
+    joinedAt: services.clock.now(),
   });
-}
-
-/** Linked PCs' clocks differ: whoever joins must not read lines from before as ones that came later. */
-function afterLastLine({ chats, clock }: Services, chatId: string): number {
-  const [now, last] = [clock.now(), chats.messageStore.lastWrittenAt(chatId)];
-  return last > now ? last + 1 : now;
 }
 
 export function directChatLimitText(actor: string): string {

@@ -13,8 +13,7 @@ import type { NewLine } from './send-line.ts';
 /** The line as it will be stored, but for its sequence number and model hint. */
 export function composeLine(services: Services, members: readonly Member[], input: NewLine): Message {
   const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
-  // Linked PCs' clocks differ: nobody who is in must miss the line as one from before they came.
-  const createdAt = Math.max(services.clock.now(), ...members.map(({ joinedAt }) => joinedAt));
+  const createdAt = services.clock.now();
   const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
   const mentions = [...new Set([...given, ...mentionsOf(services, members, authorId, body)])];
   const line: Message = {

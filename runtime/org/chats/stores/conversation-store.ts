@@ -137,8 +137,7 @@ export class ConversationStore {
   upsertMember({ conversationId, memberId, kind, role, readSeq, joinedAt }: Member): void {
     this.db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, read_seq, joined_at) VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role,
-         joined_at = max(excluded.joined_at, coalesce(left_at + 1, 0)),
+       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
          read_seq = max(read_seq, excluded.read_seq), left_at = NULL`,
       [conversationId, memberId, kind, role, readSeq, joinedAt],
     );
@@ -149,9 +148,7 @@ export class ConversationStore {
   }
 
   leave(id: string, memberId: string, now: number): boolean {
-    // Linked PCs go by the later of the two, whatever their clocks say.
-    const sql = `UPDATE members SET left_at = max(?, joined_at + 1)
-      WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL`;
+    const sql = 'UPDATE members SET left_at = ? WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL';
     return this.db.run(sql, [now, id, memberId]).changes > 0;
   }
 

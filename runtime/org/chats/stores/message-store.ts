@@ -44,12 +44,6 @@ export class MessageStore {
     return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId, toJson(former), chatId])[0];
   }
 
-  /** 0 for a chat without lines. */
-  lastWrittenAt(chatId: string): number {
-    const row = this.db.get('SELECT max(created_at) AS at FROM messages WHERE conversation_id = ?', [chatId]);
-    return Number(row?.at ?? 0);
-  }
-
   /** What repeats words of a line: replies and the notes of its edits, and those of the replies. */
   echoesOf({ id, conversationId, seq }: Message): Message[] {
     const later = 'conversation_id = :conversationId AND seq > :seq';
