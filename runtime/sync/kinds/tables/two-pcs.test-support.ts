@@ -2,6 +2,7 @@ import { onTestFinished } from 'vitest';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Services } from '../../../services.ts';
+import { openCompany } from '../../../start/open-company.ts';
 import { sharedTables } from '../../shared-tables.ts';
 import { startSync } from '../../start-sync.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
@@ -11,9 +12,13 @@ export async function twoPcs() {
   const pcs = [await testServices(), await testServices()] as const;
   const [home, laptop] = pcs;
   await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  for (const { pcs: devices } of pcs) for (const { id } of devices.linked()) devices.emit(id);
   for (const services of pcs) {
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
-    onTestFinished(startSync(services));
+    const onStop = (stop: () => void) => onTestFinished(stop);
+    onStop(startSync(services));
+    // All that listens to the records at work listens here too.
+    openCompany(services, { version: '1.0.0', fakeEngine: true, leftOpen: { runIds: [] }, onStop });
     onTestFinished(services.sync.records.attach());
     await services.sync.records.stamped();
   }
