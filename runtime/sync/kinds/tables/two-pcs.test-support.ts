@@ -23,19 +23,19 @@ export async function twoPcs() {
     await services.sync.records.stamped();
   }
 
-  /** Carries over what the other PC lacks. Gives the records that went. */
-  async function carry(from: Services, to: Services): Promise<string[]> {
+  /** Carries over what the other PC lacks, or only some kinds of it. Gives the records that went. */
+  async function carry(from: Services, to: Services, only?: string): Promise<string[]> {
     const { records } = from.sync;
     records.settle();
     const units: SyncUnitWire[] = [];
-    for (const { name } of records.kinds) {
+    for (const { name } of records.kinds.filter((kind) => !only || kind.name === only)) {
       for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 10_000)) {
         const wire = await records.wireOf(unit);
         if (wire) units.push(structuredClone(wire));
       }
     }
     const sender = to.sync.records.peer(String(from.pcs.self()?.id)) as SyncPeer;
-    const { failed = [] } = await to.sync.records.apply({ units, seen: records.vector() }, sender);
+    const { failed = [] } = await to.sync.records.apply({ units, ...(!only && { seen: records.vector() }) }, sender);
     return [...units.map(({ k, id }) => `${k}/${id}`), ...failed.map(({ k, id, why }) => `${k}/${id}: ${why}`)];
   }
 

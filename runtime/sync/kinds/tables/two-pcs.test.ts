@@ -57,6 +57,9 @@ test('a company goes over whole, changes on both sides, and comes to rest', asyn
   laptop.tasks.remove(quest.id, humanId);
   log.push(await meet());
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
-  (await import('node:fs')).writeFileSync('/tmp/tables-log.json', JSON.stringify(log, null, 1) + JSON.stringify([home.log.problems(), laptop.log.problems()]));
+  (await import('node:fs')).writeFileSync(
+    '/tmp/tables-log.json',
+    JSON.stringify(log, null, 1) + JSON.stringify([home.log.problems(), laptop.log.problems()]),
+  );
   void [person, space.id, companyRoomId];
 });
