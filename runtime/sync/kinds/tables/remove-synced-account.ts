@@ -7,6 +7,7 @@ import { samePath } from '../../../../machine/files/path-keys.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { cliConfigDir, loginFiles } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../../services.ts';
+import { databaseFile } from '../../../storage/data-paths.ts';
 import { Database } from '../../../storage/database.ts';
 
 /** An account that was removed on another PC takes the login files along that were made for it alone. */
@@ -40,7 +41,7 @@ function isUsedByOtherCompany({ host }: Services, home: string): boolean {
 }
 
 function homesIn(folder: string): string[] {
-  const db = new Database(join(folder, 'ostrel.db'), { readonly: true });
+  const db = new Database(databaseFile({ data: folder }), { readonly: true });
   try {
     return db
       .all<{ home: string }>("SELECT home FROM accounts WHERE auth = 'cli' AND home NOT NULL")

@@ -2,6 +2,7 @@ import { onTestFinished } from 'vitest';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Services } from '../../../services.ts';
+import { openCompany } from '../../../start/open-company.ts';
 import { sharedTables } from '../../shared-tables.ts';
 import { startSync } from '../../start-sync.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
@@ -11,26 +12,30 @@ export async function twoPcs() {
   const pcs = [await testServices(), await testServices()] as const;
   const [home, laptop] = pcs;
   await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  for (const { pcs: devices } of pcs) for (const { id } of devices.linked()) devices.emit(id);
   for (const services of pcs) {
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
-    onTestFinished(startSync(services));
+    const onStop = (stop: () => void) => onTestFinished(stop);
+    onStop(startSync(services));
+    // All that listens to the records at work listens here too.
+    openCompany(services, { version: '1.0.0', fakeEngine: true, leftOpen: { runIds: [] }, onStop });
     onTestFinished(services.sync.records.attach());
     await services.sync.records.stamped();
   }
 
-  /** Carries over what the other PC lacks. Gives the records that went. */
-  async function carry(from: Services, to: Services): Promise<string[]> {
+  /** Carries over what the other PC lacks, or only some kinds of it. Gives the records that went. */
+  async function carry(from: Services, to: Services, only?: string): Promise<string[]> {
     const { records } = from.sync;
     records.settle();
     const units: SyncUnitWire[] = [];
-    for (const { name } of records.kinds) {
+    for (const { name } of records.kinds.filter((kind) => !only || kind.name === only)) {
       for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 10_000)) {
         const wire = await records.wireOf(unit);
         if (wire) units.push(structuredClone(wire));
       }
     }
     const sender = to.sync.records.peer(String(from.pcs.self()?.id)) as SyncPeer;
-    const { failed = [] } = await to.sync.records.apply({ units, seen: records.vector() }, sender);
+    const { failed = [] } = await to.sync.records.apply({ units, ...(!only && { seen: records.vector() }) }, sender);
     return [...units.map(({ k, id }) => `${k}/${id}`), ...failed.map(({ k, id, why }) => `${k}/${id}: ${why}`)];
   }
 
