@@ -60,6 +60,8 @@ export class PlayedPc {
   /** All that the other lacks, in one call. */
   async sendAll(to: PlayedPc): Promise<VersionVector> {
     const { records } = this;
+    records.agree(to.peer(this));
+    to.records.agree(to.peer(this));
     records.settle();
     const claim = records.vector();
     const theirs = to.records.vector();
