@@ -261,17 +261,30 @@ export class SyncRecords {
     return unit && !unit.gone ? this.wireOf(unit) : undefined;
   }
 
-  /** Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. */
-  async wireOf({ kind: name, key, v, at, gone, h }: SyncUnit): Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(name);
+  /**
+   * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
+   * record of the database comes in this very step.
+   */
+  wireOf(unit: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(unit.kind);
     if (!kind) return undefined;
-    const state = gone && !kind.removal ? undefined : await kind.read(key);
+    const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
+    return state instanceof Promise
+      ? state.then((read) => this.#wireWith(kind, unit, read))
+      : this.#wireWith(kind, unit, state);
+  }
+
+  #wireWith(
+    kind: SyncKind,
+    { kind: k, key: id, v, at, gone, h }: SyncUnit,
+    state: JsonObject | undefined,
+  ): SyncUnitWire | undefined {
     if (!gone && !state) return undefined;
     if (state && h !== staleHash && this.hash(kind, state) !== h) {
-      this.changed(name, key);
+      this.changed(k, id);
       return undefined;
     }
-    return { k: name, id: key, v, at, s: state ?? null };
+    return { k, id, v, at, s: state ?? null };
   }
 
   /** The parameters of "sync.units", as they came. */
