@@ -31,12 +31,6 @@ export class NotHereYet extends Error {
   }
 }
 
-/**
- * The sender has another user or device under that number. Nothing more is taken from the call: the ids in it would name
- * other records here. The devices exchange their lists, and it comes again.
- */
-export class NumbersDiffer extends Error {}
-
 export type ReportChange = (kind: string, key: string, gone?: boolean) => void;
 
 interface KindBasics {

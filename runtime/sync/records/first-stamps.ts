@@ -30,6 +30,8 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
   const { db, numbers } = records.services;
   const self = records.self();
   if (!self) return void keys.splice(0);
+  // What is new or has changed since gets the time of its change.
+  records.settle();
   db.tx(() => {
     const entries: [string, string][] = [];
     const until = performance.now() + sliceMs;

@@ -15,6 +15,8 @@ const keysAtOnce = 500;
 
 /** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
 export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {
+  // What was still to be stamped was so before: these are changes that every PC makes by itself.
+  db.run('DELETE FROM sync_marks');
   const [userMoves, deviceMoves, ownerMoves] = [new Map(users), new Map(devices), new Map(owners ?? users)];
   const moved = (source: string) =>
     `${mapped(ownerMoves, userNumberOf(source))}.${mapped(deviceMoves, deviceNumberOf(source))}`;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { PlayedLink } from '../harness/played-link.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
 
 async function twoPcs() {
@@ -9,10 +10,8 @@ async function twoPcs() {
   const [a, b] = pair;
   a.know(b);
   b.know(a);
-  await b.numbers.exchange(async (lists) => (await a.numbers.answer(lists)).ours);
   const meet = async () => {
-    await a.sendAll(b);
-    await b.sendAll(a);
+    for (const link of [new PlayedLink(a, b), new PlayedLink(b, a)]) while (!link.isSteady) await link.step('arrives');
   };
   const rows = (sql: string) => pair.map(({ db }) => db.all(sql).map((row) => Object.values(row).join(' ')));
   return { a, b, meet, rows };

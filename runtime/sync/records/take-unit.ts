@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { refuseOtherNumber } from '../../numbers/merge/numbers-differ.ts';
 import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kinds/sync-kind.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -20,7 +21,11 @@ export interface Taken {
 /** Within a transaction. Gives nothing for a unit that is no news. */
 export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, from: SyncPeer): Taken[] {
   const admitted = records.services.sync.gates.incoming(unit, from);
-  if (!admitted || !isNews(records, kind, admitted, from)) return [];
+  if (!admitted) return [];
+  // Even when the entry is no news: the one here may be of somebody else.
+  if (admitted.wire.s && (kind.name === 'users' || kind.name === 'devices'))
+    refuseOtherNumber(records.services.db, kind.name, admitted.wire.s);
+  if (!isNews(records, kind, admitted, from)) return [];
   const { wire } = admitted;
   const arrival = arrivalOf(records, admitted, from);
   const existed = kind.has(wire.id);
