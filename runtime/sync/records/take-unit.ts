@@ -89,7 +89,7 @@ function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolea
 
 function arrivalOf(records: SyncRecords, { wire, person }: Admitted, from: SyncPeer): Arrival {
   const local = records.units.get(wire.k, wire.id);
-  return { from, at: wire.at, first: wire.f === 1 && !person, local: local && { v: local.v, at: local.at } };
+  return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 
 /**
