@@ -135,11 +135,7 @@ function wantedKey(
   const isNewer = !local || compareForApply(numbers, { v, at }, local) > 0;
   if (isNewer && local?.h !== h) return key;
   // The same words under a later stamp: the others have to hear of it too.
-  if (isNewer && local) {
-    const adopted = { ...local, v, at };
-    records.units.put(kind, key, adopted);
-    records.onVersion(adopted, from);
-  }
-  records.holes.filled({ kind, key }, () => true);
+  if (isNewer && local) records.adopt({ ...local, v, at }, from);
+  records.holes.filled({ k: kind, id: key }, () => true);
   return undefined;
 }

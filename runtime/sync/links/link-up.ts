@@ -96,12 +96,9 @@ async function sendLacking(
       records.settle();
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
-      const units = page.filter((unit) => {
-        const tag = unitTag(unit);
-        if (keys?.has(unit.key) === false || link.sent.get(tag) === unit.v) return false;
-        if (link.pending.get(tag)?.v === unit.v) link.pending.delete(tag);
-        return true;
-      });
+      const units = page.filter(({ key }) => keys?.has(key) !== false);
+      for (const unit of units)
+        if (link.pending.get(unitTag(unit))?.v === unit.v) link.pending.delete(unitTag(unit));
       await sendUnits(up, link, units, { isFirst });
     });
   } while (after);

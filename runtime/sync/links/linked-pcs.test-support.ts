@@ -28,8 +28,10 @@ export class LinkedPcs {
   readonly timers = new ManualTimers(this.clock);
   readonly calls: MadeCall[] = [];
   readonly pcs = new Map<string, LinkedPc>();
-  /** Decides what happens to a call: throws, or waits. */
+  /** Throws for a call that never arrives. */
   onCall: (call: MadeCall) => unknown = () => {};
+  /** Throws when the call had its effect, and its answer is lost. */
+  onAnswer: (call: MadeCall) => unknown = () => {};
 
   add(name: string): LinkedPc {
     const pc = new LinkedPc(name, this);
@@ -37,12 +39,18 @@ export class LinkedPcs {
     return pc;
   }
 
-  /** The next PC, as pairing leaves it. */
-  async join(home: LinkedPc, name: string): Promise<LinkedPc> {
+  /** The next PC, as pairing leaves it. With numbers of its own, the two have yet to agree. */
+  async join(home: LinkedPc, name: string, { ownNumbers = false } = {}): Promise<LinkedPc> {
     const pc = this.add(name);
-    for (const known of this.pcs.values()) if (known !== pc) known.know(pc);
+    for (const known of this.pcs.values()) {
+      if (known === pc) continue;
+      known.know(pc);
+      pc.offline.add(known.name);
+      known.offline.add(name);
+    }
     const device = home.services.numbers.deviceByRef(name)?.n ?? 0;
-    await pc.services.numbers.join(home.services.numbers.lists(), { user: 1, device });
+    if (ownNumbers) for (const known of this.pcs.values()) if (known !== pc) pc.know(known);
+    if (!ownNumbers) await pc.services.numbers.join(home.services.numbers.lists(), { user: 1, device });
     pc.attach();
     return pc;
   }
@@ -59,8 +67,23 @@ export class LinkedPcs {
     const call = { from, to, method, params: structuredClone(params) as JsonObject };
     this.calls.push(call);
     await this.onCall(call);
-    const methods = this.pcs.get(to)?.methods ?? {};
-    return structuredClone(await methods[method]?.(call.params, from));
+    const answer = structuredClone(await this.pcs.get(to)?.methods[method]?.(call.params, from));
+    await this.onAnswer(call);
+    return answer;
+  }
+
+  /** They come into each other's reach. */
+  meet(one: LinkedPc, other: LinkedPc): void {
+    for (const [pc, { name }] of [[one, other] as const, [other, one] as const])
+      if (one !== other && pc.offline.delete(name)) pc.links.online(name);
+  }
+
+  part(one: LinkedPc, other: LinkedPc): void {
+    for (const [pc, { name }] of [[one, other] as const, [other, one] as const]) {
+      if (one === other) continue;
+      pc.offline.add(name);
+      pc.links.offline(name);
+    }
   }
 
   /** The keys of the records that one PC sent to the other. */
@@ -77,13 +100,16 @@ export class LinkedPc {
   readonly files = new Map<string, string>();
   methods: Record<string, (params: unknown, caller: string) => Promise<unknown>> = {};
   readonly offline = new Set<string>();
+  /** A user more, with the next number here. */
+  readonly hire: (name: string) => void;
   #detach: (() => void)[] = [];
 
   constructor(
     readonly name: string,
-    world: LinkedPcs,
+    private readonly world: LinkedPcs,
   ) {
-    const { db, log, devices, numbers } = numberedPc(name, world.clock.now());
+    const { db, log, devices, numbers, hire } = numberedPc(name, world.clock.now());
+    this.hire = (agent) => void hire(agent, world.clock.now());
     const { clock } = world;
     markChanges(db, () => clock.now());
     const sync = new CompanySync();
@@ -98,9 +124,28 @@ export class LinkedPc {
     };
     const parts = { db, log, numbers, clock, pcs, sync, kv: new KvStore(db), bus: new EventBus(), devices: mesh };
     this.services = parts as unknown as Services;
+    this.#start();
+  }
+
+  /** Only what the data file holds is still known. */
+  restart(): void {
+    const isAttached = this.#detach.length > 0;
+    this.links.stop();
+    this.detach();
+    this.#start();
+    if (isAttached) this.attach();
+    for (const other of this.world.pcs.values()) {
+      if (other === this || this.offline.has(other.name)) continue;
+      this.world.part(this, other);
+      this.world.meet(this, other);
+    }
+  }
+
+  #start(): void {
+    const { sync } = this.services;
     sync.records = new SyncRecords(this.services, [spaces(this.services), this.#filesKind()] satisfies SyncKind[]);
     sync.gates = ownPcsGates(this.services);
-    sync.links = new SyncLinks(this.services, world.timers);
+    sync.links = new SyncLinks(this.services, this.world.timers);
     this.methods = syncMethods(this.services);
   }
 
@@ -127,9 +172,20 @@ export class LinkedPc {
       insertRows(db, 'spaces', { id, name });
   }
 
+  remove(id: string): void {
+    this.services.db.run('DELETE FROM spaces WHERE id = ?', [id]);
+  }
+
   writeFile(key: string, text: string): void {
     this.files.set(key, text);
     this.services.sync.records.changed('files-here', key);
+  }
+
+  /** Who has which number, users and devices. */
+  get numbers(): Record<string, number> {
+    const { users, devices } = this.services.numbers.lists();
+    const agents = users.filter(({ kind }) => kind === 'ai');
+    return Object.fromEntries([...agents, ...devices].map(({ name, n }) => [name, n]));
   }
 
   get spaces(): Record<string, string> {

@@ -5,6 +5,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { deviceNumberOf, readVector, userNumberOf } from '../records/read-wire.ts';
+import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
 const tellMs = 500;
@@ -56,6 +57,7 @@ export class SeenGossip {
       this.#told = text;
       guarded(services.log, 'what other devices hold was not told', () => services.bus.emit('sync.seen', {}));
       this.parts.tell(all);
+      sweepTombstones(services.sync.records);
     }, tellMs);
   }
 

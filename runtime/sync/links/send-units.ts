@@ -43,14 +43,13 @@ export async function sendUnits(
     try {
       answer = await link.call('sync.units', { units: batch.wires, ...(seen && { seen }) });
     } catch (error) {
-      const isDrop = error instanceof OstrelError && error.code === 'unavailable';
-      isolation.broke(link.peer.id, batch.units, isDrop);
+      const hasAnswered = error instanceof OstrelError && error.code !== 'unavailable' && error.code !== 'timeout';
+      isolation.broke(link.peer.id, batch.units, hasAnswered);
       throw error;
     }
     isolation.took(link.peer.id, batch.units);
     gates.sent(batch.wires, link.peer);
     if (claim && seen) link.claimed = JSON.stringify(claim);
-    if (!link.isSteady) for (const unit of batch.units) link.sent.set(unitTag(unit), unit.v);
     sending.heard(link, answer);
   } while (at < units.length);
   if (link.unread.size > 0) sending.sendAgain(link);

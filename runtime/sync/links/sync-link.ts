@@ -19,8 +19,6 @@ export class SyncLink {
   theirs: VersionVector = {};
   /** Changed since, by record. */
   readonly pending = new Map<string, SyncUnit>();
-  /** The versions that went out while the link came up, by record. */
-  readonly sent = new Map<string, string>();
   /** The versions that could not be read, by record: they are not claimed. */
   readonly unread = new Map<string, SyncUnit>();
   /** What waits will go out with a step that has not begun yet. */
@@ -82,14 +80,12 @@ export class SyncLink {
     if (!this.isOutdated) return false;
     this.#epoch = this.services.sync.records.epoch;
     this.pending.clear();
-    this.sent.clear();
     this.peer = this.services.sync.records.peer(this.peer.id) ?? this.peer;
     return true;
   }
 
   becameSteady(): void {
     this.isSteady = true;
-    this.sent.clear();
     this.#settle(true);
   }
 

@@ -224,19 +224,19 @@ export class SyncLinks {
       if (link.isOutdated && link.step !== 'lists') link.break(new Error('numbers have changed'));
   }
 
+  /** While a link comes up, what changes waits: it may name what the device does not have yet. */
   #flush(link: SyncLink): Promise<boolean> {
     const { records } = this.services.sync;
     records.settle();
-    const claimNow = () => (link.isSteady ? this.#claimFor(link.peer) : undefined);
-    const isNews = (claim: VersionVector | undefined) => claim !== undefined && JSON.stringify(claim) !== link.claimed;
-    if (link.pending.size === 0 && !isNews(claimNow())) return Promise.resolve(true);
+    const isNews = (claim: VersionVector) => JSON.stringify(claim) !== link.claimed;
+    if (!link.isSteady || (link.pending.size === 0 && !isNews(this.#claimFor(link.peer)))) return Promise.resolve(true);
     const step = async () => {
       link.flushing = undefined;
       records.settle();
       const place = new Map(records.kinds.map(({ name }, at) => [name, at]));
       const units = [...link.pending.values()].sort((a, b) => (place.get(a.kind) ?? 0) - (place.get(b.kind) ?? 0));
       link.pending.clear();
-      const claim = claimNow();
+      const claim = this.#claimFor(link.peer);
       if (units.length > 0 || isNews(claim)) await sendUnits(this.#linkingUp, link, units, { claim });
     };
     link.flushing ??= this.#succeeds(link.inTurn(step));

@@ -44,8 +44,8 @@ export class UnitIsolation {
     return this.#held.get(peerId)?.values() ?? [];
   }
 
-  /** `isDrop`: the device was gone, which may have had any reason. Else it answered, or nothing could be sent. */
-  broke(peerId: string, units: readonly SyncUnit[], isDrop: boolean): void {
+  /** `hasAnswered`: it refused them. That it was gone, or late, may have had any reason. */
+  broke(peerId: string, units: readonly SyncUnit[], hasAnswered: boolean): void {
     const [first] = units;
     if (!first) return;
     const known = this.#suspects.get(peerId);
@@ -56,7 +56,7 @@ export class UnitIsolation {
       return;
     }
     known.drops++;
-    if (isDrop && known.drops < dropsToHold) return;
+    if (!hasAnswered && known.drops < dropsToHold) return;
     this.#suspects.delete(peerId);
     const held = this.#held.get(peerId) ?? new Map<string, string>();
     this.#held.set(peerId, held.set(versionOf(first), first.v));
