@@ -1,11 +1,28 @@
 import type { Services } from '../../services.ts';
+import { listKinds } from './lists/list-kinds.ts';
+import { LoginsKind } from './logins/logins-kind.ts';
+import { PushKeysKind } from './push/push-keys-kind.ts';
+import { SubscriptionsKind } from './push/subscriptions-kind.ts';
+import { ReadingsKind } from './readings/readings-kind.ts';
+import { SecretsKind } from './secrets/secrets-kind.ts';
+import { SettingsKind } from './settings/settings-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
+import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
  * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, reads, record, secrets,
  * settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
-export function syncKinds(_services: Services): SyncKind[] {
-  return [];
+export function syncKinds(services: Services): SyncKind[] {
+  return [
+    ...listKinds(services),
+    new SecretsKind(services),
+    new SettingsKind(services),
+    new SideTabsKind(services),
+    new ReadingsKind(services),
+    new LoginsKind(services),
+    new PushKeysKind(services),
+    new SubscriptionsKind(services),
+  ];
 }
