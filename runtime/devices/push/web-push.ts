@@ -59,9 +59,7 @@ export class WebPush {
 
   /** Those of a person that were made here, the owner's unless told otherwise. */
   async ownTargets(personId = humanId): Promise<PushTarget[]> {
-    const ofPerson = this.subscriptions
-      .list()
-      .filter(({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : humanId) === personId);
+    const ofPerson = this.#madeHere(personId);
     if (ofPerson.length === 0) return [];
     const { pub } = await this.key();
     return ofPerson.map((target) => ({ ...target, key: pub }));
@@ -99,13 +97,16 @@ export class WebPush {
   /** A phone that subscribed at several PCs is told once: by this PC's own push, or else by its latest subscription. */
   #notReachedYet(targets: HeldTarget[]): HeldTarget[] {
     const { pcs } = this.services;
-    const own = this.subscriptions
-      .list()
-      .flatMap(({ deviceId }) => (deviceId ? (pcs.store.get(deviceId)?.n ?? []) : []));
-    const reached = new Set(own);
+    const reached = new Set(this.#madeHere(humanId).map(({ deviceId }) => deviceId && pcs.store.get(deviceId)?.n));
     return targets
       .toSorted((a, b) => (b.since ?? 0) - (a.since ?? 0))
       .filter(({ device }) => device === undefined || (!reached.has(device) && reached.add(device)));
+  }
+
+  #madeHere(personId: string): { data: PushSubscription; deviceId?: string }[] {
+    return this.subscriptions
+      .list()
+      .filter(({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : humanId) === personId);
   }
 
   /** Counts those that took it. A target whose key this PC cannot open is passed over. */

@@ -2,6 +2,7 @@ import { createECDH } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { type SitePage, standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { pairPhone } from '../../../../tests/support/test-server.ts';
+import { DeviceTokens } from '../../../storage/devices/device-tokens.ts';
 import { toBase64Url } from '../../../storage/devices/encodings.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
@@ -26,6 +27,7 @@ test('any PC reaches a phone that subscribed at another one, and one that subscr
   expect(await meet()).toEqual([]);
   expect(await notify(laptop)).toBe(1);
 
+  new DeviceTokens(laptop.db, laptop.clock).issueDevice('phone');
   laptop.pwa.push.subscriptions.save(subscription('https://push.example.org/laptop'), 'phone');
   await laptop.pwa.emit();
   await meet();
