@@ -2,6 +2,7 @@ import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
+import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import type { Admitted, SyncGates } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { CompanyRecords } from './company-records.ts';
@@ -51,6 +52,10 @@ export class CompanyGates implements SyncGates {
     const [here, there] = seats;
     if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
+    if (unit.k === 'users' || unit.k === 'devices') {
+      const entry = admittedEntry(services, unit, from)?.entry;
+      return entry && { wire: { ...unit, s: { ...entry } }, person: here.person ? undefined : there.person };
+    }
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
       if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
