@@ -1,5 +1,4 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -12,10 +11,12 @@ import { SyncRecords } from '../records/sync-records.ts';
 import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
 
-interface Sent {
+interface Said {
   from: PlayedPc;
   to: PlayedPc;
-  units: SyncUnitWire[];
+  method: string;
+  /** Parameters, or an answer. */
+  what: unknown;
 }
 
 /** A company whose PCs all run in this process: two of the owner's, Ann's and Bob's. */
@@ -23,8 +24,8 @@ export class CompanyOfMembers {
   readonly clock = new ManualClock();
   readonly timers = new ManualTimers(this.clock);
   readonly pcs: PlayedPc[] = [];
-  /** Hears of each call that carries records, as it leaves. */
-  onSent: (sent: Sent) => void = () => {};
+  /** Hears all that leaves a PC, in the moment in which it does. */
+  onSaid: (said: Said) => void = () => {};
 
   static async start() {
     const company = new CompanyOfMembers();
@@ -121,11 +122,17 @@ export class PlayedPc {
     if (this.services.sync.records.peer(other.id)) this.services.sync.links.online(other.id);
   }
 
+  cut(other: PlayedPc): void {
+    this.services.sync.links.offline(other.id);
+    other.services.sync.links.offline(this.id);
+  }
+
   async #call(id: string, method: string, params: unknown): Promise<unknown> {
     const to = this.company.pcs.find((pc) => pc.id === id);
     if (!to || this.offline.has(id)) throw new OstrelError('unavailable', 'The linked device is offline.');
-    const given = structuredClone(params) as { units?: SyncUnitWire[] };
-    if (method === 'sync.units') this.company.onSent({ from: this, to, units: given.units ?? [] });
-    return structuredClone(await to.#methods[method]?.(given, this.id));
+    this.company.onSaid({ from: this, to, method, what: params });
+    const answer = await to.#methods[method]?.(structuredClone(params), this.id);
+    this.company.onSaid({ from: to, to: this, method, what: answer });
+    return structuredClone(answer);
   }
 }

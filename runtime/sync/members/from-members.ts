@@ -70,15 +70,10 @@ function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: 
 
 function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonObject): Admitted | undefined {
   const { records } = services.sync;
-  const { k, id, at } = unit;
+  const { k, id } = unit;
   const kind = records.kind(k);
   if (!kind || kind.isOutside) return undefined;
   const wire = { ...unit, s: { ...kind.read(id), ...state } };
-  const known = records.units.get(k, id);
-  if (known && !known.gone && known.h === records.hash(kind, wire.s)) {
-    stampAnew(services, unit, at);
-    return undefined;
-  }
   if (k !== 'tasks') return { wire, person: person.id };
   const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };
