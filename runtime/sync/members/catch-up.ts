@@ -1,3 +1,4 @@
+import { agentIdsOf } from '../../../common/chats/members.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -74,9 +75,16 @@ export class CatchUp {
     return [...this.#steady.values()].filter((peer) => {
       const [here, there] = this.gates.seats(peer) ?? [];
       if (here?.person) return !there?.person && this.gates.company.isNew(chatId);
-      const person = there?.person;
-      return person !== undefined && this.#reads.from(peer, chatId) !== personReadsFrom(db, person, chatId);
+      if (!there?.person) return false;
+      const from = personReadsFrom(db, there.person, chatId);
+      return this.#reads.from(peer, chatId) !== from || (from !== undefined && this.#hasNewAgent(peer, chatId));
     });
+  }
+
+  /** Whoever reads the chat knows the agents in it. */
+  #hasNewAgent(peer: SyncPeer, chatId: string): boolean {
+    const agentIds = agentIdsOf(this.services.chats.members(chatId));
+    return agentIds.some((id) => !this.gates.given.get(peer, { k: 'agents', id }));
   }
 
   #later(peers: readonly SyncPeer[]): void {

@@ -84,7 +84,8 @@ export class PlayedPc {
     readonly services: Services,
     private readonly company: CompanyOfMembers,
   ) {
-    Object.assign(services, { clock: company.clock });
+    // The one that stamps the marks of the data file too.
+    services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
       isOnline: (id: string) => !this.offline.has(id),
       call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
@@ -119,12 +120,19 @@ export class PlayedPc {
 
   /** Brings the link up where both know each other. */
   reach(other: PlayedPc): void {
+    this.offline.delete(other.id);
+    other.offline.delete(this.id);
     if (this.services.sync.records.peer(other.id)) this.services.sync.links.online(other.id);
   }
 
   cut(other: PlayedPc): void {
-    this.services.sync.links.offline(other.id);
-    other.services.sync.links.offline(this.id);
+    for (const [pc, gone] of [
+      [this, other],
+      [other, this],
+    ] as const) {
+      pc.offline.add(gone.id);
+      pc.services.sync.links.offline(gone.id);
+    }
   }
 
   async #call(id: string, method: string, params: unknown): Promise<unknown> {

@@ -25,8 +25,8 @@ export function fromCompany(
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {
     company.noteOrigin(unit, from.id);
-    const received = company.received(unit);
-    if (!received || compareUnits(unit, received) > 0) company.noteReceived(unit);
+    const local = services.sync.records.units.get(k, id);
+    if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
   return { wire: { ...unit, s: mergedState(unit, here, from) } };
 }

@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -70,10 +70,11 @@ function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: 
 
 function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonObject): Admitted | undefined {
   const { records } = services.sync;
-  const { k, id } = unit;
+  const { k } = unit;
+  const id = asText(state.id) || unit.id;
   const kind = records.kind(k);
   if (!kind || kind.isOutside) return undefined;
-  const wire = { ...unit, s: { ...kind.read(id), ...state } };
+  const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
   if (k !== 'tasks') return { wire, person: person.id };
   const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };

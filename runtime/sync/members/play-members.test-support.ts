@@ -101,18 +101,21 @@ export class MembersPlay {
       // Each PC numbers the lines by itself, so a mark may stand at another one.
       if (key.startsWith('reads/')) continue;
       const [a, b] = [ours, theirs].map((all) => JSON.stringify(all[key]));
-      if (a !== b) return this.#blame(`the owner's PCs differ in ${key}: ${a} and ${b}`);
+      if (a === b) continue;
+      const [kind = '', id = ''] = key.split(/\/(.*)/s);
+      const versions = [home, office].map(({ services }) => JSON.stringify(services.sync.records.units.get(kind, id)));
+      return this.#blame(`the owner's PCs differ in ${key}: ${versions.join(' and ')}, ${a} and ${b}`);
     }
     this.#look();
-    // What a task said earlier stays with the company.
-    const page = JSON.stringify(JSON.parse(pageOf(home.services, ann)), (key, value) =>
-      key === 'changes' ? [] : value,
-    );
+    // What a task said earlier stays with the company, and so does the title that its chat had then.
+    const isKept = (key: string) => key === 'changes' || key === 'origin';
+    const shown = (key: string, value: unknown) => (isKept(key) ? undefined : value);
+    const page = JSON.stringify(JSON.parse(pageOf(home.services, ann)), shown);
     const here = wordsIn(dumpOf(anns));
     const missing = [...wordsIn(page)].find((word) => !here.has(word));
     if (missing) return this.#blame(`Ann's PC lacks ${missing}: ${around(page, missing)}`);
     const closed = [...wordsInFolder(anns.services.paths.data)].find(
-      (word) => this.#words.get(word) !== anns && !this.#shown[ann]?.has(word),
+      (word) => this.#words.has(word) && this.#words.get(word) !== anns && !this.#shown[ann]?.has(word),
     );
     if (closed) this.#blame(`${closed} lies in the data folder of Ann's PC`);
   }

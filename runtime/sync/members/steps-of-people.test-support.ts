@@ -149,10 +149,11 @@ function say(services: Services, conversationId: string | undefined, body: strin
   );
 }
 
-/** Their own chats are the only ones that their PC has numbered and nobody else is in. */
+/** Their own chats are those that their PC has numbered and nobody else is in, but for the rooms of tasks. */
 function sayOpenly(services: Services, found: Found | undefined, word: Hand['word']): string | undefined {
   if (!found) return undefined;
   const isOwn = parseStamp(found.id)?.device === services.numbers.self()?.device;
   const people = services.chats.members(found.id).filter(({ kind }) => kind === 'human');
-  return say(services, found.id, word(isOwn && people.length === 1));
+  const isRoom = services.tasks.repo.get(found.id) !== undefined;
+  return say(services, found.id, word(isOwn && !isRoom && people.length === 1));
 }

@@ -40,8 +40,8 @@ function takenBack(
   { person, isPc }: Member,
 ): SyncUnitWire | undefined {
   const { k, s } = unit;
-  const had = given.get(to, unit);
-  if (!s || !had || had.gone) return undefined;
+  // Once more with each later version: the device may have one of its own that was newer than the last.
+  if (!s || !given.get(to, unit)) return undefined;
   const own =
     k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === person) : undefined;
   const hasLeft = own !== undefined && own.left_at !== null;
