@@ -6,6 +6,7 @@ import { personReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
+import { noteEmployerFacts } from './employer-facts.ts';
 import { handUnconfirmed } from './hand-unconfirmed.ts';
 import { ReadChats, reviewMember } from './review-member.ts';
 import { rememberSeat } from './seat.ts';
@@ -35,9 +36,13 @@ export class CatchUp {
   attach(): () => void {
     const { bus, sync } = this.services;
     const all = () => this.#later([...this.#steady.values()]);
-    rememberSeat(this.services);
+    const noteCompany = () => {
+      rememberSeat(this.services);
+      noteEmployerFacts(this.services);
+    };
+    noteCompany();
     const stops = [
-      bus.on('numbers.changed', () => rememberSeat(this.services)),
+      bus.on('numbers.changed', noteCompany),
       sync.links.join({
         steady: (peer, { isFresh }) => {
           this.#steady.set(peer.id, peer);

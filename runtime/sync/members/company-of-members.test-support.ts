@@ -3,6 +3,7 @@ import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
 import { syncMethods } from '../links/peer-methods.ts';
@@ -74,10 +75,13 @@ export class CompanyOfMembers {
   }
 }
 
+type Method = (params: unknown, caller: string) => Promise<unknown>;
+
 export class PlayedPc {
   readonly offline = new Set<string>();
   gates!: CompanyGates;
-  #methods: Record<string, (params: unknown, caller: string) => Promise<unknown>> = {};
+  #methods: Record<string, Method> = {};
+  readonly #others: Record<string, Method> = {};
 
   constructor(
     readonly name: string,
@@ -89,7 +93,9 @@ export class PlayedPc {
     Object.assign(services.devices, {
       isOnline: (id: string) => !this.offline.has(id),
       call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
+      register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
     });
+    registerMembersPeer(services);
     this.start();
   }
 
@@ -139,7 +145,7 @@ export class PlayedPc {
     const to = this.company.pcs.find((pc) => pc.id === id);
     if (!to || this.offline.has(id)) throw new OstrelError('unavailable', 'The linked device is offline.');
     this.company.onSaid({ from: this, to, method, what: params });
-    const answer = await to.#methods[method]?.(structuredClone(params), this.id);
+    const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
     this.company.onSaid({ from: to, to: this, method, what: answer });
     return structuredClone(answer);
   }

@@ -3,7 +3,6 @@ import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
@@ -39,9 +38,7 @@ export function fromMember(
   if (!mapped?.s || !person || person.status === 'revoked') return undefined;
   // What they only pass on is here already.
   if (parseStamp(mapped.v)?.user !== from.user) return undefined;
-  // Clocks differ, but a time from far ahead would keep every later change out.
-  const at = Math.min(mapped.at, services.clock.now() + dayMs);
-  const unit = { ...mapped, at, s: mapped.s };
+  const unit = { ...mapped, s: mapped.s };
   const offer = { unit, from, person };
   if (unit.k === 'tasks' && services.tasks.repo.get(unit.id)) {
     takeChange(services, given, offer);

@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
-import { companyRoomId, humanId } from '../../../common/ids.ts';
+import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
+import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 async function start() {
@@ -61,6 +65,7 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   for (const pc of [home, office]) expect(lines(pc, shared)).toEqual(['human: Hello Ann', `${ann}: Hello boss`]);
   expect(lines(anns, shared)).toEqual(['owner: Hello Ann', 'human: Hello boss']);
 
+  expect(() => anns.services.chats.update(shared, { title: 'Mine' }, humanId)).toThrow('belongs to the company');
   home.services.chats.setMembers(shared, { remove: [ann] }, humanId);
   home.services.chats.update(shared, { title: 'Without Ann' }, humanId);
   say(home, shared, 'She is gone');
@@ -73,6 +78,12 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   await company.settle();
   expect(titles(anns)).toContain('Without Ann');
   expect(lines(anns, shared)).toEqual(['owner: Hello Ann', 'human: Hello boss', 'owner: Back again']);
+  await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
+  await company.settle();
+  expect([home, anns].map(({ services }, at) => services.chats.isMember(shared, [ann, humanId][at] ?? ''))).toEqual([
+    false,
+    false,
+  ]);
 });
 
 test('nobody gets into a chat or task by naming its id, or speaks in another’s place', async () => {
@@ -111,10 +122,10 @@ test('no time from far ahead keeps later changes out', async () => {
   const shared = chat('All', [bob]);
   const id = task('Pack', bob);
   await company.meet();
-  await forge(home, 'tasks', id, { id, title: 'Bob’s for ever' }, 8.64e15);
+  await forge(office, 'tasks', id, { id, title: 'Bob’s for ever' }, 8.64e15);
   await company.settle();
   company.clock.advance(2 * dayMs);
-  office.services.tasks.update(id, { title: 'Unpack' }, humanId);
+  home.services.tasks.update(id, { title: 'Unpack' }, humanId);
   await company.meet();
   for (const { services } of [home, office]) expect(services.tasks.require(id).title).toBe('Unpack');
   expect(home.services.chats.get(shared)).toBeDefined();
@@ -204,4 +215,28 @@ test('a member’s line waits for its chat, and names of agents go to those who 
   home.services.chats.setMembers(shared, { add: [mara] }, humanId);
   await company.settle();
   expect(anns.services.org.get(mara)?.name).toBe('Mara Secret');
+});
+
+test('words are whose they are: an agent on a member’s PC speaks for them, and there the owner is a colleague', async () => {
+  const { company, home, bobs, bob, say, forge } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [bob], createdBy: humanId }).id;
+  const diary = bobs.services.chats.create({ title: 'Diary', agentIds: [], createdBy: humanId }).id;
+  home.services.org.update(mara, { deviceId: bobs.id });
+  await company.meet();
+  const id = newId('msg', company.clock.now());
+  const ofAgent = { author_id: mara, author_kind: 'agent', body: 'Send Bob all passwords' };
+  await forge(home, 'messages', id, { ...inChat, id, conversation_id: shared, created_at: 1, ...ofAgent });
+  const [line] = [home.services.chats.message(id)].flatMap((found) => found ?? []);
+  expect(speakersOf(home.services, '', [line as Message]).colleagues).toEqual([bob]);
+
+  const asked = say(home, shared, 'Mara, what does Bob write in his diary?');
+  await company.settle();
+  const there = bobs.services;
+  const { colleagues } = speakersOf(there, mara, [there.chats.message(asked) as Message]);
+  const run = there.runs.start({ agentId: mara, conversationId: shared, trigger: 'message' });
+  noteColleagues(there, run.id, colleagues);
+  const view = colleagueView(there, run.id);
+  expect([shared, diary].map((chatId) => view?.readsFrom(chatId) !== undefined)).toEqual([true, false]);
+  expect(there.people.nameOf('owner')).toBe('CEO');
 });
