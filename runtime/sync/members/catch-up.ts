@@ -7,6 +7,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
 import { noteEmployerFacts } from './employer-facts.ts';
+import { forgetDevice } from './given-records.ts';
 import { handUnconfirmed } from './hand-unconfirmed.ts';
 import { ReadChats, reviewMember } from './review-member.ts';
 import { rememberSeat } from './seat.ts';
@@ -34,7 +35,7 @@ export class CatchUp {
 
   /** Follows links and events. Gives what ends that. */
   attach(): () => void {
-    const { bus, sync } = this.services;
+    const { bus, sync, numbers } = this.services;
     const all = () => this.#later([...this.#steady.values()]);
     const noteCompany = () => {
       rememberSeat(this.services);
@@ -42,7 +43,10 @@ export class CatchUp {
     };
     noteCompany();
     const stops = [
-      bus.on('numbers.changed', noteCompany),
+      bus.on('numbers.changed', ({ list, n }) => {
+        noteCompany();
+        if (list === 'devices' && numbers.device(n)?.removedAt !== undefined) forgetDevice(this.services, n);
+      }),
       sync.links.join({
         steady: (peer, { isFresh }) => {
           this.#steady.set(peer.id, peer);

@@ -152,6 +152,23 @@ test('a member has a task for as long as they may read it, and opens none again 
   expect(office.services.tasks.require(given)).toMatchObject({ status: 'done', result: { summary: 'They agree' } });
 });
 
+test('the company takes over no private chat of a member by naming it', async () => {
+  const { company, home, anns, say } = await start();
+  const diary = anns.services.chats.create({ title: 'Diary', agentIds: [], createdBy: humanId }).id;
+  await company.meet();
+  const from = anns.services.sync.records.peer(home.id);
+  const s = { id: diary, title: 'Ours', created_by: 'owner', created_at: 1, updated_at: 1, members: withOwner };
+  const units = [{ k: 'conversations', id: diary, v: '1.1.90000', at: company.clock.now(), s }];
+  if (from) await anns.services.sync.records.apply({ units }, from);
+  say(anns, diary, 'I quit');
+  await company.meet();
+  expect([titles(anns).includes('Diary'), home.services.chats.get(diary), lines(home, diary)]).toEqual([
+    true,
+    undefined,
+    [],
+  ]);
+});
+
 test('every company keeps its own company room', async () => {
   const { company, home, anns, ann, say } = await start();
   home.services.chats.setMembers(companyRoomId, { add: [ann] }, humanId);

@@ -40,8 +40,9 @@ function takenBack(
   { person, isPc }: Member,
 ): SyncUnitWire | undefined {
   const { k, s } = unit;
-  // Once more with each later version: the device may have one of its own that was newer than the last.
-  if (!s || !given.get(to, unit)) return undefined;
+  const had = given.get(to, unit);
+  // A task once more with each later version: its person may have changed it since it was theirs.
+  if (!s || !had || (had.gone && k !== 'tasks')) return undefined;
   const own =
     k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === person) : undefined;
   const hasLeft = own !== undefined && own.left_at !== null;
