@@ -246,8 +246,9 @@ export function entryWithinRights(
   return { list: 'devices', entry: { ...entry, addedBy: by, addedAt: afterAll(numbers, now) } };
 }
 
-function hasRoom(numbers: Lists, user: number): boolean {
-  return numbers.devices().filter((device) => device.user === user).length < maxDevicesOfMember;
+/** For one more device, besides those that come with it. */
+export function hasRoom(numbers: Lists, user: number, coming = 0): boolean {
+  return numbers.devices().filter((device) => device.user === user).length + coming < maxDevicesOfMember;
 }
 
 /** Clocks differ: an entry may have been made later than it is now. */

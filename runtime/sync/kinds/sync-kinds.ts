@@ -7,6 +7,7 @@ import { ReadingsKind } from './readings/readings-kind.ts';
 import { SecretsKind } from './secrets/secrets-kind.ts';
 import { SettingsKind } from './settings/settings-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
+import { tableKinds } from './tables/table-kinds.ts';
 import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 
 /**
@@ -17,6 +18,7 @@ import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 export function syncKinds(services: Services): SyncKind[] {
   return [
     ...listKinds(services),
+    ...tableKinds(services),
     new SecretsKind(services),
     new SettingsKind(services),
     new SideTabsKind(services),
