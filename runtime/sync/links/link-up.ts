@@ -97,8 +97,7 @@ async function sendLacking(
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
       const units = page.filter(({ key }) => keys?.has(key) !== false);
-      for (const unit of units)
-        if (link.pending.get(unitTag(unit))?.v === unit.v) link.pending.delete(unitTag(unit));
+      for (const unit of units) if (link.pending.get(unitTag(unit))?.v === unit.v) link.pending.delete(unitTag(unit));
       await sendUnits(up, link, units, { isFirst });
     });
   } while (after);
