@@ -30,7 +30,7 @@ export class NumbersExchange {
   async ask({ id }: Pick<SyncPeer, 'id'>, ask: Ask): Promise<void> {
     const { numbers, sync } = this.services;
     const lists = async (ours: NumbersLists) => {
-      const answer = await ask(this.#withAddresses(ours));
+      const answer = await ask(this.#shownTo(id, ours));
       const placement = readPlacement(answer);
       if (placement) throw new Placed(placement);
       return this.#take(id, answer);
@@ -50,11 +50,11 @@ export class NumbersExchange {
     const me = placeOf(this.services, caller, readLists(params));
     if (me) {
       log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
-      return { ...numbers.lists(), me };
+      return { ...this.#shownTo(caller, numbers.lists()), me };
     }
     const { ours } = await numbers.answer(this.#take(caller, params));
     sync.records.agree({ id: caller });
-    return this.#withAddresses(ours);
+    return this.#shownTo(caller, ours);
   }
 
   /** Whether that PC, which our own lists do not know, may know which place this one has. */
@@ -73,8 +73,10 @@ export class NumbersExchange {
   }
 
   /** A PC whose port has changed is found again by those that were off meanwhile: others in its reach tell them. */
-  #withAddresses({ users, devices }: NumbersLists): unknown {
-    const { pcs, devices: mesh } = this.services;
+  #shownTo(deviceId: string, ours: NumbersLists): NumbersLists {
+    const { pcs, devices: mesh, sync } = this.services;
+    const peer = sync.records.peer(deviceId);
+    const { users, devices } = (peer && sync.gates.lists?.(ours, peer)) ?? ours;
     const addressesOf = ({ kind, ref }: NumbersLists['devices'][number]) =>
       kind === 'pc' && mesh.isOnline(ref) ? pcs.store.get(ref)?.addresses : undefined;
     return { users, devices: devices.map((device) => ({ ...device, addresses: addressesOf(device) })) };
