@@ -115,6 +115,7 @@ export class LinkedPc {
     const pcs = { store: devices, self: () => devices.self(), linked: () => [], emit: () => {} };
     const mesh = {
       hooks: {},
+      linked: () => {},
       isOnline: (id: string) => !this.offline.has(id),
       call: (to: string, method: string, params: unknown) => {
         if (this.offline.has(to)) throw new OstrelError('unavailable', 'The linked device is offline.');
