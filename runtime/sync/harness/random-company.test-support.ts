@@ -116,7 +116,7 @@ export class RandomCompany {
         return this.#call(pc, a, 'loses its answer');
       case 'flush': {
         const link = at([...network.linksOf(pc).values()], a);
-        if (!link?.isSteady && !link?.pending.size) return undefined;
+        if (!link?.isSteady) return undefined;
         return link.to.name + (await network.carry(pc, link, () => link.flush()));
       }
       case 'kill':
