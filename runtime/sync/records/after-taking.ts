@@ -46,6 +46,6 @@ export function announce(records: SyncRecords, taken: readonly Taken[], from: Sy
     const { admitted, existed, written, unit } = item;
     told(item, () => admitted.follow?.(existed));
     const isOwn = admitted.person !== undefined || written === 'merged' || written === 'kept';
-    records.onVersion(unit, isOwn ? undefined : from);
+    if (!isOwn) records.onVersion(unit, from);
   }
 }

@@ -46,6 +46,10 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
     numbers.atLeast(last);
     records.units.putExisting(kind.name, source, base, entries);
     records.hold(last);
+    db.afterCommit(() => {
+      for (const [at, [key, h]] of entries.entries())
+        records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
+    });
   });
 }
 

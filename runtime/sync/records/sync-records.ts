@@ -166,8 +166,7 @@ export class SyncRecords {
 
   #recordChange(kind: RecordKind, key: string, at: number): void {
     kind.settle?.(key);
-    const unit = this.record(kind, { key, at, state: kind.read(key), gone: !kind.has(key) });
-    if (unit) this.services.db.afterCommit(() => this.onVersion(unit));
+    this.record(kind, { key, at, state: kind.read(key), gone: !kind.has(key) });
   }
 
   /** Gives the record a new stamp if it changed. */
@@ -182,12 +181,19 @@ export class SyncRecords {
     return this.stamp({ kind: kind.name, key, at: had ? Math.max(at, had.at + editStep) : at, gone: isGone, h });
   }
 
-  /** The next stamp of this device. */
+  /** The next stamp of this device. Its links hear of it in the same step: from now on this device says that it holds it. */
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
     const unit = { ...version, at: Math.min(version.at, latestTime), v: this.services.numbers.next() };
     this.units.put(unit.kind, unit.key, unit);
     this.hold(unit.v);
+    this.services.db.afterCommit(() => this.onVersion(unit));
     return unit;
+  }
+
+  /** The same words under a later stamp, which others would never get if it ended here. */
+  adopt(version: SyncUnit, from: SyncPeer): void {
+    this.units.put(version.kind, version.key, version);
+    this.services.db.afterCommit(() => this.onVersion(version, from));
   }
 
   /** This device made all stamps up to that one, and holds what they stand for. */
@@ -246,8 +252,7 @@ export class SyncRecords {
     return this.outside.run(kind, key, async () => {
       const state = gone ? undefined : await kind.read(key);
       const isGone = gone || (!state && !(await kind.has(key)));
-      const unit = this.self() && this.record(kind, { key, at, state, gone: isGone });
-      if (unit) this.onVersion(unit);
+      if (this.self()) this.record(kind, { key, at, state, gone: isGone });
     });
   }
 

@@ -72,9 +72,8 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
     ? local.gone
     : !local.gone && wire.s !== null && hashHere(records, kind, local) === records.hash(kind, wire.s);
   if (!isSame) return true;
-  const adopted = person ? records.stamp({ ...local, at: wire.at + 1 }) : { ...local, v: wire.v, at: wire.at };
-  units.put(kind.name, wire.id, adopted);
-  services.db.afterCommit(() => records.onVersion(adopted, person ? undefined : from));
+  if (person) records.stamp({ ...local, at: wire.at + 1 });
+  else records.adopt({ ...local, v: wire.v, at: wire.at }, from);
   return false;
 }
 
@@ -90,7 +89,7 @@ function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolea
 
 function arrivalOf(records: SyncRecords, { wire, person }: Admitted, from: SyncPeer): Arrival {
   const local = records.units.get(wire.k, wire.id);
-  return { from, at: wire.at, first: wire.f === 1 && !person, local: local && { v: local.v, at: local.at } };
+  return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 
 /**
