@@ -20,6 +20,7 @@ import type { SyncRecords } from './sync-records.ts';
 const maxUnits = 20_000;
 /** How long other calls wait for a slice of records. */
 const sliceMs = 15;
+const togetherAtOnce = 16;
 
 export interface ApplyAnswer {
   seen: VersionVector;
@@ -43,7 +44,8 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   const wires = given
     .slice(0, maxUnits)
     .filter(isUnitWire)
-    .filter(({ k }) => records.kind(k));
+    .filter(({ k }) => records.kind(k))
+    .map((wire) => (wire.s === null && records.kind(wire.k)?.buries && wire.r ? { ...wire, s: wire.r } : wire));
   const isWhole = given.length <= maxUnits && given.every(isUnitWire);
   const failed: NonNullable<ApplyAnswer['failed']> = [];
   const taken: Taken[] = [];
@@ -122,10 +124,17 @@ function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, 
 }
 
 async function takeOutside(records: SyncRecords, waiting: SyncUnitWire[], from: SyncPeer): Promise<Step> {
-  const unit = waiting.shift() as SyncUnitWire;
-  const kind = records.kind(unit.k) as OutsideKind;
+  const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
+  const others = kind.together ? waiting.slice(0, togetherAtOnce).findIndex(({ k }) => k !== kind.name) : 1;
+  const steps = await Promise.all(
+    waiting.splice(0, others < 0 ? togetherAtOnce : others).map((unit) => takeOne(records, kind, unit, from)),
+  );
+  return { taken: steps.flatMap(({ taken }) => taken), failed: steps.flatMap(({ failed }) => failed) };
+}
+
+async function takeOne(records: SyncRecords, kind: OutsideKind, unit: SyncUnitWire, from: SyncPeer): Promise<Step> {
   try {
-    const taken = await records.arriving(kind, unit.id, async () => {
+    const taken = await records.inTurn(kind, unit.id, async () => {
       const admitted = records.services.sync.gates.incoming(unit, from);
       if (!admitted) return undefined;
       const { wire } = admitted;
@@ -212,7 +221,7 @@ async function completePartial(records: SyncRecords, taken: Taken[]): Promise<vo
     if (written !== 'partial' || !s) continue;
     const isCurrent = () => records.units.get(kind.name, id)?.v === unit.v;
     try {
-      if (kind.isOutside) await records.arriving(kind, id, async () => isCurrent() && kind.write(id, s, arrival, true));
+      if (kind.isOutside) await records.inTurn(kind, id, async () => isCurrent() && kind.write(id, s, arrival, true));
       else {
         records.settle();
         db.tx(() => {

@@ -48,8 +48,6 @@ export class SyncRecords {
   onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
   readonly #byName: ReadonlyMap<string, SyncKind>;
   readonly #queues = new Map<string, { queue: SerialQueue; waiting: number }>();
-  /** Outside the database nobody marks a change, so what an arrival causes there must not be taken for one. */
-  readonly #arriving = new Set<string>();
   #stamped: Promise<unknown> = Promise.resolve();
   #saidNoNumber = false;
   #onDisk = -1;
@@ -231,7 +229,8 @@ export class SyncRecords {
     for (const key of this.units.missing(kind.name, await kind.keys())) {
       const state = await kind.read(key);
       if (!state || known(key) || !this.self()) continue;
-      this.stamp({ kind: kind.name, key, at: 0, gone: false, h: this.hash(kind, state) });
+      // Other links may be up already.
+      this.onVersion(this.stamp({ kind: kind.name, key, at: 0, gone: false, h: this.hash(kind, state) }));
     }
   }
 
@@ -239,7 +238,7 @@ export class SyncRecords {
   changed(name: string, key: string, gone = false): void {
     const { db, clock, log } = this.services;
     const kind = this.kind(name);
-    if (!kind || key === '' || this.#arriving.has(`${name}/${key}`) || !this.self()) return;
+    if (!kind || key === '' || !this.self()) return;
     if (!kind.isOutside) {
       const stamp = () => db.tx(() => this.#recordOf(kind, key, clock.now()));
       const unit = guarded(log, 'sync change not recorded', stamp, { kind: name, key });
@@ -262,7 +261,10 @@ export class SyncRecords {
     });
   }
 
-  /** One step at a time for each record outside the database. */
+  /**
+   * One step at a time for each record outside the database. What an arrival causes there is looked at after it, and found
+   * to be told already; somebody's edit meanwhile is not lost.
+   */
   async inTurn<Result>(kind: OutsideKind, key: string, step: () => Promise<Result>): Promise<Result> {
     const tag = `${kind.name}/${key}`;
     const place = this.#queues.get(tag) ?? { queue: new SerialQueue(), waiting: 0 };
@@ -273,18 +275,6 @@ export class SyncRecords {
     } finally {
       if (--place.waiting === 0) this.#queues.delete(tag);
     }
-  }
-
-  async arriving<Result>(kind: OutsideKind, key: string, step: () => Promise<Result>): Promise<Result> {
-    const tag = `${kind.name}/${key}`;
-    return this.inTurn(kind, key, async () => {
-      this.#arriving.add(tag);
-      try {
-        return await step();
-      } finally {
-        this.#arriving.delete(tag);
-      }
-    });
   }
 
   /** The current version, once its latest change is stamped. */
@@ -307,6 +297,7 @@ export class SyncRecords {
       this.changed(name, key);
       return undefined;
     }
+    if (gone && kind.buries && state) return { k: name, id: key, v, at, s: null, r: state };
     return { k: name, id: key, v, at, s: state ?? null };
   }
 
