@@ -1,5 +1,6 @@
 import type { Services } from '../../services.ts';
 import { DataFilesKind } from '../files/data/data-files-kind.ts';
+import { HomeProjectsKind } from '../files/home/home-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
 
 /**
@@ -8,5 +9,5 @@ import type { SyncKind } from './sync-kind.ts';
  * settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
-  return [new DataFilesKind(services)];
+  return [new DataFilesKind(services), new HomeProjectsKind(services)];
 }

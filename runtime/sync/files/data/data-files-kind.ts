@@ -1,4 +1,3 @@
-import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
@@ -8,21 +7,20 @@ import { readChunk } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
-import { type Asked, AskToTake } from '../mirror/ask-to-take.ts';
+import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
-import { contentOf, isRemoval, MirrorRecords } from '../mirror/mirror-records.ts';
+import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/piece-servers.ts';
-import { isObeyed, isSharedPath, isSkillPath } from './data-path.ts';
+import { isObeyed, isSkillPath } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { watchDataFiles } from './watch-data-files.ts';
 
 const prefix = 'data:';
 const batchMs = secondMs;
-const maxShownBytes = 64 * 1024;
 
 /** Keeps files of the data folder alike on the person's PCs: agents' texts, memory, prompts, skills, the app's look. */
 export class DataFilesKind implements OutsideKind {
@@ -31,16 +29,16 @@ export class DataFilesKind implements OutsideKind {
   /** Other versions know a removal by the missing state. */
   readonly buries = true;
   readonly together = true;
-  readonly #files: MirrorRecords;
+  readonly removal = isRemoval;
+  readonly #mirror: Mirror;
   readonly #asks: AskToTake;
-  readonly #looks = new Soon<string>(batchMs, (paths) => this.#files.mirror.look(paths));
+  readonly #looks = new Soon<string>(batchMs, (paths) => this.#mirror.look(paths));
   readonly #newSkills = new Soon<string>(batchMs, async () => this.#tellOfSkills());
   #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
 
   constructor(private readonly services: Services) {
     this.#asks = new AskToTake(services);
-    const tree = dataTree(services);
-    const mirror = new Mirror(tree, {
+    this.#mirror = new Mirror(dataTree(services), {
       ...mirrorHost(services),
       asksHere: (path) => this.#asksHere(path),
       pull: (path, version, from) => this.#pull(path, version, from),
@@ -49,28 +47,32 @@ export class DataFilesKind implements OutsideKind {
         services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
       },
       arrived: (path) => isSkillPath(path) && this.#newSkills.add(['']),
-      report: (path) => this.#files.tell(path, this, services.sync.records, this.#report),
+      report: (path) => this.#tell(path),
       later: (paths) => this.#looks.add(paths),
     });
-    this.#files = new MirrorRecords(tree, mirror, { prefix });
+  }
+
+  /** A file that was only touched is no other one. */
+  compared({ sha, size, vv, run }: JsonObject): JsonObject {
+    return dropUndefined({ sha, size, vv, run });
   }
 
   async keys(): Promise<string[]> {
-    return this.#files.keys();
+    const { entries } = this.#mirror.tree;
+    return entries.paths().flatMap((path) => (entries.version(path)?.sha ? [prefix + path] : []));
   }
 
   async read(key: string): Promise<JsonObject | undefined> {
-    return this.#files.state(pathOf(key));
+    return this.#state(pathOf(key));
   }
 
   async has(key: string): Promise<boolean> {
-    const state = this.#files.state(pathOf(key));
-    return state !== undefined && !isRemoval(state);
+    return Boolean(this.#state(pathOf(key))?.sha);
   }
 
   async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
-    const written = await this.#files.write(pathOf(key), state, arrival);
-    if (this.#files.tree.entries.get(pathOf(key))?.waits) this.#ask();
+    const written = await takeState(this.#mirror, pathOf(key), state, arrival);
+    if (this.#mirror.tree.entries.get(pathOf(key))?.waits) this.#ask();
     return written;
   }
 
@@ -81,13 +83,14 @@ export class DataFilesKind implements OutsideKind {
   emit(): void {}
 
   forget(key: string): void {
-    this.#files.forget(pathOf(key));
+    const { entries } = this.#mirror.tree;
+    if (entries.version(pathOf(key))?.sha === '') entries.delete(pathOf(key));
   }
 
   async refresh(report: ReportChange): Promise<void> {
     const before = this.#report;
     this.#report = report;
-    await this.#files.mirror.look().finally(() => {
+    await this.#mirror.look().finally(() => {
       this.#report = before;
     });
     this.#ask();
@@ -110,12 +113,21 @@ export class DataFilesKind implements OutsideKind {
   readonly #server: PieceServer = {
     piece: async ({ rel, offset }) => {
       const path = typeof rel === 'string' ? rel : '';
-      return typeof this.#files.mirror.files.at(path) === 'object'
-        ? readChunk(this.#files.mirror.files.full(path), Number(offset))
+      return typeof this.#mirror.files.at(path) === 'object'
+        ? readChunk(this.#mirror.files.full(path), Number(offset))
         : undefined;
     },
     now: () => this.#looks.now(),
   };
+
+  #state(path: string): JsonObject | undefined {
+    const version = this.#mirror.tree.entries.version(path);
+    return version && stateOf(version);
+  }
+
+  #tell(path: string): void {
+    tellState(this.services.sync.records, this, prefix + path, this.#state(path), this.#report);
+  }
 
   #asksHere(path: string): boolean {
     const step = { agentId: '', runId: undefined, capability: 'setup' } as const;
@@ -123,24 +135,7 @@ export class DataFilesKind implements OutsideKind {
   }
 
   #ask(): void {
-    const asked: Asked = {
-      id: 'data',
-      mirror: this.#files.mirror,
-      entries: this.#files.tree.entries,
-      needsYes: (path, version) => !version.asked && this.#asksHere(path),
-      textOf: (path, version) => this.#textOf(path, version),
-    };
-    void this.#asks.ask(asked);
-  }
-
-  async #textOf(path: string, version: FileVersion): Promise<string> {
-    if (version.size > maxShownBytes) return `(${version.size} bytes)`;
-    const part = await this.#pull(path, version);
-    try {
-      return await readFile(part, 'utf8');
-    } finally {
-      await rm(part, { force: true });
-    }
+    void this.#asks.ask({ id: 'data', capability: 'setup', mirror: this.#mirror });
   }
 
   /** Into a folder that no agent may write to, or one could change what comes in. */

@@ -11,7 +11,7 @@ import type { FileVersion } from '../mirror/file-version.ts';
 import type { MemoryDisk } from '../mirror/memory-disk.test-support.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
-import { contentOf, isRemoval, MirrorRecords } from '../mirror/mirror-records.ts';
+import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
 import { type MirroredTree, NobodyHasIt } from '../mirror/mirrored-tree.ts';
 import type { PlayedMesh } from './played-mesh.test-support.ts';
 
@@ -150,7 +150,7 @@ class PlayedRun {
     work.catch((error) => this.log.info(String(error)));
   }
 
-  async call<Result>(to: PlayedPc, link: Link, work: () => Promise<Result>): Promise<Result> {
+  async call<Result>(link: Link, work: () => Promise<Result>): Promise<Result> {
     const check = () => {
       if (!link.isAlive) throw new Error('link gone');
     };
@@ -178,7 +178,7 @@ class PlayedRun {
     this.pc.links.set(to, link);
     const claim = this.records.vector();
     await this.records.stampOutside();
-    const theirs = await this.call(to, link, async () => to.run.records.vector());
+    const theirs = await this.call(link, async () => to.run.records.vector());
     const lacking = this.records.units.lacking('file', theirs);
     for (let at = 0; at < lacking.length; at += 2) await this.#post(to, link, lacking.slice(at, at + 2));
     await this.#post(to, link, [], claim);
@@ -202,7 +202,7 @@ class PlayedRun {
       if (wire) wires.push(wire);
     }
     const params = JSON.parse(JSON.stringify({ units: wires, seen }));
-    await this.call(to, link, () => to.run.records.apply(params, this.pc.peer));
+    await this.call(link, () => to.run.records.apply(params, this.pc.peer));
   }
 
   #whileAlive(db: Database): Database {
@@ -221,9 +221,9 @@ class PlayedKind implements OutsideKind {
   readonly name = 'file';
   readonly buries = true;
   readonly together = true;
-  readonly compared = contentOf;
+  readonly compared = ({ sha, vv, run }: JsonObject) => ({ sha, vv, run: run === true });
   readonly removal = isRemoval;
-  readonly files: MirrorRecords;
+  readonly mirror: Mirror;
   #report: ReportChange = (...change) => this.run.records.changed(...change);
   #parts = 0;
 
@@ -246,33 +246,40 @@ class PlayedKind implements OutsideKind {
       },
       copyPath: (path, label, nth) => `${path} (${label}${nth > 1 ? ` ${nth}` : ''})`,
     };
-    const mirror = new Mirror(tree, {
+    this.mirror = new Mirror(tree, {
       self: () => pc.n,
       now: pc.now,
       label: (n) => `PC${n}`,
       pull: (path, version, from) => this.#pull(path, version, from),
-      report: (path) => this.files.tell(path, this, run.records, this.#report),
+      report: (path) => tellState(run.records, this, `data:${path}`, this.#state(path), this.#report),
       later: (paths) => {
         for (const path of paths) pc.noticed.add(path);
       },
       failed: (path, error) => run.log.info(`${path}: ${error}`),
     });
-    this.files = new MirrorRecords(tree, mirror, { prefix: 'data:' });
   }
 
-  keys = async () => this.files.keys();
-  read = async (key: string) => this.files.state(pathOf(key));
-  has = async (key: string) => Boolean(this.files.state(pathOf(key))?.sha);
+  keys = async () => {
+    const { entries } = this.mirror.tree;
+    return entries.paths().flatMap((path) => (entries.version(path)?.sha ? [`data:${path}`] : []));
+  };
+  read = async (key: string) => this.#state(pathOf(key));
+  has = async (key: string) => Boolean(this.#state(pathOf(key))?.sha);
   write = (key: string, state: JsonObject, arrival: Arrival): Promise<Written> =>
-    this.files.write(pathOf(key), state, arrival);
+    takeState(this.mirror, pathOf(key), state, arrival);
   drop = async () => {};
   emit = () => {};
 
   async refresh(report: ReportChange): Promise<void> {
     const before = this.#report;
     this.#report = report;
-    await this.files.mirror.look();
+    await this.mirror.look();
     this.#report = before;
+  }
+
+  #state(path: string): JsonObject | undefined {
+    const version = this.mirror.tree.entries.version(path);
+    return version && stateOf(version);
   }
 
   async #pull(path: string, { sha }: FileVersion, from?: string): Promise<string> {
@@ -287,7 +294,7 @@ class PlayedKind implements OutsideKind {
       for (const half of [0, 1]) {
         await this.run.pause();
         if (!link.isAlive) break;
-        const { files } = holder.run.kind.files.mirror;
+        const { files } = holder.run.kind.mirror;
         const whole = typeof files.at(path) === 'object' ? (holder.disk.read(files.full(path)) ?? '') : '';
         const middle = Math.ceil(whole.length / 2);
         text += half ? whole.slice(middle) : whole.slice(0, middle);

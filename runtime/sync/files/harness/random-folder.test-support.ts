@@ -84,7 +84,7 @@ export async function playFolder(
     mesh.time += 1000;
     for (const pc of pcs) {
       if (round === 0) for (const other of pcs) pc.cut(other);
-      pc.run.background(pc.run.kind.files.mirror.look(taken(pc.noticed)));
+      pc.run.background(pc.run.kind.mirror.look(taken(pc.noticed)));
     }
     await mesh.rest();
     for (const pc of pcs) {
@@ -213,7 +213,7 @@ class People {
         mesh.time += 1000 * r;
         break;
       case 'watch':
-        run.background(run.kind.files.mirror.look(taken(pc.noticed)));
+        run.background(run.kind.mirror.look(taken(pc.noticed)));
         break;
       case 'flush':
         run.background(run.flush());

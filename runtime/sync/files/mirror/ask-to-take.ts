@@ -1,24 +1,26 @@
+import { readFile, rm } from 'node:fs/promises';
 import { errorText } from '../../../../common/errors.ts';
+import type { GateCapability } from '../../../../common/security/security-settings.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
-import type { MirrorEntries } from './mirror-entries.ts';
 
-export interface Asked {
+interface Asked {
   /** Of the agent or area that these files belong to: one question at a time for each. */
   id: string;
+  /** What agents of this PC would be asked about. */
+  capability: GateCapability;
   mirror: Mirror;
-  entries: MirrorEntries;
-  /** Whether that version needs a yes here. */
-  needsYes(path: string, version: FileVersion): boolean;
-  /** The beginning of a new text, for the question. */
-  textOf(path: string, version: FileVersion): Promise<string>;
+  /** The path as the person reads it. */
+  shown?(path: string): string;
 }
 
 const maxShown = 40;
+const maxShownBytes = 64 * 1024;
 
 /**
  * What another PC of the person's has changed and this one would obey waits for a yes, where agents of this PC would have to
@@ -45,7 +47,7 @@ export class AskToTake {
     const { security, clock } = this.services;
     for (let waiting = waitingIn(asked); waiting.length > 0 && !this.#isStopped; waiting = waitingIn(asked)) {
       const names = waiting.map(([path]) => path);
-      const step = { agentId: `sync:${asked.id}`, runId: undefined, capability: 'setup' } as const;
+      const step = { agentId: `sync:${asked.id}`, runId: undefined, capability: asked.capability };
       // Nobody may open this here, so it goes on waiting.
       if (security.check(step) === 'closed') return;
       const fingerprint = fingerprintOf(waiting);
@@ -75,8 +77,7 @@ export class AskToTake {
   async #shown(asked: Asked, waiting: readonly [string, FileVersion][]): Promise<string> {
     const texts: string[] = [];
     for (const [path, version] of waiting.slice(0, maxShown)) {
-      const text = version.sha ? await asked.textOf(path, version) : '(removed)';
-      texts.push(`${path}\n${text}`);
+      texts.push(`${asked.shown?.(path) ?? path}\n${await textOf(asked.mirror, path, version)}`);
     }
     if (waiting.length > maxShown)
       texts.push(
@@ -89,10 +90,11 @@ export class AskToTake {
   }
 }
 
-function waitingIn({ entries, needsYes }: Asked): [string, FileVersion][] {
+function waitingIn({ mirror }: Asked): [string, FileVersion][] {
+  const { entries } = mirror.tree;
   return entries.paths().flatMap((path) => {
     const { waits, isRefused } = entries.get(path) ?? {};
-    return waits && !isRefused && needsYes(path, waits) ? [[path, waits] as [string, FileVersion]] : [];
+    return waits && !isRefused && mirror.needsYes(path, waits) ? [[path, waits] as [string, FileVersion]] : [];
   });
 }
 
@@ -100,9 +102,20 @@ function fingerprintOf(waiting: readonly [string, FileVersion][]): string {
   return `sync ${sha256Hex(JSON.stringify(waiting.map(([path, { sha }]) => [path, sha])))}`;
 }
 
-function refuse({ entries }: Asked, waiting: readonly [string, FileVersion][]): void {
+function refuse({ mirror: { tree } }: Asked, waiting: readonly [string, FileVersion][]): void {
   for (const [path] of waiting) {
-    const entry = entries.get(path);
-    if (entry) entries.put(path, { ...entry, isRefused: true });
+    const entry = tree.entries.get(path);
+    if (entry) tree.entries.put(path, { ...entry, isRefused: true });
+  }
+}
+
+async function textOf(mirror: Mirror, path: string, version: FileVersion): Promise<string> {
+  if (!version.sha) return '(removed)';
+  if (version.size > maxShownBytes) return `(${byteSizeText(version.size)})`;
+  const part = await mirror.host.pull(path, version);
+  try {
+    return await readFile(part, 'utf8');
+  } finally {
+    await rm(part, { force: true });
   }
 }

@@ -27,6 +27,12 @@ export class MirrorEntries {
     return this.kv.get(this.namespace, this.prefix + path);
   }
 
+  /** As the other PCs are told of it. */
+  version(path: string): FileVersion | undefined {
+    const entry = this.get(path);
+    return entry?.waits ?? entry?.here;
+  }
+
   /** Says whether nothing has changed there since it was read. */
   isStill(path: string, entry: MirrorEntry | undefined): boolean {
     return isDeepStrictEqual(this.get(path), entry);
@@ -44,6 +50,14 @@ export class MirrorEntries {
   paths(below = ''): string[] {
     const keys = this.kv.keys(this.namespace, this.prefix + below).map((key) => key.slice(this.prefix.length));
     return below ? keys.filter((path) => path === below || path.startsWith(`${below}/`)) : keys;
+  }
+
+  /** The folder is another one now: nothing that is missing there was removed. */
+  startOver(below = ''): void {
+    for (const path of this.paths(below)) {
+      const version = this.version(path);
+      if (version) this.put(path, { waits: version });
+    }
   }
 
   clear(): void {

@@ -19,16 +19,10 @@ export class Mirror {
   readonly files: StandingFiles;
 
   constructor(
-    private readonly tree: MirroredTree,
-    private readonly host: MirrorHost,
+    readonly tree: MirroredTree,
+    readonly host: MirrorHost,
   ) {
     this.files = new StandingFiles(tree);
-  }
-
-  /** As the other PCs are told of it. */
-  version(path: string): FileVersion | undefined {
-    const entry = this.tree.entries.get(path);
-    return entry?.waits ?? entry?.here;
   }
 
   /** Looks for what has changed at these paths and below them, or everywhere. */
@@ -54,16 +48,6 @@ export class Mirror {
     }
   }
 
-  /** The folder is another one now: nothing that is missing there was removed. */
-  startOver(below = ''): void {
-    const { entries } = this.tree;
-    for (const path of entries.paths(below)) {
-      const { waits, here } = entries.get(path) ?? {};
-      const version = waits ?? here;
-      if (version) entries.put(path, { waits: version });
-    }
-  }
-
   /** Takes in a version of another PC. "kept": the one here stands, and is news to the others. */
   async take(path: string, given: FileVersion, from?: string, isAllowed = false): Promise<Taken> {
     let part: string | undefined;
@@ -72,7 +56,7 @@ export class Mirror {
         const entry = this.tree.entries.get(path);
         const found = await this.files.find(path, entry);
         if (!this.tree.entries.isStill(path, entry)) continue;
-        if (!found) return this.#letWait(path, entry, given);
+        if (!found) return this.letWait(path, given);
         const here = this.#versionHere(path, found, entry?.here);
         const isBare = (sha: string) => sha === '' || this.tree.isBare?.(path, sha) === true;
         const choice = chooseVersion(here, given, isBare);
@@ -81,13 +65,13 @@ export class Mirror {
           this.#settle(path, here, found.facts);
           return 'kept';
         }
-        if (!isAllowed && !given.asked && this.host.asksHere?.(path)) return this.#letWait(path, entry, given);
+        if (!isAllowed && this.needsYes(path, given)) return this.letWait(path, given);
         if (given.sha && !part) {
           part = await this.host.pull(path, given, from);
           continue;
         }
         if (!this.files.isStill(path, found)) continue;
-        if (given.sha && !this.#makeRoom(path)) return this.#letWait(path, entry, given);
+        if (given.sha && !this.#makeRoom(path)) return this.letWait(path, given);
         if (choice === 'aside') this.#moveAside(path, here.by);
         this.#place(path, given, part, found.facts);
         return undefined;
@@ -96,6 +80,18 @@ export class Mirror {
     } finally {
       if (part) this.tree.disk.removeFile(part);
     }
+  }
+
+  /** One yes is enough for all of the person's PCs. */
+  needsYes(path: string, { asked }: FileVersion): boolean {
+    return !asked && this.host.asksHere?.(path) === true;
+  }
+
+  /** Keeps the version until the file may change. */
+  letWait(path: string, waits: FileVersion): undefined {
+    const entry = this.tree.entries.get(path);
+    const isKnown = entry?.isRefused && entry.waits?.sha === waits.sha;
+    this.tree.entries.put(path, { ...entry, waits, isRefused: isKnown || undefined });
   }
 
   async #lookAt(path: string): Promise<void> {
@@ -144,12 +140,6 @@ export class Mirror {
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };
     return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked };
-  }
-
-  #letWait(path: string, entry: MirrorEntry | undefined, waits: FileVersion): Taken {
-    const isKnown = entry?.waits?.sha === waits.sha && entry.isRefused;
-    this.tree.entries.put(path, { ...entry, waits, isRefused: isKnown || undefined });
-    return undefined;
   }
 
   #settle(path: string, here: FileVersion, facts?: FileFacts, before?: MirrorEntry): void {
