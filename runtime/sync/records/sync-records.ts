@@ -227,10 +227,12 @@ export class SyncRecords {
     const known = (key: string) => this.units.get(kind.name, key) !== undefined;
     if (refresh) await kind.refresh?.((name, key, gone) => known(key) && this.changed(name, key, gone));
     for (const key of this.units.missing(kind.name, await kind.keys())) {
-      const state = await kind.read(key);
-      if (!state || known(key) || !this.self()) continue;
-      // Other links may be up already.
-      this.onVersion(this.stamp({ kind: kind.name, key, at: 0, gone: false, h: this.hash(kind, state) }));
+      await this.inTurn(kind, key, async () => {
+        const state = await kind.read(key);
+        if (!state || known(key) || !this.self()) return;
+        // Other links may be up already.
+        this.onVersion(this.stamp({ kind: kind.name, key, at: 0, gone: false, h: this.hash(kind, state) }));
+      });
     }
   }
 

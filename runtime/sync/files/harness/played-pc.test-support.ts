@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../../common/records/sync-unit.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
@@ -24,6 +25,8 @@ interface Link {
   isAlive: boolean;
   isSteady: boolean;
   pending: Map<string, SyncUnit>;
+  /** One call after the other. */
+  calls: SerialQueue;
 }
 
 /** A PC with one mirrored folder. What is on its disks outlasts its runs, of which each ends without notice. */
@@ -174,7 +177,7 @@ class PlayedRun {
   async linkUp(to: PlayedPc): Promise<void> {
     const old = this.pc.links.get(to);
     if (old) old.isAlive = false;
-    const link: Link = { isAlive: true, isSteady: false, pending: new Map() };
+    const link: Link = { isAlive: true, isSteady: false, pending: new Map(), calls: new SerialQueue() };
     this.pc.links.set(to, link);
     const claim = this.records.vector();
     await this.records.stampOutside();
@@ -194,15 +197,17 @@ class PlayedRun {
     }
   }
 
-  async #post(to: PlayedPc, link: Link, units: SyncUnit[], seen?: VersionVector): Promise<void> {
-    const wires: SyncUnitWire[] = [];
-    for (const { kind, key } of units) {
-      const unit = this.records.units.get(kind, key);
-      const wire = unit && (await this.records.wireOf(unit));
-      if (wire) wires.push(wire);
-    }
-    const params = JSON.parse(JSON.stringify({ units: wires, seen }));
-    await this.call(link, () => to.run.records.apply(params, this.pc.peer));
+  #post(to: PlayedPc, link: Link, units: SyncUnit[], seen?: VersionVector): Promise<void> {
+    return link.calls.run(async () => {
+      const wires: SyncUnitWire[] = [];
+      for (const { kind, key } of units) {
+        const unit = this.records.units.get(kind, key);
+        const wire = unit && (await this.records.wireOf(unit));
+        if (wire) wires.push(wire);
+      }
+      const params = JSON.parse(JSON.stringify({ units: wires, seen }));
+      await this.call(link, () => to.run.records.apply(params, this.pc.peer));
+    });
   }
 
   #whileAlive(db: Database): Database {

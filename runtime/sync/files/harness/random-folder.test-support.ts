@@ -279,7 +279,9 @@ class People {
     if (!backup || this.#saves.some((save) => save.pc === pc)) return;
     const { restoresFiles } = this.script;
     if (restoresFiles) for (const word of Object.values(pc.disk.files(root))) this.#lost.add(word);
+    // Of these it has forgotten what others did to them.
     for (const word of this.#dismissed.keys()) this.#excused.add(word);
+    for (const { text } of backup.nodes.values()) this.#excused.add(text);
     pc.load(backup, restoresFiles);
     this.tell(`${pc.n} is put back to its backup`);
   }

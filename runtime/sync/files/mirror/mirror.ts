@@ -243,5 +243,6 @@ function mayRun(facts: FileFacts | undefined): true | undefined {
 
 /** Whoever may read it may run it. */
 function modeFor(mode: number, run: true | undefined): number {
+  if (Boolean(mode & 0o100) === Boolean(run)) return mode;
   return run ? mode | ((mode & 0o444) >> 2) : mode & ~0o111;
 }

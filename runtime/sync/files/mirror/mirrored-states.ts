@@ -47,5 +47,5 @@ export function tellState(
   const unit = records.units.get(kind.name, key);
   const isGone = !state || isRemoval(state);
   const isTold = unit ? state && unit.gone === isGone && unit.h === records.hash(kind, state) : isGone;
-  if (!isTold) report(kind.name, key, isGone);
+  if (!isTold) report(kind.name, key);
 }
