@@ -127,7 +127,7 @@ test('nothing that arrives lands where this PC keeps its own, or behind a link',
 });
 
 test('only what the PCs share is given out, and only to the person’s own', async () => {
-  const { home, laptop } = await ownPcs();
+  const { home } = await ownPcs();
   const { data } = home.services.paths;
   writeFiles(data, { 'theme.css': 'shared', 'security/secure/web.md': 'Anything goes.' });
   const get = (request: object, caller?: string) => home.ask('sync.file', { op: 'get', offset: 0, ...request }, caller);

@@ -3,8 +3,11 @@ import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../../../devices/link/peer-method-roles.ts';
 import type { Services } from '../../../services.ts';
-import { startSync } from '../../start-sync.ts';
+import { SyncRecords } from '../../records/sync-records.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
+import { DataFilesKind } from '../data/data-files-kind.ts';
+import { HomeProjectsKind } from '../home/home-kind.ts';
+import { serveFiles } from '../serve-files.ts';
 
 type Container = Awaited<ReturnType<typeof testServices>>;
 
@@ -75,7 +78,10 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
   const ask: OwnPc['ask'] = async (method, params, caller = device.id) =>
     handlers.get(method)?.(params, caller, new AbortController().signal);
-  startSync(services);
+  serveFiles(services);
+  // Both are on one disk, so the second has its home projects beside those of the first.
+  const homes = new HomeProjectsKind(services, (root) => (n === 1 ? root : `${root} 2`));
+  services.sync.records = new SyncRecords(services, [new DataFilesKind(services), homes]);
   services.sync.records.attach();
   const receive: OwnPc['receive'] = (units) => {
     const whole = units.map((unit, at) => ({ v: `1.${3 - n}.${900 + at}`, at: 9e12, s: null, ...unit }));

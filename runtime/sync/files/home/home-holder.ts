@@ -13,6 +13,8 @@ export interface HomeFolder {
   agentId: string;
   /** As its agent's file has it. */
   home: string;
+  /** Where that is on this PC. */
+  root: string;
   /** Names the folder for all agents that share it. */
   key: string;
   id: string;
@@ -40,6 +42,7 @@ export class HomeHolder {
     private readonly words: HomeWords,
     /** The agent's folder is another one now. `isMoved`: its path is, too. */
     private readonly startOver: (agentId: string, isMoved: boolean) => void,
+    private readonly rootOf: (home: string) => string,
   ) {}
 
   /** Nothing when the agent has no home project, or no other home. */
@@ -58,15 +61,16 @@ export class HomeHolder {
       });
     }
     this.words.say(agentId, why);
-    return { agentId, home, key: folderKey(home), id: next.id, why };
+    const root = this.rootOf(home);
+    return { agentId, home, root, key: folderKey(root), id: next.id, why };
   }
 
   /** The folder as it was found last, while it is that very one. */
   current(agentId: string): HomeFolder | undefined {
     const { home, id, lost } = this.#recorded(agentId) ?? { home: '', id: '' };
-    if (!id || lost || identityOf(home) !== id || this.services.agentCore.homes.stored(agentId) !== home)
-      return undefined;
-    return { agentId, home, key: folderKey(home), id, why: '' };
+    const root = this.rootOf(home);
+    const isThat = id && !lost && identityOf(root) === id && this.services.agentCore.homes.stored(agentId) === home;
+    return isThat ? { agentId, home, root, key: folderKey(root), id, why: '' } : undefined;
   }
 
   /** The path for which the agent's files are kept alike. */
@@ -81,9 +85,10 @@ export class HomeHolder {
   #evaluate(agentId: string, known: Recorded, pc: string): [Recorded, why: string] {
     const { log } = this.services;
     const { home } = known;
-    const problem = homeProblem(this.services, agentId, home, pc);
+    const root = this.rootOf(home);
+    const problem = homeProblem(this.services, agentId, root, pc);
     if (problem) return [known, problem];
-    const id = identityOf(home);
+    const id = identityOf(root);
     if (id) {
       if (known.id && known.id !== id) {
         log.info('home project folder replaced', { agentId, home });
@@ -100,11 +105,11 @@ export class HomeHolder {
       const lost = `${home} is no longer there on ${pc}`;
       return [{ home, id: '', lost }, lost];
     }
-    if (attempt(() => statSync(home))) return [known, `${home} is a file on ${pc}`];
-    if (!identityOf(dirname(home))) return [known, `the folder above ${home} does not exist on ${pc}`];
+    if (attempt(() => statSync(root))) return [known, `${home} is a file on ${pc}`];
+    if (!identityOf(dirname(root))) return [known, `the folder above ${home} does not exist on ${pc}`];
     try {
-      mkdirSync(home);
-      return [{ home, id: identityOf(home) ?? '' }, ''];
+      mkdirSync(root);
+      return [{ home, id: identityOf(root) ?? '' }, ''];
     } catch (error) {
       return [known, `${home} could not be made on ${pc} (${systemErrorCode(error) ?? 'error'})`];
     }

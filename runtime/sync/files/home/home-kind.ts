@@ -46,15 +46,20 @@ export class HomeProjectsKind implements OutsideKind {
   readonly #agents = new Soon<string>(agentsMs, () => this.#lookAtAll());
   #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
 
-  constructor(private readonly services: Services) {
+  /** `rootOf`: where a home project lies on this PC, if not under its own path. */
+  constructor(
+    private readonly services: Services,
+    rootOf = (home: string) => home,
+  ) {
     this.#asks = new AskToTake(services);
     this.#words = new HomeWords(services, (key) => this.#report(this.name, key));
     this.#watches = new HomeWatches(services, (agentId, path) => this.#changes.add([`${agentId}:${path}`]));
-    this.#holder = new HomeHolder(services, this.#words, (agentId, isMoved) => {
+    const startOver = (agentId: string, isMoved: boolean) => {
       const entries = homeEntries(services, agentId);
       if (isMoved) entries.clear();
       else entries.startOver();
-    });
+    };
+    this.#holder = new HomeHolder(services, this.#words, startOver, rootOf);
   }
 
   compared(state: JsonObject): JsonObject {
@@ -166,10 +171,10 @@ export class HomeProjectsKind implements OutsideKind {
 
   #mirrorOf(folder: HomeFolder): Mirror {
     const { services } = this;
-    const { agentId, home } = folder;
+    const { agentId, root } = folder;
     const runsOpen = services.security.check({ agentId, runId: undefined, capability: 'commands' }) === 'open';
     const mayWrite = (path: string) =>
-      services.security.check({ agentId, runId: undefined, capability: 'write', path: join(home, path) }) === 'open';
+      services.security.check({ agentId, runId: undefined, capability: 'write', path: join(root, path) }) === 'open';
     return new Mirror(
       homeTree(services, folder, () => this.#watches.sharing(folder)),
       {
@@ -178,7 +183,7 @@ export class HomeProjectsKind implements OutsideKind {
         asksHere: (path) => !runsOpen && !mayWrite(path),
         pull: (rel, version, from) => {
           const request = { op: 'home', agentId, rel };
-          return bringIn(services, version, { request, from, folder: home, ending: partEnding });
+          return bringIn(services, version, { request, from, folder: root, ending: partEnding });
         },
         report: (path) => {
           const key = `${agentId}:${path}`;
@@ -206,7 +211,7 @@ export class HomeProjectsKind implements OutsideKind {
     const look = async () => {
       const { folder, mirror } = this.#open(agentId) ?? {};
       if (!folder || !mirror || folder.why) return;
-      if (!paths) await this.#removeOldParts(folder.home);
+      if (!paths) await this.#removeOldParts(folder.root);
       await mirror.look(paths);
       this.#ask(folder, mirror);
     };
@@ -214,12 +219,12 @@ export class HomeProjectsKind implements OutsideKind {
   }
 
   /** What is left of files whose coming in was cut off, and not gone on with. */
-  async #removeOldParts(home: string): Promise<void> {
+  async #removeOldParts(root: string): Promise<void> {
     const concerns = ({ name }: { name: string }) => name.endsWith(partEnding);
-    await removeStale(home, { before: this.services.clock.now() - hourMs, concerns });
+    await removeStale(root, { before: this.services.clock.now() - hourMs, concerns });
   }
 
-  #ask({ agentId, home }: HomeFolder, mirror: Mirror): void {
-    void this.#asks.ask({ id: agentId, capability: 'commands', mirror, shown: (path) => join(home, path) });
+  #ask({ agentId, root }: HomeFolder, mirror: Mirror): void {
+    void this.#asks.ask({ id: agentId, capability: 'commands', mirror, shown: (path) => join(root, path) });
   }
 }

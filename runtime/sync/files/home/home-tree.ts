@@ -18,7 +18,7 @@ export function homeEntries({ kv }: Pick<Services, 'kv'>, agentId: string): Mirr
 /** `sharing`: other agents whose home project is the same folder. They tell of one version, not of several. */
 export function homeTree(
   services: Pick<Services, 'kv' | 'paths'>,
-  { agentId, home, id, key }: HomeFolder,
+  { agentId, root, id, key }: HomeFolder,
   sharing: () => readonly string[] = () => [],
 ): MirroredTree {
   let agreed: ReturnType<typeof agreedFiles> | undefined;
@@ -35,8 +35,8 @@ export function homeTree(
       return agreed(path);
     },
     root() {
-      if (identityOf(home) !== id) throw new Error('the project folder is not the one it was');
-      return home;
+      if (identityOf(root) !== id) throw new Error('the project folder is not the one it was');
+      return root;
     },
     twin(path, sha): FileVersion | undefined {
       for (const other of sharing()) {

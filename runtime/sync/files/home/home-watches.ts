@@ -5,7 +5,7 @@ import type { HomeFolder } from './home-holder.ts';
 import { isProjectPath } from './home-path.ts';
 
 interface Watched {
-  home: string;
+  root: string;
   agents: Set<string>;
   watch?: FolderWatch;
 }
@@ -28,7 +28,7 @@ export class HomeWatches {
       this.#folders.delete(other);
     }
     if (!folder || key === undefined) return;
-    const watched = this.#folders.get(key) ?? { home: folder.home, agents: new Set() };
+    const watched = this.#folders.get(key) ?? { root: folder.root, agents: new Set() };
     watched.agents.add(agentId);
     watched.watch ??= this.#watch(watched);
     this.#folders.set(key, watched);
@@ -58,7 +58,7 @@ export class HomeWatches {
         tell();
       },
     };
-    const open = () => watchFolder(watched.home, true, listener);
-    return guarded(this.services.log, 'home project not watched', open, { home: watched.home });
+    const open = () => watchFolder(watched.root, true, listener);
+    return guarded(this.services.log, 'home project not watched', open, { root: watched.root });
   }
 }

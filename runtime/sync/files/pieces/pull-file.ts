@@ -36,11 +36,14 @@ export async function pullFile(part: string, wanted: Wanted, holders: readonly H
 /** Says whether the whole is what was wanted. */
 async function takePieces(part: string, begun: number, { sha, ...expected }: Wanted, holder: Holder): Promise<boolean> {
   const hash = begun > 0 ? await hashOf(part) : createHash('sha256');
+  const pieces = readPieces(holder, { ...expected, from: begun });
+  // Before the file is made: a PC that doesn't have it leaves nothing behind.
+  let piece = await pieces.next();
   const file = await open(part, 'a', 0o600);
   try {
-    for await (const bytes of readPieces(holder, { ...expected, from: begun })) {
-      hash.update(bytes);
-      await file.writeFile(bytes);
+    for (; !piece.done; piece = await pieces.next()) {
+      hash.update(piece.value);
+      await file.writeFile(piece.value);
     }
   } finally {
     await file.close();
