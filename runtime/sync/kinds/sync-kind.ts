@@ -9,6 +9,8 @@ export interface Arrival {
   at: number;
   /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
   first: boolean;
+  /** The member on whose PC it was written. */
+  person?: string;
   /** The version that was here before. */
   local?: Pick<SyncUnit, 'v' | 'at'>;
 }
@@ -72,7 +74,7 @@ export interface RecordKind extends KindBasics {
 /** What lies outside the database: files, the keychain, a sign-in. */
 export interface OutsideKind extends KindBasics {
   readonly isOutside: true;
-  /** Several of its records may come in at the same time. */
+  /** Several of its records may come in at the same time, and somebody may change one while it does. */
   readonly together?: true;
   keys(): Promise<string[]>;
   read(key: string): Promise<JsonObject | undefined>;

@@ -1,4 +1,4 @@
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../../../devices/link/peer-method-roles.ts';
@@ -64,6 +64,7 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   Object.assign(services.numbers, {
     self: () => ({ user: 1, device: n }),
     next: () => `1.${n}.${++counter}`,
+    devices: () => [],
     device: (number: number) => ({ n: number, name: `PC ${number}`, user: 1, addedAt: number, kind: 'pc' }),
   });
   const devices: Partial<Services['devices']> = {
@@ -82,7 +83,8 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   // Both are on one disk, so the second has its home projects beside those of the first.
   const homes = new HomeProjectsKind(services, (root) => (n === 1 ? root : `${root} 2`));
   services.sync.records = new SyncRecords(services, [new DataFilesKind(services), homes]);
-  services.sync.records.attach();
+  for (const number of [1, 2]) services.sync.records.agree({ id: `pc-${number}` });
+  onTestFinished(services.sync.records.attach());
   const receive: OwnPc['receive'] = (units) => {
     const whole = units.map((unit, at) => ({ v: `1.${3 - n}.${900 + at}`, at: 9e12, s: null, ...unit }));
     return services.sync.records.apply({ units: whole }, other().peer);

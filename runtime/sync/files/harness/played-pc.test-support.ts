@@ -6,6 +6,7 @@ import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import { CompanySync } from '../../company-sync.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import { noteRestored } from '../../records/restored.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -34,8 +35,6 @@ export class PlayedPc {
   readonly links = new Map<PlayedPc, Link>();
   /** Paths whose change the system has told of. */
   readonly noticed = new Set<string>();
-  /** Those it must hear of before it may say again what it holds: its data was put back. */
-  readonly asking = new Set<PlayedPc>();
   offset = 0;
   run!: PlayedRun;
   #counter = 0;
@@ -103,7 +102,7 @@ export class PlayedPc {
       }
     });
     if (withFiles) this.disk.nodes = new Map([...nodes].map(([key, node]) => [key, { ...node }]));
-    for (const other of this.all) if (other !== this) this.asking.add(other);
+    noteRestored(this.db, 0);
     this.start();
   }
 }
@@ -116,11 +115,12 @@ class PlayedRun {
   readonly kind: PlayedKind;
 
   constructor(readonly pc: PlayedPc) {
-    const device = (n: number) => ({ n, user: 1, name: `PC${n}`, addedAt: n, kind: 'pc' });
+    const device = (n: number) => ({ n, user: 1, name: `PC${n}`, ref: String(n), addedAt: n, kind: 'pc' });
     const numbers = {
       self: () => ({ user: 1, device: pc.n }),
       user: () => ({ n: 1, role: 'ceo', status: 'active' }),
       device,
+      devices: () => pc.all.map(({ n }) => device(n)),
       next: pc.nextStamp,
       counter: () => pc.counter,
       atLeast: (stamp: string) => pc.atLeast(stamp),
@@ -135,13 +135,7 @@ class PlayedRun {
     this.records.onVersion = (unit, from) => {
       for (const [to, link] of pc.links) if (String(to.n) !== from?.id) link.pending.set(unit.key, unit);
     };
-    const { seen } = this.records;
-    const note = seen.note.bind(seen);
-    seen.note = (number, stamp) => pc.asking.size > 0 || note(number, stamp);
-    this.records.onClaim = (from) => {
-      const other = pc.all.find(({ n }) => n === from.device);
-      if (other && pc.asking.delete(other) && pc.asking.size === 0) seen.raise(pc.n, { [`1.${pc.n}`]: pc.counter });
-    };
+    for (const other of pc.all) this.records.agree(other.peer);
   }
 
   /** A step here that may end with the PC. */

@@ -70,6 +70,7 @@ export async function playFolder(
     pc.offset = script.offsets[n - 1] ?? 0;
     pcs.push(pc);
   }
+  for (const pc of pcs) pc.start();
   const people = new People(pcs, script, tell);
   for (const step of script.steps) {
     mesh.time += 1 + (step.r % 7);
@@ -281,7 +282,7 @@ class People {
     if (restoresFiles) for (const word of Object.values(pc.disk.files(root))) this.#lost.add(word);
     // Of these it has forgotten what others did to them.
     for (const word of this.#dismissed.keys()) this.#excused.add(word);
-    for (const { text } of backup.nodes.values()) this.#excused.add(text);
+    for (const { text } of [...backup.nodes.values(), ...pc.disk.nodes.values()]) this.#excused.add(text);
     pc.load(backup, restoresFiles);
     this.tell(`${pc.n} is put back to its backup`);
   }

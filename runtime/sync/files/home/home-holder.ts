@@ -4,8 +4,8 @@ import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
+import { otherHomes } from '../../browser-states/other-homes.ts';
 import { deviceLabel } from '../mirror/mirror-host.ts';
-import { otherHomePcs } from './agent-homes.ts';
 import { homeProblem } from './home-problem.ts';
 import type { HomeWords } from './home-words.ts';
 
@@ -48,7 +48,7 @@ export class HomeHolder {
   /** Nothing when the agent has no home project, or no other home. */
   look(agentId: string): HomeFolder | undefined {
     const home = attempt(() => this.services.agentCore.homes.stored(agentId));
-    if (!home || otherHomePcs(this.services, agentId).length === 0) return undefined;
+    if (!home || otherHomes(this.services, agentId).length === 0) return undefined;
     const recorded = this.#recorded(agentId);
     if (recorded && recorded.home !== home) this.startOver(agentId, true);
     const known = recorded?.home === home ? recorded : { home, id: '' };

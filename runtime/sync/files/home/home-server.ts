@@ -2,9 +2,9 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { asText } from '../../../../common/json.ts';
 import { readChunk } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
+import { otherHomes } from '../../browser-states/other-homes.ts';
 import { StandingFiles } from '../mirror/standing-files.ts';
 import type { PieceServer } from '../pieces/piece-servers.ts';
-import { otherHomePcs } from './agent-homes.ts';
 import type { HomeHolder } from './home-holder.ts';
 import { homeTree } from './home-tree.ts';
 
@@ -14,7 +14,7 @@ export function homeServer(services: Services, holder: HomeHolder, now: PieceSer
     now,
     async piece({ agentId, rel, offset }, caller) {
       const id = asText(agentId);
-      if (!otherHomePcs(services, id).includes(caller)) {
+      if (!otherHomes(services, id).includes(caller)) {
         const text = 'A home project travels only between the devices its agent is at home on.';
         throw new OstrelError('forbidden', text);
       }
