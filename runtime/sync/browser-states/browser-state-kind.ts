@@ -53,11 +53,11 @@ export class BrowserStateKind implements OutsideKind {
 
   listen(report: ReportChange): () => void {
     const { bus, browsers } = this.services;
+    browsers.keepProfiles(this.#states);
     this.#states.onChange = (agentId) => report(this.name, agentId);
     const prune = ({ id }: { id: string }) => this.#states.prune([id]);
     const stops = [
       bus.on('agent.upserted', prune),
-      browsers.keepProfiles(this.#states),
       registerPieceServer(this.services, 'browser', stateServer(this.services, this.#states)),
     ];
     return () => {
