@@ -3,7 +3,9 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ownPcs } from './two-pcs.ts';
 
 const lines = (pc: RuntimeProcess) =>
-  pc.withData((db) => db.all<{ body: string }>("SELECT body FROM messages WHERE author_id = 'human'").map(({ body }) => body));
+  pc.withData((db) =>
+    db.all<{ body: string }>("SELECT body FROM messages WHERE author_id = 'human'").map(({ body }) => body),
+  );
 
 test('what a person writes on one of their PCs is on the other at once, also what came while one was off', async () => {
   const [home, laptop] = await ownPcs();
