@@ -27,7 +27,10 @@ class Profile {
       on: () => {},
       once: () => {},
       cookies: async () => this.#state().cookies,
-      addCookies: async () => {},
+      clearCookies: async ({ name }: { name: string }) => void this.cookies.delete(name),
+      addCookies: async (cookies: BrowserState['cookies']) => {
+        for (const { name, value } of cookies) this.cookies.set(name, value);
+      },
       storageState: async () => this.#state(),
       setStorageState: async ({ cookies, origins }: BrowserState) => {
         this.cookies.clear();
