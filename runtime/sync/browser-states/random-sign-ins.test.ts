@@ -52,23 +52,23 @@ test('an agent that goes from PC to PC is signed in where it last signed in, and
 test('a state that the browser does not take is neither lost nor lets the older one win', async () => {
   let time = 1000;
   const [home, laptop] = [1, 2].map((n) => new Pc(n, () => time++)) as [Pc, Pc];
-  await home.open();
-  home.profile.change('shop', 'entry', 'sam');
-  await home.close();
-  await meet([home, laptop]);
-  laptop.profile.isStubborn = true;
-  for (let tries = 0; tries < 4; tries++) {
-    await laptop.open();
-    laptop.profile.change('mail', 'entry', `kim${tries}`);
-    await laptop.close();
+  const use = async (pc: Pc, site: string, word?: string) => {
+    await pc.open();
+    pc.profile.change(site, 'entry', word);
+    await pc.close();
     await meet([home, laptop]);
-  }
+  };
+  const signedIn = async (pc: Pc) => {
+    await pc.open();
+    return ['shop', 'mail'].map((site) => pc.profile.get(site, 'entry'));
+  };
+  await use(home, 'shop', 'sam');
+  await use(laptop, 'mail', 'kim');
+  laptop.profile.isStubborn = true;
+  await use(home, 'shop');
+  for (let tries = 0; tries < 4; tries++) await use(laptop, 'mail', `kim${tries}`);
+  expect(await signedIn(home)).toEqual([undefined, 'kim3']);
   laptop.profile.isStubborn = false;
-  await home.open();
-  expect([home.profile.get('shop', 'entry'), home.profile.get('mail', 'entry')]).toEqual(['sam', 'kim3']);
-  home.profile.change('shop', 'entry', undefined);
-  await home.close();
-  await meet([home, laptop]);
-  await laptop.open();
-  expect([laptop.profile.get('shop', 'entry'), laptop.profile.get('mail', 'entry')]).toEqual([undefined, 'kim3']);
+  await use(home, 'mail', 'kim4');
+  expect(await signedIn(laptop)).toEqual([undefined, 'kim4']);
 });
