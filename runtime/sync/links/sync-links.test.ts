@@ -142,8 +142,8 @@ test('a PC that still counts by itself takes its place in the company that it jo
   anns.know(home, { joinedAs: 'colleague', user: undefined });
   anns.attach();
   home.attach();
-  anns.links.online('home');
-  await world.settle();
+  const ask = (ours: unknown) => world.call('anns-pc', 'home', 'sync.lists', ours);
+  await expect(anns.links.numbers.ask({ id: 'home' }, ask)).rejects.toThrow('it may not place this device');
   expect(anns.services.numbers.self()).toEqual({ user: 1, device: 1 });
 
   anns.know(home, { joinedAs: 'employee', user: undefined });
