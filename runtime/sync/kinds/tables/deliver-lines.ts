@@ -3,6 +3,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import type { SyncPeer } from '../../sync-peer.ts';
 import type { Arrival } from '../sync-kind.ts';
 import { collect } from './collect.ts';
 
@@ -10,10 +11,18 @@ const answeredWithinMs = 3 * dayMs;
 
 /** The agents of this PC answer what was written on a member's PC, or for a member's PC on the company's. */
 export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
-  const { numbers, delivery } = services;
+  if (person) services.delivery.onMessage(line);
+  else if (!first && isFromCompany(services, from)) deliverSoon(services, line.id);
+}
+
+/** By the sender of one call: all of its lines ask the same. */
+const fromCompany = new WeakMap<SyncPeer, boolean>();
+
+function isFromCompany({ numbers }: Services, from: SyncPeer): boolean {
   const isCeo = (user: number | undefined) => user !== undefined && numbers.user(user)?.role === 'ceo';
-  if (person) delivery.onMessage(line);
-  else if (!first && isCeo(from.user) && !isCeo(numbers.self()?.user)) deliverSoon(services, line.id);
+  const known = fromCompany.get(from) ?? (isCeo(from.user) && !isCeo(numbers.self()?.user));
+  fromCompany.set(from, known);
+  return known;
 }
 
 /** Of all lines that came to a chat together, only the newest is still to be answered. */
