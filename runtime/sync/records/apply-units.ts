@@ -121,6 +121,6 @@ function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): 
   if (!self) return;
   const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
-  records.heardAll(from);
+  records.stamps.heardAll(from);
   records.onClaim(from, allowed);
 }

@@ -45,7 +45,7 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
     const last = `${source}.${base + entries.length}`;
     numbers.atLeast(last);
     records.units.putExisting(kind.name, source, base, entries);
-    records.hold(last);
+    records.stamps.hold(last);
     db.afterCommit(() => {
       for (const [at, [key, h]] of entries.entries())
         records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
