@@ -84,6 +84,12 @@ export class SyncUnits {
     this.db.run('DELETE FROM sync_units WHERE kind = ? AND key = ? AND v = ? AND gone = 1', [kind, key, v]);
   }
 
+  /** For records whose removal another tombstone tells already. */
+  drop(kind: string, keys: readonly string[]): void {
+    const sql = 'DELETE FROM sync_units WHERE kind = ? AND key IN (SELECT value FROM json_each(?))';
+    this.db.run(sql, [kind, toJson(keys)]);
+  }
+
   counts(): { units: number; tombstones: number } {
     const row = this.db.get('SELECT count(*) AS units, total(gone = 1) AS tombstones FROM sync_units');
     return { units: Number(row?.units), tombstones: Number(row?.tombstones) };

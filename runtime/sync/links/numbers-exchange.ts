@@ -1,8 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { asObject, asObjects, asText } from '../../../common/json.ts';
+import { asObject, asObjects } from '../../../common/json.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import { ceoDevice } from '../../devices/company/company-rights.ts';
 import { listsWithinRights } from '../../devices/company/lists-within-rights.ts';
+import { settleDeviceRows } from '../../devices/company/relations.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
@@ -28,33 +29,37 @@ export class NumbersExchange {
 
   /** `ask` sends our lists, and gives what the device answers. */
   async ask({ id }: Pick<SyncPeer, 'id'>, ask: Ask): Promise<void> {
-    const { numbers, sync } = this.services;
-    const lists = async (ours: NumbersLists) => {
-      const answer = await ask(this.#withAddresses(ours));
-      const placement = readPlacement(answer);
-      if (placement) throw new Placed(placement);
-      return this.#take(id, answer);
-    };
+    const { numbers } = this.services;
+    const known = this.#rows();
+    let answer: unknown;
+    const exchange = () =>
+      numbers.exchange(async (ours) => {
+        answer = await ask(this.#shownTo(id, ours));
+        const placement = readPlacement(answer);
+        if (placement) throw new Placed(placement);
+        return this.#within(id, answer);
+      });
     try {
-      await numbers.exchange(lists);
+      await exchange();
     } catch (error) {
       if (!(error instanceof Placed)) throw error;
       await this.#join(id, error.placement);
-      await numbers.exchange(lists);
+      await exchange();
     }
-    sync.records.agree({ id });
+    this.#haveAgreed(id, answer, known);
   }
 
   async answer(caller: string, params: unknown): Promise<unknown> {
-    const { numbers, sync, log } = this.services;
+    const { numbers, log } = this.services;
     const me = placeOf(this.services, caller, readLists(params));
     if (me) {
       log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
-      return { ...numbers.lists(), me };
+      return { ...this.#shownTo(caller, numbers.lists()), me };
     }
-    const { ours } = await numbers.answer(this.#take(caller, params));
-    sync.records.agree({ id: caller });
-    return this.#withAddresses(ours);
+    const known = this.#rows();
+    const { ours } = await numbers.answer(this.#within(caller, params));
+    this.#haveAgreed(caller, params, known);
+    return this.#shownTo(caller, ours);
   }
 
   /** Whether that PC, which our own lists do not know, may know which place this one has. */
@@ -73,28 +78,47 @@ export class NumbersExchange {
   }
 
   /** A PC whose port has changed is found again by those that were off meanwhile: others in its reach tell them. */
-  #withAddresses({ users, devices }: NumbersLists): unknown {
-    const { pcs, devices: mesh } = this.services;
+  #shownTo(deviceId: string, ours: NumbersLists): NumbersLists {
+    const { pcs, devices: mesh, sync } = this.services;
+    const peer = sync.records.peer(deviceId);
+    const { users, devices } = (peer && sync.gates.lists?.(ours, peer)) ?? ours;
     const addressesOf = ({ kind, ref }: NumbersLists['devices'][number]) =>
       kind === 'pc' && mesh.isOnline(ref) ? pcs.store.get(ref)?.addresses : undefined;
     return { users, devices: devices.map((device) => ({ ...device, addresses: addressesOf(device) })) };
   }
 
-  #take(deviceId: string, lists: unknown): PeerLists {
+  #within(deviceId: string, lists: unknown): PeerLists {
     const { numbers, pcs, devices: mesh } = this.services;
     const key = pcs.store.get(deviceId)?.publicKey ?? '';
-    const isOwn = numbers.deviceByKey(key)?.user === numbers.self()?.user;
-    if (isOwn || ceoDevice(numbers, key)) this.#takeAddresses(asObject(lists).devices);
     return listsWithinRights(numbers, key, readLists(lists), (other) => mesh.hooks.company?.isRemoved(other) ?? false);
   }
 
-  #takeAddresses(devices: unknown): void {
-    const { pcs, devices: mesh } = this.services;
-    for (const { ref, addresses } of asObjects(devices)) {
-      const pc = pcs.store.get(asText(ref));
-      if (pc?.kind !== 'pc' || pc.self || mesh.isOnline(pc.id)) continue;
-      const merged = mergedAddresses(addresses, pc);
-      if (merged.some((address) => !pc.addresses.includes(address))) pcs.store.patch(pc.id, { addresses: merged });
+  #rows(): Set<string> {
+    return new Set(this.services.pcs.store.list({ includeRevoked: true }).map(({ id }) => id));
+  }
+
+  /** Devices that came with the lists are linked like those that were paired here. */
+  #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): void {
+    const { numbers, pcs, devices: mesh, sync } = this.services;
+    sync.records.agree({ id });
+    const key = pcs.store.get(id)?.publicKey ?? '';
+    const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
+    const told = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
+    for (const device of numbers.devices({ withRemoved: true })) {
+      const { ref, kind } = device;
+      const addresses = counts ? told.get(ref) : undefined;
+      if (!known.has(ref)) {
+        settleDeviceRows(this.services, [{ key: device.key, addresses }]);
+        if (kind === 'pc') mesh.linked(ref, 'inviter');
+        else pcs.emit(ref);
+      } else if (kind === 'pc' && !mesh.isOnline(ref)) this.#follow(ref, addresses);
     }
+  }
+
+  #follow(pcId: string, addresses: unknown): void {
+    const { pcs } = this.services;
+    const pc = pcs.store.get(pcId);
+    const merged = pc ? mergedAddresses(addresses, pc) : [];
+    if (merged.some((address) => !pc?.addresses.includes(address))) pcs.store.patch(pcId, { addresses: merged });
   }
 }
