@@ -53,7 +53,7 @@ test('a record keeps the name of another one that comes later, and fills it in t
   const task = askedIn(home, chatId, { title: 'Ship' });
   home.org.update(boss, { managerId: undefined });
 
-  await carry(home, laptop, 'tasks');
+  await carry(home, laptop, { only: 'tasks' });
   expect(laptop.tasks.get(task)?.conversationId).toBeUndefined();
   // An edit here goes back with the name.
   laptop.tasks.update(task, { title: 'Ship it' }, humanId);

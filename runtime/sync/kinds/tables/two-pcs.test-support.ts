@@ -7,11 +7,19 @@ import { sharedTables } from '../../shared-tables.ts';
 import { startSync } from '../../start-sync.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
 
+interface Carried {
+  /** One kind alone. */
+  only?: string;
+  /** As the first records that a new PC gets. */
+  first?: boolean;
+}
+
 /** Two PCs of one owner, whose records travel when the test says so. */
 export async function twoPcs() {
   const pcs = [await testServices(), await testServices()] as const;
-  const [home, laptop] = pcs;
-  await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  await pcs[0].numbers.exchange(async (ours) => (await pcs[1].numbers.answer(ours)).ours);
+  // That with the lower number is in the company for longer.
+  const [home, laptop] = pcs[0].numbers.self()?.device === 1 ? pcs : pcs.toReversed();
   for (const { pcs: devices } of pcs) for (const { id } of devices.linked()) devices.emit(id);
   for (const services of pcs) {
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
@@ -23,15 +31,15 @@ export async function twoPcs() {
     await services.sync.records.stamped();
   }
 
-  /** Carries over what the other PC lacks, or only some kinds of it. Gives the records that went. */
-  async function carry(from: Services, to: Services, only?: string): Promise<string[]> {
+  /** Carries over what the other PC lacks. Gives the records that went. */
+  async function carry(from: Services, to: Services, { only, first }: Carried = {}): Promise<string[]> {
     const { records } = from.sync;
     records.settle();
     const units: SyncUnitWire[] = [];
     for (const { name } of records.kinds.filter((kind) => !only || kind.name === only)) {
       for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 100_000)) {
         const wire = await records.wireOf(unit);
-        if (wire) units.push(structuredClone(wire));
+        if (wire) units.push(structuredClone(first ? { ...wire, f: 1 } : wire));
       }
     }
     const sender = to.sync.records.peer(String(from.pcs.self()?.id)) as SyncPeer;
