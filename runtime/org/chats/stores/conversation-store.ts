@@ -8,6 +8,7 @@ import {
 } from '../../../../common/records/conversation.ts';
 import type { Attachment, Draft } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
+import { noticedLine } from './line-conditions.ts';
 
 interface ChatFilter {
   includeArchived?: boolean;
@@ -190,10 +191,10 @@ export class ConversationStore {
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
       `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}',
-         (SELECT id FROM messages WHERE conversation_id = m.conversation_id AND author_id <> m.member_id
-            AND seq BETWEEN m.read_seq - ${readLinesSeen} AND m.read_seq ORDER BY created_at DESC, id DESC LIMIT 1),
-         NULL) AS read_id
-       FROM members m WHERE conversation_id = ? ORDER BY member_id`,
+         (SELECT id FROM messages m WHERE conversation_id = reader.conversation_id AND author_id <> reader.member_id
+            AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq AND ${noticedLine}
+          ORDER BY created_at DESC, id DESC LIMIT 1), NULL) AS read_id
+       FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));

@@ -102,6 +102,6 @@ test('a long chat that is removed elsewhere is gone at once, and its lines follo
   expect([laptop.chats.get(chatId), laptop.chats.search('line')]).toEqual([undefined, []]);
   await expect.poll(() => laptop.chats.messageStore.idsIn(chatId)).toEqual([]);
   // No line needs a tombstone of its own.
-  expect(rounds.flat()).toEqual([`conversations/${chatId}`, `reads/${chatId}`]);
+  expect(rounds.flat()).toEqual([`conversations/${chatId}`]);
   expect((await meet()).flat()).toEqual([]);
 });
