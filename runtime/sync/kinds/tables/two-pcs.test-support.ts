@@ -12,6 +12,8 @@ interface Carried {
   only?: string;
   /** As the first records that a new PC gets. */
   first?: boolean;
+  /** Each in a call of its own, what follows from a change before the change: listeners then know only half. */
+  scattered?: boolean;
 }
 
 /** Two PCs of one owner, whose records travel when the test says so. */
@@ -32,7 +34,7 @@ export async function twoPcs() {
   }
 
   /** Carries over what the other PC lacks. Gives the records that went. */
-  async function carry(from: Services, to: Services, { only, first }: Carried = {}): Promise<string[]> {
+  async function carry(from: Services, to: Services, { only, first, scattered }: Carried = {}): Promise<string[]> {
     const { records } = from.sync;
     records.settle();
     const units: SyncUnitWire[] = [];
@@ -43,6 +45,12 @@ export async function twoPcs() {
       }
     }
     const sender = to.sync.records.peer(String(from.pcs.self()?.id)) as SyncPeer;
+    if (scattered) {
+      for (const unit of structuredClone(units).reverse()) {
+        await to.sync.records.apply({ units: [unit] }, sender);
+        await new Promise(setImmediate);
+      }
+    }
     const { failed = [] } = await to.sync.records.apply({ units, ...(!only && { seen: records.vector() }) }, sender);
     return [...units.map(({ k, id }) => `${k}/${id}`), ...failed.map(({ k, id, why }) => `${k}/${id}: ${why}`)];
   }
@@ -52,12 +60,12 @@ export async function twoPcs() {
     laptop,
     carry,
     /** Both ways until neither has anything to say. Gives what went in each round. */
-    async meet(): Promise<string[][]> {
+    async meet(how?: Carried): Promise<string[][]> {
       const rounds: string[][] = [];
       for (let quiet = 0; quiet < 2 && rounds.length < 12; ) {
         const [from, to] = rounds.length % 2 === 0 ? [home, laptop] : [laptop, home];
-        const went = await carry(from, to);
-        await new Promise((done) => setTimeout(done, 5));
+        const went = await carry(from, to, how);
+        await new Promise(setImmediate);
         quiet = went.length === 0 ? quiet + 1 : 0;
         rounds.push(went);
       }

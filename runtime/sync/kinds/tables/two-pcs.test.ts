@@ -14,6 +14,16 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
   const say = ({ chats }: Services, authorId: string, body: string, more = {}) =>
     chats.send({ conversationId: id('chat'), authorId, body, ...more }).id;
 
+  const asks = ({ chats, tasks }: Services, line: string, widget?: object) => {
+    const ask = {
+      title: 'Red or blue?',
+      assigneeKind: 'human',
+      createdBy: id('hire'),
+      widget: widget && { ...widget },
+    } as const;
+    return tasks.create(ask, { anchor: chats.requireMessage(id(line)) }).id;
+  };
+
   const steps: [what: string, on: Services, change: (pc: Services) => unknown][] = [
     ['hire', home, ({ org }) => org.create({ name: 'Mara', createdBy: humanId }).id],
     ['hire below', home, ({ org }) => org.create({ name: 'Ben', managerId: id('hire'), createdBy: humanId }).id],
@@ -57,6 +67,8 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
       laptop,
       ({ chats }) => chats.send({ conversationId: id('quest'), authorId: humanId, body: 'Go on.' }).id,
     ],
+    ['ask', home, (pc) => asks(pc, 'answer', { type: 'choice', question: 'Which?', options: ['Red', 'Blue'] })],
+    ['reply to it', laptop, (pc) => say(pc, humanId, 'Blue', { replyTo: id('answer') })],
     [
       'reminder',
       home,
@@ -76,6 +88,8 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
     ['reminder off', laptop, ({ scheduler }) => scheduler.update(id('reminder'), { active: false }, humanId)],
     ['member gone', laptop, ({ chats }) => chats.setMembers(id('chat'), { remove: [id('hire below')] }, humanId)],
     ['archived chat', home, ({ chats }) => chats.archive(id('chat'))],
+    ['to-do in it', home, (pc) => asks(pc, 'line')],
+    ['archived again', laptop, ({ chats }) => chats.archive(id('chat'))],
     ['important line in it', home, (pc) => say(pc, id('hire'), 'Fire!', { priority: 'important' })],
     ['archived agent', home, ({ org }) => org.archive(id('hire'))],
     ['forgotten', home, ({ db }) => db.run("DELETE FROM knowledge WHERE id = 'kn_1'")],
@@ -90,9 +104,14 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
     for (const { clock } of [home, laptop]) clock.advance(1000);
     // What listeners do follows at once.
     await new Promise(setImmediate);
-    const answers = (await meet()).filter((_, round) => (round % 2 === 0) === (on === laptop)).flat();
+    const answers = (await meet({ scattered: true }))
+      .filter((_, round) => (round % 2 === 0) === (on === laptop))
+      .flat();
     if (answers.length > 0) added[what] = answers;
     expect([what, await sharedRecords(laptop)]).toEqual([what, await sharedRecords(home)]);
   }
-  expect([added, home.log.problems(), laptop.log.problems()]).toEqual([{}, [], []]);
+  expect(added).toEqual({});
+  // A line that came before its chat.
+  const problems = new Set([home, laptop].flatMap(({ log }) => log.problems()));
+  expect(problems).toEqual(new Set(['synced unit not applied']));
 });
