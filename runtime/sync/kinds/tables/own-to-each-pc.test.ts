@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { twoPcs } from './two-pcs.test-support.ts';
+import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('an agent and its reminders work on one PC, which all others know', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const every = { everyMs: hourMs, tz: 'UTC' };
   const { id } = home.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec: every });
@@ -23,7 +23,7 @@ test('an agent and its reminders work on one PC, which all others know', async (
 });
 
 test('lines are numbered and read on each PC as they come to it, and a read mark follows its line', async () => {
-  const { home, laptop, carry, meet } = await twoPcs();
+  const { home, laptop, carry, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
@@ -39,6 +39,7 @@ test('lines are numbered and read on each PC as they come to it, and a read mark
   await meet();
   expect([shown(home), unread(home), unread(laptop)]).toEqual([['1 From home', '2 From the train'], 0, 0]);
 
+  home.clock.advance(hourMs);
   const late = say(home, mara, 'Later');
   home.chats.markRead(conversationId, humanId, late.seq);
   await carry(home, laptop, { only: 'reads' });
@@ -48,7 +49,7 @@ test('lines are numbered and read on each PC as they come to it, and a read mark
 });
 
 test('a sign-in has a folder of its own on each PC, and goes with the account that is removed elsewhere', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   const save = (fields: object) => home.accounts.save(home.accounts.blank('claude', { auth: 'cli', ...fields }));
   const [plan, mine] = [
     save({ email: 'dana@example.com', home: '/home/dana/x' }),
@@ -76,7 +77,7 @@ test('a sign-in has a folder of its own on each PC, and goes with the account th
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
-  const { home, laptop, carry, meet } = await twoPcs();
+  const { home, laptop, carry, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
@@ -95,7 +96,7 @@ test("agents here answer a member's line, and nobody answers what the owner's ot
 
 test('a new PC lets the Manager go that it hired before it joined, unless somebody has written to it', async () => {
   const managers = async (written: boolean) => {
-    const { home, laptop, carry } = await twoPcs();
+    const { home, laptop, carry } = await twoOpenPcs();
     const own = laptop.org.list()[0]!;
     const [chat] = laptop.chats.list({ forMember: own.id });
     if (written) laptop.chats.send({ conversationId: chat!.id, authorId: humanId, body: 'Hello', deliver: false });

@@ -4,10 +4,10 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { writeChatNotes } from '../../../memory/chat-notes.ts';
 import type { Services } from '../../../services.ts';
-import { sharedRecords, twoPcs } from './two-pcs.test-support.ts';
+import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('whatever changes on one PC is alike on the other, which has nothing to add', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   await meet();
   const made: Record<string, string> = {};
   const id = (name: string) => made[name] ?? '';
