@@ -5,15 +5,14 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, completePartial } from './after-taking.ts';
+import { announce, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
-import { type Taken, takeOutside, takeRecord } from './take-unit.ts';
+import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
-/** How long other calls wait for a slice of records. */
-const sliceMs = 15;
+const togetherAtOnce = 16;
 
 export interface ApplyAnswer {
   seen: VersionVector;
@@ -37,22 +36,22 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   await records.settleMany();
   records.refuseOtherNumbers(from);
   const { epoch } = records;
+  /** What is left carries numbers that mean something else by then. */
+  const refuseMoved = () => {
+    if (records.epoch !== epoch) throw new OstrelError('unavailable', 'The numbers of users or devices have changed.');
+  };
   try {
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)
         await takeNext(records, waiting, from, taken, failed);
       else takeSlice(records, waiting, from, taken, failed);
       if (waiting.length > 0) await nextRound();
-      // The rest carries numbers that mean something else now.
-      if (records.epoch !== epoch)
-        throw new OstrelError('unavailable', 'The numbers of users or devices have changed.');
+      refuseMoved();
     }
   } finally {
-    if (records.epoch === epoch) {
-      await completePartial(records, taken);
-      announce(records, taken, from);
-    }
+    if (records.epoch === epoch) await announce(records, taken);
   }
+  refuseMoved();
   if (seen !== undefined) takeClaim(records, readVector(seen), from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
 }
@@ -63,6 +62,7 @@ function inOrder({ kinds }: SyncRecords, wires: SyncUnitWire[]): SyncUnitWire[] 
   const createdAt = ({ s }: SyncUnitWire) => asNumber(s?.created_at) ?? 0;
   return wires
     .filter(({ k }) => place.has(k))
+    .map((wire) => (wire.s === null && wire.r && kinds[place.get(wire.k) ?? 0]?.buries ? { ...wire, s: wire.r } : wire))
     .sort((a, b) => Number(place.get(a.k)) - Number(place.get(b.k)) || createdAt(a) - createdAt(b));
 }
 
@@ -91,6 +91,7 @@ function takeSlice(
           failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
       }
     }
+    followConsequences(records);
   });
   if (otherNumbers !== undefined) throw otherNumbers;
 }
@@ -107,13 +108,17 @@ async function takeNext(
   taken: Taken[],
   failed: Failure[],
 ): Promise<void> {
-  const unit = waiting.shift() as SyncUnitWire;
-  const kind = records.kind(unit.k) as OutsideKind;
-  try {
-    taken.push(...(await takeOutside(records, kind, unit, from)));
-  } catch (error) {
-    failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
-  }
+  const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
+  const others = waiting.findIndex(({ k }) => k !== kind.name);
+  const next = waiting.splice(0, kind.together ? Math.min(togetherAtOnce, others < 0 ? waiting.length : others) : 1);
+  const take = async (unit: SyncUnitWire) => {
+    try {
+      taken.push(...(await takeOutside(records, kind, unit, from)));
+    } catch (error) {
+      failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
+    }
+  };
+  await Promise.all(next.map(take));
 }
 
 /** The sender has sent all it had up to here: this device holds that too, but for what it could not store. */
@@ -122,6 +127,6 @@ function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): 
   if (!self) return;
   const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
-  records.heardAll(from);
+  records.stamps.heardAll(from);
   records.onClaim(from, allowed);
 }

@@ -1,23 +1,28 @@
 import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import type { SecretKind } from '../../../../common/records/secret.ts';
 import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
-import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret-refusal.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
+import { ChangeTimes } from '../change-times.ts';
+import { addsTo, laterOf } from '../dated-values.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import { partsOf, printsOf, withoutTwins, withParts } from './entry-parts.ts';
 import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
+import { saveEntry } from './save-entry.ts';
 
-type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'log' | 'sync'>;
+type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
 /** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them anew. */
 export class SecretsKind implements OutsideKind {
   readonly name = 'secrets';
   readonly isOutside = true;
+  readonly #times: ChangeTimes;
 
-  constructor(private readonly services: Needs) {}
+  constructor(private readonly services: Needs) {
+    this.#times = new ChangeTimes(services, 'sync.secrets-times');
+  }
 
   async keys(): Promise<string[]> {
     const { store } = this.services.secrets;
@@ -28,7 +33,12 @@ export class SecretsKind implements OutsideKind {
 
   async read(key: string): Promise<JsonObject | undefined> {
     const entry = this.#shared(key);
-    return entry && readWithValues(this.services.secrets, entry);
+    const state = entry && (await readWithValues(this.services.secrets, entry));
+    if (!state) return undefined;
+    const prints = printsOf(entry, state);
+    const at = this.#times.of(key, prints);
+    this.#times.note(key, prints, at);
+    return { ...state, at };
   }
 
   compared(state: JsonObject): JsonObject {
@@ -45,13 +55,11 @@ export class SecretsKind implements OutsideKind {
     if (!isEntry) throw new Error('not a secret unit');
     if (existed && !this.#shared(key)) return undefined;
     try {
-      if (existed && arrival.at === 0 && arrival.local?.at === 0) await this.#keepOwn(key, state);
-      await this.#save(key, state);
+      return await this.#merge(key, state, arrival, existed);
     } catch (error) {
       // The failure's own text may quote the value.
       throw new Error(`secret not stored (${error instanceof OstrelError ? error.code : 'failed'})`);
     }
-    return undefined;
   }
 
   async drop(key: string): Promise<void> {
@@ -59,6 +67,7 @@ export class SecretsKind implements OutsideKind {
     const entry = this.#shared(key);
     if (entry?.group) secrets.removeGroup(key);
     else if (entry) secrets.remove(key);
+    this.#times.forget(key);
   }
 
   emit(): void {}
@@ -78,13 +87,36 @@ export class SecretsKind implements OutsideKind {
     const { secrets, sync } = this.services;
     for (const key of await this.keys()) {
       const [entry, unit] = [entryOf(secrets, key), sync.records.units.get(this.name, key)];
-      if (entry && unit && unit.h !== canonicalHash(factsOf(entry))) report(this.name, key);
+      if (!entry || !unit) continue;
+      const facts = factsOf(entry);
+      const at = this.#times.of(key, printsOf(entry, facts));
+      if (unit.h !== canonicalHash({ ...facts, at })) report(this.name, key);
     }
   }
 
   #shared(key: string): Entry | undefined {
     const entry = entryOf(this.services.secrets, key);
     return entry && !ownCredentialIds(this.services).has(key) ? entry : undefined;
+  }
+
+  /** Two PCs that changed different fields of one login keep both. */
+  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+    const isFirst = arrival.at === 0 && arrival.local?.at === 0;
+    if (existed && isFirst) await this.#keepOwn(key, state);
+    const own = existed && !isFirst ? await this.read(key) : undefined;
+    const ours = own ? partsOf(own, arrival.at) : {};
+    const theirs = partsOf(state, arrival.at);
+    if (state.at === undefined) for (const name in ours) theirs[name] ??= { value: null, at: arrival.at };
+    const merged = withoutTwins(laterOf(ours, theirs));
+    const { staysInPayment } = await saveEntry(this.services, key, withParts(state, merged));
+    // As it was here, it is no news to others.
+    if (staysInPayment && ours.route) merged.route = ours.route;
+
+    const saved = entryOf(this.services.secrets, key);
+    const prints = saved ? printsOf(saved, factsOf(saved)) : {};
+    const times = Object.keys({ ...prints, ...merged }).map((name) => [name, merged[name]?.at ?? 0]);
+    this.#times.note(key, prints, Object.fromEntries(times));
+    return addsTo(merged, theirs) ? 'merged' : undefined;
   }
 
   /** Both PCs had this id before they knew each other, each for a secret of its own. */
@@ -94,45 +126,8 @@ export class SecretsKind implements OutsideKind {
     const own = await this.read(key);
     if (!own || valuesIn(own) === valuesIn(incoming)) return;
     const copy = newSecretId(store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
-    await this.#save(copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
+    await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
     log.info("own secret kept beside the linked device's", { id: key, copy });
-  }
-
-  async #save(key: string, state: JsonObject): Promise<void> {
-    const { secrets } = this.services;
-    const stored = entryOf(secrets, key);
-    const filed = {
-      ...{ id: key, label: asText(state.label), description: asText(state.description) },
-      tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
-      // Empty, for one that is left out would stay.
-      source: asText(state.source),
-      route: this.#protectedRoute(stored, state) ?? (asText(state.route) || undefined),
-    };
-    if (!state.group) {
-      await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
-      return;
-    }
-    const had = stored?.rows.map(({ id }) => id) ?? [];
-    const fields = asObjects(state.fields)
-      .filter(({ id, value }) => asText(value) || had.includes(asText(id)))
-      .map(({ id, field, kind, value }) => ({
-        ...{ id: asText(id) || undefined, field: asText(field), kind: asText(kind) },
-        value: asText(value) || undefined,
-      }));
-    const remove = had.filter((id) => !fields.some((field) => field.id === id));
-    await secrets.saveGroup({ ...filed, kind: stored ? undefined : asText(state.kind), fields, remove });
-  }
-
-  /** An agent of a milder PC may have taken payment data out of Payment. Here it stays in. */
-  #protectedRoute(stored: Entry | undefined, state: JsonObject): string | undefined {
-    const [row] = stored?.rows ?? [];
-    if (!stored || !row || !guardsPayment(this.services.security.current())) return undefined;
-    const groupKind = stored.group?.kind;
-    // The fields of a group keep their kinds.
-    const kindNow = groupKind ? 'text' : row.kind;
-    const kindThen = groupKind ? 'text' : (asText(state.kind) as SecretKind);
-    const pays = isPaymentSecret({ kind: kindNow, groupKind, route: (stored.group ?? row).route });
-    return pays && !isPaymentSecret({ kind: kindThen, groupKind, route: asText(state.route) }) ? 'payment' : undefined;
   }
 }
 
