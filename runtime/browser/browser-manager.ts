@@ -22,6 +22,7 @@ import {
   activePage,
   BrowserSessions,
   openPages,
+  type ProfileKeeper,
   type SessionOptions,
   takeHeldSite,
   takeNews,
@@ -266,6 +267,11 @@ export class BrowserManager {
   /** Whose browser is open. */
   agents(): string[] {
     return this.#sessions.agents();
+  }
+
+  /** The keeper takes care of all profiles from now on, to the end of the runtime. */
+  keepProfiles(keeper: ProfileKeeper): void {
+    this.#sessions.keeper = keeper;
   }
 
   onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {

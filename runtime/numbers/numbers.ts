@@ -43,8 +43,16 @@ interface NumbersOptions {
   betweenTurns<T>(step: () => T): Promise<T>;
 }
 
+/** The versions of shared records, whose stamps and keys carry numbers. Both steps belong to the transaction that moves them. */
+interface NumberedVersions {
+  settleBeforeMoving(): void;
+  renumber(moves: NumberingResult): void;
+}
+
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
 export class Numbers {
+  /** Set by company sync. */
+  versions?: NumberedVersions;
   private readonly db: Database;
 
   constructor(private readonly options: NumbersOptions) {
@@ -84,12 +92,12 @@ export class Numbers {
 
   users(): UserEntry[] {
     if (unnumberedUsers(this.db).length > 0) this.#giveMissing();
-    return userEntries(this.db, this.options.ownerName());
+    return userEntries(this.db, this.options.ownerName);
   }
 
   user(n: number): UserEntry | undefined {
     const row = userRow(this.db, n);
-    return row && userEntry(this.db, this.options.ownerName(), row);
+    return row && userEntry(this.db, this.options.ownerName, row);
   }
 
   userOf(ref: string): UserEntry | undefined {
@@ -150,14 +158,13 @@ export class Numbers {
     return this.#renumber(join, 'numbers joined', { devices: me.device });
   }
 
-  /** Applies one synced entry of a list. */
-  put(given: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): Promise<NumberingResult> {
-    const { list, entry } = given;
-    const put = (mayMoveIds: boolean) =>
-      list === 'users'
-        ? putUser(this.db, completeUser(entry), mayMoveIds)
-        : putDevice(this.db, completeDevice(entry), mayMoveIds);
-    return this.#renumber(put, undefined, { [list]: entry.n });
+  /** Takes in one synced entry of a list. Fails where a number would have to move: that waits for an `exchange`. */
+  put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): void {
+    this.db.tx(() => {
+      if (list === 'users') putUser(this.db, completeUser(entry));
+      else putDevice(this.db, completeDevice(entry));
+      announceNumber(this.db, list, entry.n);
+    });
   }
 
   setCommOnly(n: number, on: boolean): void {
@@ -189,7 +196,9 @@ export class Numbers {
   ): Promise<Result> {
     const step = (mayMoveIds: boolean) =>
       this.db.tx(() => {
+        this.versions?.settleBeforeMoving();
         const result = work(mayMoveIds);
+        if (result) this.versions?.renumber(result);
         if (result) this.#follow(result, message, placed);
         return result;
       });

@@ -9,6 +9,8 @@ export interface Arrival {
   at: number;
   /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
   first: boolean;
+  /** The member on whose PC it was written. */
+  person?: string;
   /** The version that was here before. */
   local?: Pick<SyncUnit, 'v' | 'at'>;
 }
@@ -16,9 +18,8 @@ export interface Arrival {
 /**
  * "kept": the version here stays, and goes out again as the newer one. "merged": what is here now holds more than what
  * came, and goes out as a version of its own; never for a mere difference, or two PCs answer each other for ever.
- * "partial": what the record names is not here yet, so it is written once more after the others of the same call.
  */
-export type Written = 'kept' | 'merged' | 'partial' | undefined;
+export type Written = 'kept' | 'merged' | undefined;
 
 /** A record that cannot be stored without another one, which has not come yet. */
 export class NotHereYet extends Error {
@@ -40,6 +41,8 @@ interface KindBasics {
   compared?(state: JsonObject): JsonObject;
   /** Whether the state says "removed". Such a state still travels. */
   removal?(state: JsonObject): boolean;
+  /** Devices with an older version know a removal by its missing state, so what it says goes beside it. */
+  readonly buries?: true;
   /** A key that may no longer travel, though its record is here, goes on the other devices. */
   readonly retracts?: boolean;
   /** A removal holds against every edit, however late: others went on without it. */
@@ -70,6 +73,8 @@ export interface RecordKind extends KindBasics {
 /** What lies outside the database: files, the keychain, a sign-in. */
 export interface OutsideKind extends KindBasics {
   readonly isOutside: true;
+  /** Several of its records may come in at the same time, and somebody may change one while it does. */
+  readonly together?: true;
   keys(): Promise<string[]>;
   read(key: string): Promise<JsonObject | undefined>;
   has(key: string): Promise<boolean>;

@@ -1,4 +1,5 @@
 import { boolToInt, jsonList, orNull, toJson } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
 import {
   type Conversation,
   conversationFromRow,
@@ -7,6 +8,7 @@ import {
 } from '../../../../common/records/conversation.ts';
 import type { Attachment, Draft } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
+import { noticedLine } from './line-conditions.ts';
 
 interface ChatFilter {
   includeArchived?: boolean;
@@ -20,6 +22,10 @@ interface ChatFilter {
  * no members, and `system` closes it to a colleague who reads all open chats.
  */
 const buried = '{"buried":true,"system":true}';
+export const isBuried = `settings = '${buried}'`;
+
+/** Lines that came to several PCs at about the same time stand in another order on each. */
+const readLinesSeen = 40;
 
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
@@ -31,6 +37,10 @@ export class ConversationStore {
   get(id: string): Conversation | undefined {
     const row = this.db.get(`SELECT * FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]);
     return row && conversationFromRow(row);
+  }
+
+  has(id: string): boolean {
+    return this.db.get(`SELECT 1 FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]) !== undefined;
   }
 
   insert(chat: Conversation): void {
@@ -130,10 +140,12 @@ export class ConversationStore {
     return row && memberFromRow(row);
   }
 
+  /** Linked PCs take the later of two joinings and leavings, so each is dated after the last, whatever the clock says. */
   upsertMember({ conversationId, memberId, kind, role, readSeq, joinedAt }: Member): void {
     this.db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, read_seq, joined_at) VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
+       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role,
+         joined_at = max(excluded.joined_at, joined_at, coalesce(left_at, 0) + 1),
          read_seq = max(read_seq, excluded.read_seq), left_at = NULL`,
       [conversationId, memberId, kind, role, readSeq, joinedAt],
     );
@@ -144,7 +156,8 @@ export class ConversationStore {
   }
 
   leave(id: string, memberId: string, now: number): boolean {
-    const sql = 'UPDATE members SET left_at = ? WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL';
+    const sql = `UPDATE members SET left_at = max(?, joined_at + 1)
+      WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL`;
     return this.db.run(sql, [now, id, memberId]).changes > 0;
   }
 
@@ -159,6 +172,11 @@ export class ConversationStore {
     this.db.run(sql, [seq, id, memberId, seq - 1]);
   }
 
+  /** Who had read everything before this line has read it too. */
+  readOn(id: string, seq: number): void {
+    this.db.run('UPDATE members SET read_seq = ? WHERE conversation_id = ? AND read_seq = ?', [seq, id, seq - 1]);
+  }
+
   /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */
   takeRead(id: string, memberId: string, messageId: string): 'missing' | 'moved' | 'kept' {
     const line = this.db.get('SELECT seq FROM messages WHERE id = ? AND conversation_id = ?', [messageId, id]);
@@ -166,13 +184,17 @@ export class ConversationStore {
     return this.advanceRead(id, memberId, Number(line.seq)) ? 'moved' : 'kept';
   }
 
-  /** The member rows as linked PCs exchange them. */
+  /**
+   * The member rows as linked PCs exchange them. The newest line of others that the person has read stands for the mark:
+   * their own may stand elsewhere among the lines of another PC.
+   */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at,
-         (SELECT id FROM messages WHERE conversation_id = m.conversation_id AND seq <= m.read_seq
-            AND m.member_id = 'human' ORDER BY seq DESC LIMIT 1) AS read_id
-       FROM members m WHERE conversation_id = ? ORDER BY member_id`,
+      `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}',
+         (SELECT id FROM messages m WHERE conversation_id = reader.conversation_id AND author_id <> reader.member_id
+            AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq AND ${noticedLine}
+          ORDER BY created_at DESC, id DESC LIMIT 1), NULL) AS read_id
+       FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));

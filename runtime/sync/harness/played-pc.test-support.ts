@@ -1,0 +1,128 @@
+import type { Row } from '../../../common/columns.ts';
+import { databaseAt } from '../../../tests/support/database-at.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
+import { givenBefore } from '../../numbers/stores/given-before.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { CompanySync } from '../company-sync.ts';
+import type { SyncKind } from '../kinds/sync-kind.ts';
+import { markChanges } from '../records/mark-changes.ts';
+import { noteRestored } from '../records/restored.ts';
+import { SyncRecords } from '../records/sync-records.ts';
+import { sharedTables } from '../shared-tables.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { plainKinds } from './plain-kinds.test-support.ts';
+import { realKinds } from './real-kinds.test-support.ts';
+import { plainUsers } from './plain-users.test-support.ts';
+
+export type DataFile = Record<string, Row[]>;
+
+const tables = `devices users spaces agents conversations members tasks messages chat_notes kv stamp_counters
+  sync_units sync_seen sync_waiting sync_marks`.split(/\s+/);
+
+/** Numbers go through every table there is when they move, so a company that is only played has few. */
+function smallDatabase(): Database {
+  const db = databaseAt();
+  const kept = [...tables, 'people', 'wakes', 'engine_sessions', 'messages_fts', 'tasks_fts', 'files', 'media', 'drafts', 'schedules', 'accounts', 'knowledge', 'bridges'];
+  db.run('PRAGMA foreign_keys = OFF');
+  const all = db.all<{ name: string }>("SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'");
+  for (const { name } of all) {
+    if (!kept.includes(name) && !name.startsWith('sqlite_')) db.run(`DROP TABLE "${name}"`);
+  }
+  db.run('PRAGMA foreign_keys = ON');
+  return db;
+}
+
+/** One PC of a company whose PCs all run in this process. */
+export class PlayedPc {
+  records: SyncRecords;
+  readonly log = memoryLog();
+  readonly #services: SyncRecords['services'];
+  readonly #numbered: NumberedPc;
+  #stop = () => {};
+
+  constructor(
+    readonly name: string,
+    readonly now: () => number,
+    /** When it was set up. */
+    since = 0,
+    private readonly makeKinds: (db: Database) => SyncKind[] = (db) =>
+      process.env.REAL ? [plainUsers(db), ...realKinds(db, now)] : [plainUsers(db), ...plainKinds(db)],
+  ) {
+    this.#numbered = numberedPc(name, since, smallDatabase());
+    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
+    markChanges(this.db, now, { ...Object.fromEntries(shared), users: { key: 'n', quiet: ['facts', 'added_by'] } });
+    const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
+    const sync = new CompanySync();
+    sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
+    const { db, numbers } = this;
+    this.#services = { db, numbers, log: this.log, clock: { now }, pcs, sync } as unknown as SyncRecords['services'];
+    this.records = this.start();
+  }
+
+  get db(): Database {
+    return this.#numbered.db;
+  }
+
+  get numbers(): NumberedPc['numbers'] {
+    return this.#numbered.numbers;
+  }
+
+  /** Only what the data file holds is still known. */
+  start(): SyncRecords {
+    this.#stop();
+    this.records = new SyncRecords(this.#services, this.makeKinds(this.db));
+    this.#stop = this.records.attach();
+    return this.records;
+  }
+
+  /** As pairing leaves it. */
+  know(other: PlayedPc, pairedAt = 1): void {
+    if (this.#numbered.devices.get(other.name)) return;
+    this.#numbered.devices.upsert(testDevice(other.name, { pairedAt, user: 1 }));
+  }
+
+  peer(other: PlayedPc): SyncPeer {
+    const peer = this.records.peer(other.name);
+    if (!peer) throw new Error(`${this.name} does not know ${other.name}.`);
+    return peer;
+  }
+
+  save(): DataFile {
+    return Object.fromEntries(tables.map((table) => [table, this.db.all(`SELECT * FROM ${table}`)]));
+  }
+
+  /** Whatever ran on the file is gone. */
+  load(file: DataFile): void {
+    this.#fill(file);
+    this.start();
+  }
+
+  #fill(file: DataFile): void {
+    const { db } = this;
+    db.tx(() => {
+      db.run('PRAGMA defer_foreign_keys = ON');
+      for (const table of tables.toReversed()) db.run(`DELETE FROM ${table}`);
+      for (const table of tables) {
+        if (table === 'sync_marks') db.run('DELETE FROM sync_marks');
+        for (const row of file[table] ?? []) {
+          const cells = Object.values(row) as SqlValue[];
+          db.run(`INSERT INTO ${table} VALUES (${cells.map(() => '?')})`, cells);
+        }
+      }
+    });
+  }
+
+  /** Puts an older state back as a restore does: nothing is counted twice. */
+  restore(file: DataFile): void {
+    const highest = (sql: string) => Number(this.db.get(sql)?.n ?? 0);
+    const before = givenBefore(this.db);
+    const counter = Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters'));
+    const device = Math.max(before.device, highest('SELECT max(n) AS n FROM devices'));
+    this.#fill(file);
+    new KvStore(this.db).set('numbers', 'given-before', { counter, device }, 0);
+    noteRestored(this.db, 0);
+    this.start();
+  }
+}

@@ -1,0 +1,197 @@
+import type { Row } from '../../../common/columns.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { checkAgreement } from './agreement.test-support.ts';
+import type { Fate } from './played-link.test-support.ts';
+import { PlayedNetwork } from './played-network.test-support.ts';
+import { type DataFile, PlayedPc } from './played-pc.test-support.ts';
+import { RandomWork } from './random-work.test-support.ts';
+
+/** How often each happens. What people do is in `RandomWork`. */
+const troubles = {
+  link: 9,
+  call: 30,
+  flush: 12,
+  'lose call': 2,
+  'lose answer': 2,
+  kill: 1,
+  'kill unstamped': 1,
+  'set clock': 1,
+  save: 2,
+  'cut power': 1.5,
+  restore: 1,
+};
+
+export type Step = [act: string, pc: number, a: number, b: number, c: number];
+
+export interface Script {
+  pcs: number;
+  steps: Step[];
+}
+
+/** Steps are data, made before the run: leaving some out shrinks a failure. */
+export function randomScript(seed: number): Script {
+  let dice = ((seed * 7919) % 2_147_483_646) + 1;
+  const throwDice = () => {
+    dice = (dice * 48_271) % 2_147_483_647;
+    return dice / 2_147_483_647;
+  };
+  for (let throws = 0; throws < 5; throws++) throwDice();
+  const acts = Object.entries({ ...troubles, ...RandomWork.acts });
+  const total = acts.reduce((sum, [, weight]) => sum + weight, 0);
+  const pick = () => {
+    let rest = throwDice() * total;
+    return (acts.find(([, weight]) => (rest -= weight) <= 0) ?? ['call'])[0];
+  };
+  const number = () => Math.floor(throwDice() * 1000);
+  const pcs = 2 + Math.floor(throwDice() * 2.3);
+  const steps = Array.from(
+    { length: 30 + Math.floor(throwDice() * 90) },
+    (): Step => [pick(), number(), number(), number(), number()],
+  );
+  return { pcs, steps };
+}
+
+/**
+ * Lets a few PCs work apart and together, with lost calls, kills, power cuts, restored backups and clocks that differ. In the
+ * end all must be alike, and no word may stand that somebody wrote over.
+ */
+export class RandomCompany {
+  story: string[] = [];
+  readonly #all: readonly PlayedPc[];
+  readonly #pristine: DataFile[];
+  readonly #saved = new Map<PlayedPc, { file: DataFile; written: number }>();
+  readonly #offsets = new Map<PlayedPc, number>();
+  #network = new PlayedNetwork([]);
+  #work = new RandomWork();
+  #time = 0;
+
+  constructor() {
+    this.#all = ['a', 'b', 'c', 'd'].map((name, at) => {
+      const pc: PlayedPc = new PlayedPc(name, () => this.#time + (this.#offsets.get(pc) ?? 0), at + 1);
+      return pc;
+    });
+    this.#pristine = this.#all.map((pc) => pc.save());
+  }
+
+  /** The fault, if there is one. */
+  async play({ pcs, steps }: Script): Promise<string | undefined> {
+    this.story = [];
+    this.#time = 1_000_000;
+    this.#offsets.clear();
+    this.#saved.clear();
+    const playing = this.#all.slice(0, pcs);
+    for (const [at, pc] of playing.entries()) pc.load(this.#pristine[at] as DataFile);
+    this.#network = new PlayedNetwork(playing);
+    this.#work = new RandomWork();
+    try {
+      for (const step of steps) await this.#step(step);
+      this.story.push('--- all link up');
+      return await this.#end();
+    } catch (error) {
+      return `threw: ${(error as Error).message}`;
+    }
+  }
+
+  async #step([act, who, a, b, c]: Step): Promise<void> {
+    this.#time += 1 + (c % 50);
+    const pc = at(this.#network.pcs, who);
+    const told = await this.#act(act, pc, a, b, c);
+    if (told !== undefined) this.story.push(`${pc.name}: ${act} ${told}`);
+  }
+
+  async #act(act: string, pc: PlayedPc, a: number, b: number, c: number): Promise<string | undefined> {
+    const network = this.#network;
+    switch (act) {
+      case 'link': {
+        const to = at(network.pcs, a);
+        if (to === pc || network.linksOf(pc).has(to)) return undefined;
+        network.link(pc, to);
+        return to.name;
+      }
+      case 'call':
+        return this.#call(pc, a, 'arrives');
+      case 'lose call':
+        return this.#call(pc, a, 'is lost');
+      case 'lose answer':
+        return this.#call(pc, a, 'loses its answer');
+      case 'flush': {
+        const link = at([...network.linksOf(pc).values()], a);
+        if (!link?.isSteady) return undefined;
+        return link.to.name + (await network.carry(pc, link, () => link.flush()));
+      }
+      case 'kill':
+        pc.start();
+        network.join(pc);
+        return '';
+      case 'kill unstamped': {
+        const told = this.#work.act(at(['edit line', 'rename chat', 'edit task', 'say'], a), pc, b, c, a);
+        if (told === undefined) return undefined;
+        pc.start();
+        network.join(pc);
+        return told;
+      }
+      case 'set clock': {
+        const hours = at([0, 3, -5], a);
+        this.#offsets.set(pc, hours * hourMs);
+        return `${hours} h ahead`;
+      }
+      case 'save':
+        this.#saved.set(pc, { file: pc.save(), written: this.#work.count });
+        return '';
+      case 'cut power':
+      case 'restore':
+        return this.#setBack(pc, act === 'restore');
+      default:
+        return this.#work.act(act, pc, a, b, c);
+    }
+  }
+
+  async #call(pc: PlayedPc, which: number, fate: Fate): Promise<string | undefined> {
+    const comingUp = [...this.#network.linksOf(pc).values()].filter(({ isSteady }) => !isSteady);
+    const link = at(comingUp, which);
+    return link && link.to.name + (await this.#network.carry(pc, link, () => link.step(fate)));
+  }
+
+  #setBack(pc: PlayedPc, isRestore: boolean): string | undefined {
+    const saved = this.#saved.get(pc);
+    if (!saved || (!isRestore && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
+    this.#saved.delete(pc);
+    if (isRestore) pc.restore(saved.file);
+    else pc.load(saved.file);
+    // Others may have some of what a restore takes back, so nobody can say what stands in the end.
+    this.#work.lose(isRestore ? undefined : pc, isRestore ? 0 : saved.written);
+    this.#network.join(pc);
+    return 'to what was saved';
+  }
+
+  async #end(): Promise<string | undefined> {
+    const { pcs } = this.#network;
+    const pairs = pcs.flatMap((pc, first) => pcs.slice(first + 1).map((to) => [pc, to] as const));
+    for (let round = 0; ; round++) {
+      for (const [pc, to] of pairs) {
+        this.#time += 10;
+        await this.#network.meet(pc, to);
+      }
+      // PCs that counted apart may renumber each other in circles, if they always meet in the same order.
+      pairs.push(...pairs.splice(0, 1 + (round % 2)));
+      const agreement = checkAgreement(pcs);
+      if (agreement.areAlike) break;
+      if (round < 6) continue;
+      this.story.push(...agreement.differences);
+      return agreement.fault;
+    }
+    const lost = this.#work.lostWord(at(pcs, 0));
+    if (lost) this.story.push(lost.story);
+    return lost?.fault;
+  }
+}
+
+/** One of the list, whatever the number. Of an empty list, nothing. */
+function at<Item>(list: readonly Item[], number: number): Item {
+  return list[number % list.length] as Item;
+}
+
+/** Grows with each commit that a power cut cannot take back. */
+function onDisk({ kv = [] }: DataFile): Row['updated_at'] {
+  return kv.find(({ ns, key }) => ns === 'sync' && key === 'on-disk')?.updated_at;
+}

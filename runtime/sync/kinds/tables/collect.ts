@@ -1,0 +1,23 @@
+import { guarded } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
+
+/** Gathers what one call from another device brings, and works on all of it once that is stored and told. */
+export function collect<Item>(
+  failure: string,
+  work: (services: Services, items: Item[]) => void,
+): (services: Services, item: Item) => void {
+  const waiting = new WeakMap<Services, Item[]>();
+  return (services, item) => {
+    const gathered = waiting.get(services);
+    if (gathered) {
+      gathered.push(item);
+      return;
+    }
+    const items = [item];
+    waiting.set(services, items);
+    queueMicrotask(() => {
+      waiting.delete(services);
+      if (services.db.isOpen) guarded(services.log, failure, () => work(services, items));
+    });
+  };
+}

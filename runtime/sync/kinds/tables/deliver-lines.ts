@@ -1,0 +1,37 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
+import type { Arrival } from '../sync-kind.ts';
+import { collect } from './collect.ts';
+
+const answeredWithinMs = 3 * dayMs;
+
+/** The agents of this PC answer what a member wrote on a PC of their own, and on a member's PC what came for them. */
+export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
+  if (person) services.delivery.onMessage(line);
+  else if (!first && line.authorKind === 'human') deliverSoon(services, { line, writer: from.user });
+}
+
+/** Of all lines that came to a chat together, only the newest is still to be answered. */
+const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not delivered', (services, arrived) => {
+  const { numbers, chats, delivery, log } = services;
+  const isCeo = (user = 0) => numbers.user(user)?.role === 'ceo';
+  if (isCeo(numbers.self()?.user) || !isCeo(arrived[0]?.writer)) return;
+  for (const conversationId of new Set(arrived.map(({ line }) => line.conversationId))) {
+    const deliver = () => {
+      const newest = chats.messageStore.lastVisibleLine(conversationId);
+      const isNew = arrived.some(({ line }) => line.id === newest?.id);
+      if (newest && isNew && awaitsAnswer(services, newest)) delivery.onMessage(newest);
+    };
+    guarded(log, 'synced line not delivered', deliver, { conversationId });
+  }
+});
+
+function awaitsAnswer({ chats, clock }: Services, { createdAt, conversationId, seq }: Message): boolean {
+  const members = chats.members(conversationId);
+  const agentIds = agentIdsOf(members);
+  const hasRead = members.some(({ memberId, readSeq }) => agentIds.includes(memberId) && readSeq >= seq);
+  return agentIds.length > 0 && !hasRead && createdAt >= clock.now() - answeredWithinMs;
+}

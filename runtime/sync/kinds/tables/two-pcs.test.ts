@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { writeChatNotes } from '../../../memory/chat-notes.ts';
+import type { Services } from '../../../services.ts';
+import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
+
+test('whatever changes on one PC is alike on the other, which has nothing to add', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  await meet();
+  const made: Record<string, string> = {};
+  const id = (name: string) => made[name] ?? '';
+  const say = ({ chats }: Services, authorId: string, body: string, more = {}) =>
+    chats.send({ conversationId: id('chat'), authorId, body, ...more }).id;
+
+  const asks = ({ chats, tasks }: Services, line: string, widget?: object) => {
+    const ask = {
+      title: 'Red or blue?',
+      assigneeKind: 'human',
+      createdBy: id('hire'),
+      widget: widget && { ...widget },
+    } as const;
+    return tasks.create(ask, { anchor: chats.requireMessage(id(line)) }).id;
+  };
+
+  const steps: [what: string, on: Services, change: (pc: Services) => unknown][] = [
+    ['hire', home, ({ org }) => org.create({ name: 'Mara', createdBy: humanId }).id],
+    ['hire below', home, ({ org }) => org.create({ name: 'Ben', managerId: id('hire'), createdBy: humanId }).id],
+    ['space', laptop, ({ org }) => org.spaces.save({ name: 'Lab' }).id],
+    ['person', home, ({ people }) => people.save({ name: 'Ann', title: 'Sales' }).id],
+    [
+      'chat',
+      laptop,
+      ({ chats }) =>
+        chats.create({
+          title: 'Launch',
+          agentIds: [id('hire'), id('hire below')],
+          people: [id('person')],
+          createdBy: humanId,
+        }).id,
+    ],
+    ['line', home, (pc) => say(pc, humanId, 'Who packs?')],
+    ['answer', home, (pc) => say(pc, id('hire'), 'Ben does.')],
+    [
+      'quest',
+      home,
+      ({ tasks }) =>
+        tasks.create({
+          title: 'Ship',
+          kind: 'quest',
+          assigneeKind: 'agent',
+          assigneeId: id('hire'),
+          createdBy: humanId,
+        }).id,
+    ],
+    [
+      'part',
+      home,
+      ({ tasks }) =>
+        tasks.create({ title: 'Pack', parentId: id('quest'), assigneeKind: 'human', createdBy: id('hire') }).id,
+    ],
+    ['task of the team', laptop, ({ tasks }) => tasks.create({ title: 'Label', createdBy: humanId }).id],
+    ['paused task', laptop, ({ tasks }) => tasks.pause(id('quest'), humanId).id],
+    [
+      'line that lets it go on',
+      laptop,
+      ({ chats }) => chats.send({ conversationId: id('quest'), authorId: humanId, body: 'Go on.' }).id,
+    ],
+    ['ask', home, (pc) => asks(pc, 'answer', { type: 'choice', question: 'Which?', options: ['Red', 'Blue'] })],
+    ['reply to it', laptop, (pc) => say(pc, humanId, 'Blue', { replyTo: id('answer') })],
+    [
+      'reminder',
+      home,
+      ({ scheduler }) =>
+        scheduler.create({ ownerId: id('hire'), kind: 'reminder', title: 'Look', spec: { everyMs: hourMs, tz: 'UTC' } })
+          .id,
+    ],
+    ['notes', laptop, (pc) => writeChatNotes(pc, id('chat'), 'Berlin', humanId)],
+    [
+      'knowledge',
+      home,
+      ({ db }) => insertRows(db, 'knowledge', { id: 'kn_1', scope: 'company', kind: 'fact', title: 'Tea', source: {} }),
+    ],
+    ['edited line', laptop, ({ chats }) => chats.edit(id('line'), 'Who packs today?', humanId)],
+    ['deleted line', laptop, ({ chats }) => chats.removeMessage(id('answer'), humanId)],
+    ['finished part', laptop, ({ tasks }) => tasks.finish(id('part'), { status: 'done', summary: 'Packed' }, humanId)],
+    ['reminder off', laptop, ({ scheduler }) => scheduler.update(id('reminder'), { active: false }, humanId)],
+    ['member gone', laptop, ({ chats }) => chats.setMembers(id('chat'), { remove: [id('hire below')] }, humanId)],
+    ['archived chat', home, ({ chats }) => chats.archive(id('chat'))],
+    ['to-do in it', home, (pc) => asks(pc, 'line')],
+    ['archived again', laptop, ({ chats }) => chats.archive(id('chat'))],
+    ['important line in it', home, (pc) => say(pc, id('hire'), 'Fire!', { priority: 'important' })],
+    ['archived agent', home, ({ org }) => org.archive(id('hire'))],
+    ['forgotten', home, ({ db }) => db.run("DELETE FROM knowledge WHERE id = 'kn_1'")],
+    ['deleted reminder', laptop, ({ scheduler }) => scheduler.remove(id('reminder'))],
+    ['deleted quest', laptop, ({ tasks }) => tasks.remove(id('quest'), humanId)],
+    ['deleted chat', home, ({ chats }) => chats.remove(id('chat'))],
+    ['deleted person', home, ({ people }) => people.remove(id('person'))],
+  ];
+  const added: Record<string, string[]> = {};
+  for (const [what, on, change] of steps) {
+    made[what] = String(change(on));
+    for (const { clock } of [home, laptop]) clock.advance(1000);
+    // What listeners do follows at once.
+    await new Promise(setImmediate);
+    const answers = (await meet({ scattered: true }))
+      .filter((_, round) => (round % 2 === 0) === (on === laptop))
+      .flat();
+    if (answers.length > 0) added[what] = answers;
+    expect([what, await sharedRecords(laptop)]).toEqual([what, await sharedRecords(home)]);
+  }
+  expect(added).toEqual({});
+  // A line that came before its chat.
+  const problems = new Set([home, laptop].flatMap(({ log }) => log.problems()));
+  expect(problems).toEqual(new Set(['synced unit not applied']));
+});

@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { type LinkedPc, LinkedPcs } from './linked-pcs.test-support.ts';
+
+async function linkedPcs(...names: string[]) {
+  const world = new LinkedPcs();
+  const home = world.add('home');
+  home.write('a', 'Alpha');
+  home.write('b', 'Beta');
+  const others: LinkedPc[] = [];
+  for (const name of names) others.push(await world.join(home, name));
+  home.attach();
+  const pcs = [home, ...others];
+  for (const pc of pcs) for (const other of pcs) world.meet(pc, other);
+  await world.settle();
+  return { world, home, laptop: others[0] as LinkedPc, studio: others[1] as LinkedPc };
+}
+
+test('a PC that links up gets what the other has, and later changes within half a second', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  expect(laptop.spaces).toEqual({ a: 'Alpha', b: 'Beta' });
+  expect([home.links.steady('laptop'), laptop.links.steady('home')]).toEqual([true, true]);
+
+  home.write('c', 'Gamma');
+  laptop.write('a', 'Alpha 2');
+  laptop.writeFile('note', 'words');
+  await world.settle(400);
+  const all = { a: 'Alpha 2', b: 'Beta', c: 'Gamma' };
+  expect([home.spaces, laptop.spaces, home.files.get('note')]).toEqual([all, all, 'words']);
+
+  const calls = world.calls.length;
+  await world.settle(10_000);
+  expect(world.calls.length - calls).toBeLessThan(8);
+});
+
+test('a file that only the link-up with one PC brings to light reaches the others too', async () => {
+  const { world, home, laptop, studio } = await linkedPcs('laptop', 'studio');
+  home.files.set('found', 'words');
+  world.part(home, studio);
+  world.part(laptop, studio);
+  world.meet(home, studio);
+  await world.settle();
+  expect([studio.files.get('found'), laptop.files.get('found')]).toEqual(['words', 'words']);
+});
+
+test('what a locked keychain holds back comes once it is open, though all else was taken in before', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  world.part(home, laptop);
+  home.writeFile('key', 'words');
+  await world.settle();
+  home.files.set('key', 'locked');
+  home.write('c', 'Gamma');
+  world.meet(home, laptop);
+  await world.settle();
+  expect([laptop.spaces.c, laptop.files.get('key')]).toEqual(['Gamma', undefined]);
+
+  world.part(home, laptop);
+  home.files.set('key', 'words');
+  world.meet(home, laptop);
+  await world.settle();
+  expect(laptop.files.get('key')).toBe('words');
+});
+
+test('a record that breaks each call stays behind alone; one that was under way when cables were pulled does not', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const breaks = (id: string, code: 'internal' | 'unavailable') => {
+    world.onCall = ({ method, params }) => {
+      const units = method === 'sync.units' ? (params.units as { id: string }[]) : [];
+      if (units.some((unit) => unit.id === id)) throw new OstrelError(code, 'It broke.');
+    };
+  };
+  breaks('c5', 'internal');
+  for (let n = 0; n < 10; n++) home.write(`c${n}`);
+  await world.settle(120_000);
+  expect(Object.keys(laptop.spaces)).toEqual(['a', 'b', ...[0, 1, 2, 3, 4, 6, 7, 8, 9].map((n) => `c${n}`)]);
+  expect(home.links.steady('laptop')).toBe(true);
+
+  breaks('d', 'unavailable');
+  home.write('d');
+  await world.settle(5000);
+  world.onCall = () => {};
+  await world.settle(60_000);
+  expect(laptop.spaces.d).toBe('d');
+});
+
+test('a device that has not exchanged the lists of numbers, or belongs to nobody here, is not listened to', async () => {
+  const { home, laptop } = await linkedPcs('laptop');
+  const units = { units: [{ k: 'spaces', id: 'x', v: '1.2.99', at: 9, s: { id: 'x', name: 'X' } }] };
+  const send = (caller: string) => home.methods['sync.units']?.(units, caller);
+  home.restart();
+  await expect(send(laptop.name)).rejects.toThrow('exchanged first');
+  await expect(send('stranger')).rejects.toThrow('takes no sync from that device');
+  expect(home.spaces.x).toBeUndefined();
+});
+
+test('a member’s PC brings in devices of that member alone, and stops nobody by what it says to have seen', async () => {
+  const { home } = await linkedPcs('laptop');
+  const ann = home.addMember('per_ann', 'anns-pc');
+  const { numbers } = home.services;
+  const own = numbers.lists();
+  const device = (name: string, user: number, more: object = {}) => {
+    const publicKey = testDevice(name).publicKey;
+    return { n: 20 + own.devices.length, user, kind: 'pc', name, key: publicKey, ref: name, addedAt: 1, ...more };
+  };
+  const said = {
+    users: [...own.users, { n: 50, ref: 'per_bob', kind: 'human', name: 'Bob', role: 'ceo', status: 'active' }],
+    devices: [
+      ...own.devices,
+      device('anns-phone', ann, { n: 20, kind: 'phone', addedBy: 1 }),
+      device('of-the-owner', 1, { n: 21 }),
+      device('of-bob', 50, { n: 22 }),
+      // The owner's laptop by its key, as a device of Ann's.
+      device('laptop', ann, { n: 23, ref: 'twin' }),
+    ],
+  };
+  await home.methods['sync.lists']?.(said, 'anns-pc');
+  const annsPc = numbers.deviceByRef('anns-pc')?.n;
+  expect(numbers.devices().map(({ ref, user, addedBy }) => [ref, user, addedBy])).toEqual([
+    ['home', 1, undefined],
+    ['laptop', 1, 1],
+    ['anns-pc', ann, 1],
+    ['anns-phone', ann, annsPc],
+  ]);
+  expect(numbers.userOf('per_bob')?.role).toBe('member');
+
+  const last = 999_999_999_999_999;
+  await home.methods['sync.have']?.(
+    { seen: { '1.1': last }, all: { 1: { '1.1': last }, 2: { '1.1': last } } },
+    'anns-pc',
+  );
+  home.write('c');
+  home.services.sync.records.settle();
+  expect(home.services.sync.records.units.get('spaces', 'c')?.v).toMatch(/^1\.1\.\d{1,3}$/);
+  expect(home.services.sync.records.seen.of(2)['1.1']).toBeLessThan(1000);
+});
+
+test('a PC that still counts by itself takes its place in the company that it joined, and in no other', async () => {
+  const world = new LinkedPcs();
+  const [home, anns] = [world.add('home'), world.add('anns-pc')];
+  const ann = home.addMember('per_ann', 'anns-pc');
+  anns.know(home, { joinedAs: 'colleague', user: undefined });
+  anns.attach();
+  home.attach();
+  const ask = (ours: unknown) => world.call('anns-pc', 'home', 'sync.lists', ours);
+  await expect(anns.links.numbers.ask({ id: 'home' }, ask)).rejects.toThrow('it may not place this device');
+  expect(anns.services.numbers.self()).toEqual({ user: 1, device: 1 });
+
+  anns.know(home, { joinedAs: 'employee', user: undefined });
+  anns.links.online('home');
+  await world.settle();
+  expect(anns.services.numbers.self()).toEqual({ user: ann, device: 2 });
+  expect(anns.links.steady('home')).toBe(true);
+});

@@ -1,0 +1,165 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { OstrelError } from '../../../common/errors.ts';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
+import type { Services } from '../../services.ts';
+import { syncKinds } from '../kinds/sync-kinds.ts';
+import { syncMethods } from '../links/peer-methods.ts';
+import { SyncLinks } from '../links/sync-links.ts';
+import { SyncRecords } from '../records/sync-records.ts';
+import { CatchUp } from './catch-up.ts';
+import { CompanyGates } from './company-gates.ts';
+
+interface Said {
+  from: PlayedPc;
+  to: PlayedPc;
+  method: string;
+  /** Parameters, or an answer. */
+  what: unknown;
+}
+
+/** A company whose PCs all run in this process: two of the owner's, Ann's and Bob's. */
+export class CompanyOfMembers {
+  readonly clock = new ManualClock();
+  readonly timers = new ManualTimers(this.clock);
+  readonly pcs: PlayedPc[] = [];
+  /** Hears all that leaves a PC, in the moment in which it does. */
+  onSaid: (said: Said) => void = () => {};
+
+  static async start() {
+    const company = new CompanyOfMembers();
+    const home = await company.#add('home');
+    const ann = home.services.people.save({ name: 'Ann' }).id;
+    const bob = home.services.people.save({ name: 'Bob' }).id;
+    const office = await company.#join(home, 'office');
+    const anns = await company.#join(home, 'anns', ann);
+    const bobs = await company.#join(home, 'bobs', bob);
+    return { company, home, office, anns, bobs, ann, bob };
+  }
+
+  /** Links all that may be linked, and lets everything that follows happen. */
+  async meet(...pcs: PlayedPc[]): Promise<void> {
+    const all = pcs.length > 0 ? pcs : this.pcs;
+    const pairs = all.flatMap((a) => all.flatMap((b) => (a !== b && a.reach(b) ? [[a, b] as const] : [])));
+    // What lies outside the database is read in real time.
+    while (pairs.some(([a, b]) => a.isLinkingUp(b))) {
+      await sleep(2);
+      await this.timers.pass(10);
+    }
+    await this.settle();
+  }
+
+  async settle(ms = 1500): Promise<void> {
+    for (let at = 0; at < ms; at += 100) {
+      for (let round = 0; round < 5; round++) await new Promise(setImmediate);
+      await this.timers.pass(100);
+    }
+  }
+
+  async #add(name: string): Promise<PlayedPc> {
+    const pc = new PlayedPc(name, await testServices(), this);
+    this.pcs.push(pc);
+    this.clock.advance(1000);
+    return pc;
+  }
+
+  async #join(home: PlayedPc, name: string, personId?: string): Promise<PlayedPc> {
+    const pc = await this.#add(name);
+    const { numbers } = home.services;
+    home.know(pc, { personId, user: personId ? numbers.userOf(personId)?.n : 1 });
+    const entry = numbers.deviceByRef(pc.id);
+    if (!entry) throw new Error(`${name} got no number.`);
+    pc.know(home, { joinedAs: personId ? 'employee' : undefined });
+    await pc.services.numbers.join(numbers.lists(), { user: entry.user, device: entry.n });
+    settleDeviceRelations(pc.services);
+    for (const { id } of pc.services.pcs.store.list()) pc.services.pcs.emit(id);
+    pc.start();
+    return pc;
+  }
+}
+
+type Method = (params: unknown, caller: string) => Promise<unknown>;
+
+export class PlayedPc {
+  readonly offline = new Set<string>();
+  gates!: CompanyGates;
+  #methods: Record<string, Method> = {};
+  readonly #others: Record<string, Method> = {};
+
+  constructor(
+    readonly name: string,
+    readonly services: Services,
+    private readonly company: CompanyOfMembers,
+  ) {
+    // The one that stamps the marks of the data file too.
+    services.clock.now = () => company.clock.now();
+    Object.assign(services.devices, {
+      isOnline: (id: string) => !this.offline.has(id),
+      call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
+      register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
+    });
+    registerMembersPeer(services);
+    this.start();
+  }
+
+  get id(): string {
+    return this.services.pcs.self()?.id ?? '';
+  }
+
+  know(other: PlayedPc, relation: { personId?: string; joinedAs?: 'employee'; user?: number }): void {
+    const self = other.services.pcs.self();
+    if (!self) throw new Error(`${other.name} has no row.`);
+    const { n: _, user: __, ...row } = self;
+    this.services.pcs.store.upsert({ ...row, self: false, pairedAt: this.company.clock.now(), ...relation });
+    this.services.pcs.emit(self.id);
+  }
+
+  start(): void {
+    const { services, company } = this;
+    const { sync } = services;
+    sync.records = new SyncRecords(services, syncKinds(services));
+    this.gates = new CompanyGates(services);
+    sync.gates = this.gates;
+    sync.links = new SyncLinks(services, company.timers);
+    this.#methods = syncMethods(services);
+    new CatchUp(services, this.gates, company.timers).attach();
+    sync.records.attach();
+    sync.links.attach();
+  }
+
+  /** Brings the link up where both know each other. */
+  reach(other: PlayedPc): boolean {
+    this.offline.delete(other.id);
+    other.offline.delete(this.id);
+    const isKnown = this.services.sync.records.peer(other.id) !== undefined;
+    if (isKnown) this.services.sync.links.online(other.id);
+    return isKnown;
+  }
+
+  isLinkingUp({ id }: PlayedPc): boolean {
+    const { links } = this.services.sync;
+    return links.linked(id) && !links.steady(id);
+  }
+
+  cut(other: PlayedPc): void {
+    for (const [pc, gone] of [
+      [this, other],
+      [other, this],
+    ] as const) {
+      pc.offline.add(gone.id);
+      pc.services.sync.links.offline(gone.id);
+    }
+  }
+
+  async #call(id: string, method: string, params: unknown): Promise<unknown> {
+    const to = this.company.pcs.find((pc) => pc.id === id);
+    if (!to || this.offline.has(id)) throw new OstrelError('unavailable', 'The linked device is offline.');
+    this.company.onSaid({ from: this, to, method, what: params });
+    const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
+    this.company.onSaid({ from: to, to: this, method, what: answer });
+    return structuredClone(answer);
+  }
+}
