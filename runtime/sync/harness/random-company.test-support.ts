@@ -16,9 +16,9 @@ const troubles = {
   kill: 1,
   'kill unstamped': 1,
   'set clock': 1,
-  save: 1,
-  'cut power': 0.6,
-  restore: 0.5,
+  save: 2,
+  'cut power': 1.5,
+  restore: 1,
 };
 
 export type Step = [act: string, pc: number, a: number, b: number, c: number];

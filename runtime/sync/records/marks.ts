@@ -1,4 +1,4 @@
-import { guarded } from '../../../machine/log/log.ts';
+import { errorText } from '../../../common/errors.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { SyncRecords } from './sync-records.ts';
 
@@ -50,7 +50,12 @@ export class Marks {
     db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [name, key]);
     const kind = this.records.kind(name);
     if (!kind || kind.isOutside) return;
-    const stamp = () => db.tx(() => this.records.recordChange(kind, key, at));
-    guarded(log, 'sync change not recorded', stamp, { kind: name, key });
+    try {
+      db.tx(() => this.records.recordChange(kind, key, at));
+    } catch (error) {
+      log.warn('sync change not recorded', { kind: name, key, error: errorText(error) });
+      // A record that has no stamp now gets it when the next device links up.
+      this.records.fullyStamped.delete(name);
+    }
   }
 }

@@ -36,6 +36,8 @@ export class SyncRecords {
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
   readonly outside = new OutsideTurns();
+  /** The kinds of which each record has a stamp, and will get one by its mark. */
+  readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
   epoch = 0;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
@@ -286,6 +288,7 @@ export class SyncRecords {
       this.epoch++;
       this.#agreed.clear();
       this.holes.clear();
+      this.fullyStamped.clear();
       const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => freshenHashes(this));
       this.#stamped = this.#stamped.then(freshen);
       guarded(log, 'links not told of new numbers', () => this.onRenumbered());
