@@ -1,0 +1,63 @@
+import { isAbsolute, resolve } from 'node:path';
+import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
+import { resolveRealPath } from '../../../security/real-path.ts';
+import { allowWritten } from '../../../security/writing-needs.ts';
+import type { Services } from '../../../services.ts';
+import { maxBetweenPcs } from './ask-pc.ts';
+import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
+import { type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
+
+/** "files.path": this PC decides who on the company's other PCs opens what on it. */
+export async function servePath(services: Services, sent: unknown, pc: string, signal: AbortSignal): Promise<unknown> {
+  const { op: asked, by, for: askedFor, ...given } = asObject(sent);
+  if (!Object.hasOwn(pathMethods, asText(asked))) throwBadRequest('Unknown file request.');
+  const op = asked as PathOp;
+  const isOwn = services.pcs.isOwn(pc);
+  const params = isOwn ? given : { ...given, path: sharedPath(services, op, given.path, { pc, askedFor }) };
+  if (!isOwn && op === 'write') refuseColleaguesWrite(services, asText(params.path));
+  const { person, agentId, agentName } = asObject(by);
+  const isAgents = isOwn && person !== true;
+  if (isAgents) {
+    const agent = { agentId: asText(agentId), agentName: asText(agentName) };
+    await gateAgent(services, { op, path: asText(params.path), text: asText(params.text), pc, ...agent, signal });
+  }
+  const run = <Op extends PathOp>(one: Op) => pathOps[one](services, readPathParams(one, params));
+  const answer = await run(op);
+  // The gate has asked about all that the text sets up. What the person writes from there waits for a yes on this PC.
+  if (isAgents && op === 'write') allowWritten(services, asText(params.path), asText(params.text));
+  if (op === 'store') return storedWithRow(services, answer as { id: string });
+  return forLink(op, answer, isOwn);
+}
+
+/** Neither the path nor what it really leads to may lie outside what was shared with the person over there. */
+function sharedPath(
+  { paneShares }: Services,
+  op: PathOp,
+  path: unknown,
+  { pc, askedFor }: { pc: string; askedFor: unknown },
+): string {
+  if (op === 'root' || typeof path !== 'string' || !isAbsolute(path)) {
+    throw new OstrelError('forbidden', 'That is not shared with you.');
+  }
+  const normal = resolve(path);
+  for (const place of new Set([normal, resolveRealPath(normal)]))
+    paneShares.requireShared(pc, `path:${place}`, askedFor);
+  return normal;
+}
+
+async function storedWithRow({ sync, log }: Services, ref: { id: string }): Promise<JsonObject> {
+  const item = await guardedAsync(log, 'stored file row not sent', () => sync.records.unitOf('files', ref.id));
+  return { ref, ...(item && { item }) };
+}
+
+/** Others hear of no names beside what was shared with them. */
+function forLink(op: PathOp, answer: unknown, isOwn: boolean): unknown {
+  if (!isPlainObject(answer)) return answer;
+  const { near, ...known } = answer;
+  const told = isOwn && near !== undefined ? { ...known, near } : known;
+  if (op !== 'read' || Buffer.byteLength(JSON.stringify(told)) <= maxBetweenPcs) return told;
+  const { text: _, ...large } = told;
+  return { ...large, state: 'large' };
+}
