@@ -10,6 +10,7 @@ import { useNow } from '../../../controls/use-now.ts';
 import { liveRunText } from '../../../conversation/live-run-text.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { useOtherPlace } from '../../../data/company-pcs.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitsCache } from '../../../data/splits/splits-cache.ts';
@@ -80,6 +81,7 @@ function WorkFacts({ run }: { run: LiveActivity }) {
   const { conversationId, taskId, origin } = run;
   const chat = conversationId ? chatsById.get(conversationId) : undefined;
   const model = modelFactsText(run);
+  const pc = useOtherPlace(run);
   return (
     <small class="line wrap">
       {chat && <Place icon="chat-circle" text={chatTitle(chat)} onOpen={() => goTo.chat(chat.id)} />}
@@ -91,6 +93,7 @@ function WorkFacts({ run }: { run: LiveActivity }) {
         />
       )}
       {!chat && !taskId && origin?.label && <span>{origin.label}</span>}
+      {pc && <span>on {pc.name}</span>}
       {model && (
         <span class="ellipsis" title={model}>
           {model}

@@ -1,0 +1,93 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { ownPcs } from '../devices/two-pcs.ts';
+import { insertRows } from '../support/insert-rows.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { openPage } from './browser.ts';
+import { firstChat } from './chat-page.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** What both PCs hold of a chat and its agent, which runs on the one that had them first. */
+function shareChat(from: RuntimeProcess, to: RuntimeProcess, pc: string, chatId: string, agentId: string): void {
+  const [chats, members, agents] = from.withData((db) => [
+    db.all('SELECT * FROM conversations WHERE id = ?', [chatId]),
+    db.all('SELECT * FROM members WHERE conversation_id = ?', [chatId]),
+    db.all('SELECT * FROM agents WHERE id = ?', [agentId]),
+  ]);
+  to.withData((db) => {
+    insertRows(db, 'conversations', ...(chats as object[] as never[]));
+    insertRows(db, 'members', ...(members as object[] as never[]));
+    insertRows(
+      db,
+      'agents',
+      ...(agents!.map((agent) => ({ ...agent, device_id: pc, space_id: null, manager_id: null })) as never[]),
+    );
+  });
+}
+
+test('work on the person’s other PC shows here with its PC, and Stop reaches it', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: pc } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const { chatId, agentId } = await firstChat(laptop);
+  const { name } = (await laptop.call('agents.list')).find(({ id }) => id === agentId)!;
+  shareChat(laptop, home, pc, chatId, agentId);
+  const page = await openPage(home, { route: `/chat/${chatId}` });
+  await laptop.call('messages.send', { conversationId: chatId, body: '[[hang:shell]]' });
+  const line = page.getByRole('status', { name: 'Working now' });
+  await line.getByText('on Laptop').waitFor();
+  await button(page, `Open what ${name} does`).click();
+  await line.getByText('This runs on Laptop; its steps are there.').waitFor();
+  await page.screenshot({ path: '/tmp/far-live.png' });
+  await button(page, `Stop ${name}`).click();
+  await expect.poll(() => laptop.call('agents.activity')).toEqual([]);
+  await line.waitFor({ state: 'detached' });
+
+  await page.evaluate((id) => (location.hash = `/team/${id}`), agentId);
+  const choice = page.getByRole('combobox', { name: /PC .* runs on/ });
+  await choice.waitFor();
+  await page.screenshot({ path: '/tmp/far-agent.png' });
+  await choice.click();
+  await page.screenshot({ path: '/tmp/far-agent-open.png' });
+  await page.getByRole('option', { name: /^This PC/ }).click();
+  await expect
+    .poll(async () => (await home.call('agents.list')).find(({ id }) => id === agentId)?.deviceId)
+    .toBe(undefined);
+});
+
+test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const path = join(tempFolder(), 'plan.txt');
+  writeFileSync(path, Array.from({ length: 400 }, (_, n) => `line ${n}`).join('\n'));
+  const tabs = (panel: string, more = {}) => [{ id: `${panel}:${path}`, panel, path, ...more }];
+  await home.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
+  await laptop.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
+  const [here, there] = [await openPage(home), await openPage(laptop)];
+  for (const page of [here, there]) await button(page, 'Browser').click();
+  await button(here, 'Browser menu').click();
+  await here.getByRole('menuitem', { name: 'Open on' }).click();
+  await here.getByRole('menuitemcheckbox', { name: 'Laptop' }).click();
+  await expect
+    .poll(async () => (await home.call('tabs.get')).spaces.global?.tabs[0]?.device, { timeout: 20_000 })
+    .toBe(device);
+
+  const text = here.getByRole('textbox', { name: 'File text' });
+  const other = there.getByRole('textbox', { name: 'File text' });
+  await expect.poll(() => text.inputValue()).toContain('line 399');
+  const topOf = (field: typeof text) => field.evaluate((box) => box.scrollTop / (box.scrollHeight - box.clientHeight));
+  await text.hover();
+  await here.mouse.wheel(0, 3000);
+  await expect.poll(() => topOf(text)).toBeGreaterThan(0.3);
+  await expect.poll(async () => Math.abs((await topOf(other)) - (await topOf(text)))).toBeLessThan(0.01);
+  await here.screenshot({ path: '/tmp/far-file.png' });
+  await there.screenshot({ path: '/tmp/far-file-there.png' });
+
+  await text.fill('From home');
+  await text.press('Control+s');
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe('From home');
+  await expect.poll(() => other.inputValue()).toBe('From home');
+});
