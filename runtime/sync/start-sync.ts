@@ -1,13 +1,26 @@
+import { guarded } from '../../machine/log/log.ts';
+import type { PeerMethod } from '../devices/company/company-rights.ts';
 import type { Services } from '../services.ts';
+import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
+import { followDevices } from './links/follow-devices.ts';
+import { syncMethods } from './links/peer-methods.ts';
+import { SyncLinks } from './links/sync-links.ts';
+import { ownPcsGates } from './own-pcs-gates.ts';
 import { SyncRecords } from './records/sync-records.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
-  const { sync } = services;
+  const { sync, devices: mesh, log } = services;
   sync.records = new SyncRecords(services, syncKinds(services));
-  const stops: (() => void)[] = [startFar(services)];
+  sync.gates = ownPcsGates(services);
+  sync.links = new SyncLinks(services);
+  for (const [name, method] of Object.entries(syncMethods(services))) mesh.register(name as PeerMethod, method);
+  const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
+  // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
+  const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
+  stops.push(startFar(services), followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

@@ -29,7 +29,7 @@ export class LiveWorkSender {
   #sentAt = Number.NEGATIVE_INFINITY;
   #timer: unknown;
   #pulse: unknown;
-  #stop?: () => void;
+  #stopFollowing?: () => void;
   readonly #receivers = new Map<string, Receiver>();
 
   constructor(
@@ -37,29 +37,23 @@ export class LiveWorkSender {
     private readonly timers: Timers = unrefTimers,
   ) {}
 
-  /** Follows this PC's turns while there is another PC to tell. */
-  attach(): void {
-    this.#stop ??= this.services.bus.on('agent.activity', () => this.#changed());
-  }
-
-  detach(): void {
-    this.#stop?.();
-    this.#stop = undefined;
-    for (const timer of [this.#timer, this.#pulse]) this.timers.clear(timer);
-    this.#timer = this.#pulse = undefined;
-    this.#receivers.clear();
-    this.#held.clear();
-  }
-
+  /** Follows this PC's turns from the first PC on that can hear of them. */
   linkUp(pc: string): void {
+    this.#stopFollowing ??= this.services.bus.on('agent.activity', () => this.#changed());
     this.#receivers.delete(pc);
-    if (!this.#stop || !this.services.pcs.isOwn(pc)) return;
     this.#flush();
     this.#queue(pc, 'whole');
   }
 
   linkDown(pc: string): void {
     this.#receivers.delete(pc);
+  }
+
+  stop(): void {
+    this.#stopFollowing?.();
+    this.#stopFollowing = undefined;
+    for (const timer of [this.#timer, this.#pulse]) this.timers.clear(timer);
+    this.#receivers.clear();
   }
 
   markFresh(pc: string): void {
@@ -111,10 +105,10 @@ export class LiveWorkSender {
   /** While turns run, or a PC has missed something, each PC compares now and then. */
   #pace(): void {
     const isNeeded = () => this.#held.size > 0 || [...this.#receivers.values()].some(({ isMissed }) => isMissed);
-    if (this.#pulse || !this.#stop || !isNeeded() || this.#targets().length === 0) return;
+    if (this.#pulse || !this.#stopFollowing || !isNeeded() || this.#targets().length === 0) return;
     this.#pulse = this.timers.set(() => {
       this.#pulse = undefined;
-      if (!this.#stop || !isNeeded()) return;
+      if (!this.#stopFollowing || !isNeeded()) return;
       for (const pc of this.#targets()) {
         const { isMissed, isFresh } = this.#receiver(pc);
         if (isMissed) this.#queue(pc, 'whole');

@@ -34,16 +34,16 @@ async function twoPcs() {
     });
     services.clock = clock;
     services.pcs.store.upsert(testDevice(other));
-    new LiveWorkMirror(services, timers);
-    return { services, activity: agentActivityOf(services.bus) };
+    return { services, activity: agentActivityOf(services.bus), mirror: new LiveWorkMirror(services, timers) };
   };
   const [home, laptop] = [await start('Home', 'Laptop'), await start('Laptop', 'Home')];
   const link = async (up: boolean) => {
     wire.up = up;
-    for (const { services } of [home, laptop]) {
-      const other = services.pcs.own()[0]!;
-      services.bus.emit('device.upserted', { ...other, status: up ? 'online' : 'offline' });
-    }
+    for (const [{ mirror }, other] of [
+      [home, 'Laptop'],
+      [laptop, 'Home'],
+    ] as const)
+      up ? mirror.linkUp(other) : mirror.linkDown(other);
     await timers.pass(0);
   };
   await link(true);

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -8,7 +8,7 @@ import { writtenConnectors } from '../../../connectors/files/written-connectors.
 import { know, type Pc, pc } from '../../../devices/mesh/mesh.test-support.ts';
 import { registerPanePeers } from '../../../pane/shares/pane-peers.ts';
 import { databaseFile } from '../../../storage/data-paths.ts';
-import { startFar } from '../start-far.ts';
+import { startSync } from '../../start-sync.ts';
 
 /** Dana's PC at home, her laptop, and the PCs of Ann and Ben, who work for her. */
 async function company() {
@@ -30,7 +30,7 @@ async function company() {
   await link(bens, { joinedAs: 'employee' }, { personId: ben });
   for (const { services } of [home, laptop, anns, bens]) {
     registerPanePeers(services);
-    startFar(services);
+    onTestFinished(startSync(services));
   }
   const folder = tempFolder();
   const at = (name: string) => join(folder, name);
