@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { ownPcs } from '../devices/two-pcs.ts';
-import { insertRows } from '../support/insert-rows.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openPage } from './browser.ts';
@@ -11,30 +10,14 @@ import { firstChat } from './chat-page.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-/** What both PCs hold of a chat and its agent, which runs on the one that had them first. */
-function shareChat(from: RuntimeProcess, to: RuntimeProcess, pc: string, chatId: string, agentId: string): void {
-  const [chats, members, agents] = from.withData((db) => [
-    db.all('SELECT * FROM conversations WHERE id = ?', [chatId]),
-    db.all('SELECT * FROM members WHERE conversation_id = ?', [chatId]),
-    db.all('SELECT * FROM agents WHERE id = ?', [agentId]),
-  ]);
-  to.withData((db) => {
-    insertRows(db, 'conversations', ...(chats as object[] as never[]));
-    insertRows(db, 'members', ...(members as object[] as never[]));
-    insertRows(
-      db,
-      'agents',
-      ...(agents!.map((agent) => ({ ...agent, device_id: pc, space_id: null, manager_id: null })) as never[]),
-    );
-  });
-}
-
 test('work on the person’s other PC shows here with its PC, and Stop reaches it', async () => {
   const [home, laptop] = await ownPcs();
   const { id: pc } = (await home.call('devices.list')).find(({ self }) => !self)!;
-  const { chatId, agentId } = await firstChat(laptop);
-  const { name } = (await laptop.call('agents.list')).find(({ id }) => id === agentId)!;
-  shareChat(laptop, home, pc, chatId, agentId);
+  const { id: here } = (await laptop.call('devices.list')).find(({ self }) => !self)!;
+  const { chatId, agentId } = await firstChat(home);
+  const { name } = await home.call('agents.update', { id: agentId, patch: { deviceId: pc } });
+  const agentOn = async (of: RuntimeProcess) => (await of.call('agents.list')).find(({ id }) => id === agentId);
+  await expect.poll(() => agentOn(laptop)).toMatchObject({ name });
   const page = await openPage(home, { route: `/chat/${chatId}` });
   await laptop.call('messages.send', { conversationId: chatId, body: '[[hang:shell]]' });
   const line = page.getByRole('status', { name: 'Working now' });
@@ -53,9 +36,8 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
   await choice.click();
   await page.screenshot({ path: '/tmp/far-agent-open.png' });
   await page.getByRole('option', { name: /^This PC/ }).click();
-  await expect
-    .poll(async () => (await home.call('agents.list')).find(({ id }) => id === agentId)?.deviceId)
-    .toBe(undefined);
+  await expect.poll(async () => (await agentOn(home))?.deviceId).toBe(undefined);
+  await expect.poll(async () => (await agentOn(laptop))?.deviceId).toBe(here);
 });
 
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
