@@ -1,3 +1,4 @@
+import type { NumbersLists } from '../../../common/records/numbers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { listsWithinRights } from '../../devices/company/lists-within-rights.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
@@ -18,14 +19,18 @@ export class NumbersExchange {
   /** `ask` sends our lists, and gives those of the device. */
   async ask(peer: SyncPeer, ask: (ours: unknown) => Promise<unknown>): Promise<void> {
     const { numbers } = this.services;
-    await numbers.exchange(async (ours) => this.#within(peer.id, readLists(await ask(ours))));
+    await numbers.exchange(async (ours) => this.#within(peer.id, readLists(await ask(this.#shown(ours, peer)))));
     this.#haveAgreed(peer.id);
   }
 
   async answer(caller: string, params: unknown): Promise<unknown> {
     const { ours } = await this.services.numbers.answer(this.#within(caller, readLists(params)));
     this.#haveAgreed(caller);
-    return ours;
+    return this.#shown(ours, this.services.sync.records.peer(caller));
+  }
+
+  #shown(ours: NumbersLists, to: SyncPeer | undefined): NumbersLists {
+    return (to && this.services.sync.gates.lists?.(ours, to)) ?? ours;
   }
 
   #within(deviceId: string, lists: PeerLists): PeerLists {

@@ -35,6 +35,7 @@ export async function twoPcs() {
       }
     }
     const sender = to.sync.records.peer(String(from.pcs.self()?.id)) as SyncPeer;
+    to.sync.records.agree(sender);
     const { failed = [] } = await to.sync.records.apply({ units, ...(!only && { seen: records.vector() }) }, sender);
     return [...units.map(({ k, id }) => `${k}/${id}`), ...failed.map(({ k, id, why }) => `${k}/${id}: ${why}`)];
   }
