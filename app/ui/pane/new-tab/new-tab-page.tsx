@@ -72,7 +72,7 @@ function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
 
 /** Each leads to the agent's own browser. */
 function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
-  const browsing = new Set(openBrowserList.use().map(({ agentId }) => agentId));
+  const browsing = new Map(openBrowserList.use().map(({ agentId, pc }) => [agentId, pc ? ` on ${pc}` : '']));
   const agents = activeAgentList.value;
   if (agents.length === 0) return <EmptyState>No agents yet.</EmptyState>;
   return (
@@ -82,7 +82,7 @@ function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
           key={id}
           lead={<AgentAvatar agentId={id} size={20} />}
           label={name}
-          hint={browsing.has(id) ? 'Browsing now' : role}
+          hint={browsing.has(id) ? `Browsing now${browsing.get(id)}` : role}
           onClick={() => onChoose(id)}
         />
       ))}
