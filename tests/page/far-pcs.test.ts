@@ -7,6 +7,7 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openPage } from './browser.ts';
 import { firstChat } from './chat-page.ts';
+import { redDot } from './phone-app.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
@@ -72,4 +73,20 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await text.press('Control+s');
   await expect.poll(() => readFileSync(path, 'utf8')).toBe('From home');
   await expect.poll(() => other.inputValue()).toBe('From home');
+});
+
+test('a picture on another PC is shown here', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const path = join(tempFolder(), 'dot.png');
+  writeFileSync(path, Buffer.from(redDot.split(',')[1] ?? '', 'base64'));
+  const tab = { id: `media@${device}:${path}`, panel: 'media', path, device };
+  await home.call('tabs.set', { spaces: { global: { shown: tab.id, tabs: [tab] } } });
+  const page = await openPage(home);
+  await button(page, 'Browser').click();
+  const picture = page.getByRole('img', { name: 'dot.png' });
+  await picture.waitFor();
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(5);
+  const { id } = await home.call('files.uploadPath', { path, device });
+  for (const pc of [home, laptop]) expect(await pc.call('files.get', { id })).toMatchObject({ name: 'dot.png' });
 });

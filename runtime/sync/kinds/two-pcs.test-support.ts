@@ -44,6 +44,7 @@ export async function twoPcs(before?: (home: TestPc, laptop: TestPc) => unknown,
 
   async function give(from: Services, to: Services, units: SyncUnitWire[]): Promise<string[]> {
     const sender = to.sync.records.peer(from.pcs.self()?.id ?? '') as SyncPeer;
+    to.sync.records.agree(sender);
     const params = { units, seen: from.sync.records.vector() };
     const { failed = [] } = await to.sync.records.apply(params, sender);
     return failed.map(({ k, id, why }) => `${k}/${id}: ${why}`);

@@ -43,15 +43,15 @@ test('a new phone and its removal reach the other PC, which lets a removed devic
 test('a number that means somebody else here waits until the PCs have exchanged their lists', async () => {
   const { home, laptop, meet } = await twoPcs();
   await meet();
-  const [mara, ben] = [home, laptop].map((pc, at) =>
-    pc.org.create({ name: ['Mara', 'Ben'][at] ?? '', createdBy: 'human' }),
-  );
-  const failed = await meet();
-  expect(failed).toContainEqual(expect.stringMatching(/^users\/\d+: the numbers differ yet/));
-  expect([home.numbers.userOf(mara?.id ?? '')?.name, laptop.numbers.userOf(ben?.id ?? '')?.name]).toEqual([
-    'Mara',
-    'Ben',
-  ]);
+  home.org.create({ name: 'Mara', createdBy: 'human' });
+  laptop.org.create({ name: 'Ben', createdBy: 'human' });
+  await expect(meet()).rejects.toThrow('the numbers differ yet');
+  await laptop.numbers.exchange(async (lists) => (await home.numbers.answer(lists)).ours);
+  expect(await meet()).toEqual([]);
+  for (const { numbers } of [home, laptop]) {
+    const names = numbers.users().map(({ name }) => name);
+    expect(names).toEqual(expect.arrayContaining(['Mara', 'Ben']));
+  }
 });
 
 test('a member’s device speaks for itself and for new devices of that member, never for others', async () => {

@@ -50,6 +50,25 @@ test('secrets reach the owner’s other PC with their values, which lie in the c
   }
 });
 
+test('two PCs that change one login while they are apart keep what both did', async () => {
+  const { home, laptop, meet } = await twoPcs((home) => home.secrets.saveGroup(login('Bank', 'open-sesame-1')));
+  await meet();
+  const key = { field: 'totp', kind: 'totp', value: 'JBSWY3DPEHPK3PXPJBSWY3DP' };
+  await laptop.secrets.saveGroup({ id: 'sgr_bank', fields: [key] });
+  home.clock.advance(5000);
+  const password = { field: 'password', kind: 'password', value: 'new-word-22' };
+  await home.secrets.saveGroup({ id: 'sgr_bank', label: 'My bank', fields: [password] });
+  await meet();
+  for (const pc of [home, laptop]) {
+    const fields = pc.secrets.list().map(({ field, group }) => `${group?.label}: ${field}`);
+    expect(fields.sort()).toEqual(['My bank: password', 'My bank: totp', 'My bank: username']);
+    expect(await plain(pc, 'sec_pass')).toBe('new-word-22');
+  }
+  await home.secrets.saveGroup({ id: 'sgr_bank', remove: ['sec_user'] });
+  await meet();
+  expect(laptop.secrets.find('sec_user')).toBeUndefined();
+});
+
 test('two secrets that had one id before the PCs met are both kept', async () => {
   const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
     await home.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'office-wifi' });

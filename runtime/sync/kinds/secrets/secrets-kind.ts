@@ -7,17 +7,24 @@ import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
+import { ChangeTimes } from '../change-times.ts';
+import { addsTo, laterOf } from '../dated-values.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import { partsOf, printsOf, withParts } from './entry-parts.ts';
 import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
 
-type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'log' | 'sync'>;
+type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
 /** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them anew. */
 export class SecretsKind implements OutsideKind {
   readonly name = 'secrets';
   readonly isOutside = true;
 
-  constructor(private readonly services: Needs) {}
+  readonly #times: ChangeTimes;
+
+  constructor(private readonly services: Needs) {
+    this.#times = new ChangeTimes(services, 'sync.secrets-times');
+  }
 
   async keys(): Promise<string[]> {
     const { store } = this.services.secrets;
@@ -28,7 +35,12 @@ export class SecretsKind implements OutsideKind {
 
   async read(key: string): Promise<JsonObject | undefined> {
     const entry = this.#shared(key);
-    return entry && readWithValues(this.services.secrets, entry);
+    const state = entry && (await readWithValues(this.services.secrets, entry));
+    if (!state) return undefined;
+    const prints = printsOf(entry, state);
+    const at = this.#times.of(key, prints);
+    this.#times.note(key, prints, at);
+    return { ...state, at };
   }
 
   compared(state: JsonObject): JsonObject {
@@ -45,13 +57,11 @@ export class SecretsKind implements OutsideKind {
     if (!isEntry) throw new Error('not a secret unit');
     if (existed && !this.#shared(key)) return undefined;
     try {
-      if (existed && arrival.at === 0 && arrival.local?.at === 0) await this.#keepOwn(key, state);
-      await this.#save(key, state);
+      return await this.#merge(key, state, arrival, existed);
     } catch (error) {
       // The failure's own text may quote the value.
       throw new Error(`secret not stored (${error instanceof OstrelError ? error.code : 'failed'})`);
     }
-    return undefined;
   }
 
   async drop(key: string): Promise<void> {
@@ -59,6 +69,7 @@ export class SecretsKind implements OutsideKind {
     const entry = this.#shared(key);
     if (entry?.group) secrets.removeGroup(key);
     else if (entry) secrets.remove(key);
+    this.#times.forget(key);
   }
 
   emit(): void {}
@@ -78,13 +89,35 @@ export class SecretsKind implements OutsideKind {
     const { secrets, sync } = this.services;
     for (const key of await this.keys()) {
       const [entry, unit] = [entryOf(secrets, key), sync.records.units.get(this.name, key)];
-      if (entry && unit && unit.h !== canonicalHash(factsOf(entry))) report(this.name, key);
+      if (!entry || !unit) continue;
+      const facts = factsOf(entry);
+      const at = this.#times.of(key, printsOf(entry, facts));
+      if (unit.h !== canonicalHash({ ...facts, at })) report(this.name, key);
     }
   }
 
   #shared(key: string): Entry | undefined {
     const entry = entryOf(this.services.secrets, key);
     return entry && !ownCredentialIds(this.services).has(key) ? entry : undefined;
+  }
+
+  /** Two PCs that changed different fields of one login keep both. */
+  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+    const isFirst = arrival.at === 0 && arrival.local?.at === 0;
+    if (existed && isFirst) await this.#keepOwn(key, state);
+    const own = existed && !isFirst ? await this.read(key) : undefined;
+    const ours = own ? partsOf(own, arrival.at) : {};
+    const theirs = partsOf(state, arrival.at);
+    if (state.at === undefined) for (const name in ours) theirs[name] ??= { value: null, at: arrival.at };
+    const merged = laterOf(ours, theirs);
+    const route = await this.#save(key, withParts(state, merged));
+    if (route === 'protected' && ours.route) merged.route = ours.route;
+
+    const saved = entryOf(this.services.secrets, key);
+    const prints = saved ? printsOf(saved, factsOf(saved)) : {};
+    const times = Object.keys({ ...prints, ...merged }).map((name) => [name, merged[name]?.at ?? 0]);
+    this.#times.note(key, prints, Object.fromEntries(times));
+    return addsTo(ours, theirs) ? 'merged' : undefined;
   }
 
   /** Both PCs had this id before they knew each other, each for a secret of its own. */
@@ -98,19 +131,20 @@ export class SecretsKind implements OutsideKind {
     log.info("own secret kept beside the linked device's", { id: key, copy });
   }
 
-  async #save(key: string, state: JsonObject): Promise<void> {
+  async #save(key: string, state: JsonObject): Promise<'protected' | undefined> {
     const { secrets } = this.services;
     const stored = entryOf(secrets, key);
+    const protectedRoute = this.#protectedRoute(stored, state);
     const filed = {
       ...{ id: key, label: asText(state.label), description: asText(state.description) },
       tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
       // Empty, for one that is left out would stay.
       source: asText(state.source),
-      route: this.#protectedRoute(stored, state) ?? (asText(state.route) || undefined),
+      route: protectedRoute ?? (asText(state.route) || undefined),
     };
     if (!state.group) {
       await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
-      return;
+      return protectedRoute && 'protected';
     }
     const had = stored?.rows.map(({ id }) => id) ?? [];
     const fields = asObjects(state.fields)
@@ -121,10 +155,11 @@ export class SecretsKind implements OutsideKind {
       }));
     const remove = had.filter((id) => !fields.some((field) => field.id === id));
     await secrets.saveGroup({ ...filed, kind: stored ? undefined : asText(state.kind), fields, remove });
+    return protectedRoute && 'protected';
   }
 
   /** An agent of a milder PC may have taken payment data out of Payment. Here it stays in. */
-  #protectedRoute(stored: Entry | undefined, state: JsonObject): string | undefined {
+  #protectedRoute(stored: Entry | undefined, state: JsonObject): 'payment' | undefined {
     const [row] = stored?.rows ?? [];
     if (!stored || !row || !guardsPayment(this.services.security.current())) return undefined;
     const groupKind = stored.group?.kind;

@@ -1,37 +1,25 @@
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import { type DatedValues, isLater, isUnset } from './dated-values.ts';
+import { ChangeTimes, type Prints } from '../change-times.ts';
+import { type DatedValues, isLater, isUnset } from '../dated-values.ts';
 import { type SettingsUnit, valuesOf } from './settings-units.ts';
 
-const timesNamespace = 'sync.settings-times';
 const heldNamespace = 'sync.settings';
-/** A later edit has to beat the merges that other PCs made of the one before. */
-const editStep = 10;
-
-type Needs = Pick<Services, 'kv' | 'settings' | 'numbers' | 'clock'>;
-/** By name: when it changed, and the hash of what it is since. */
-type Noted = Record<string, { at: number; h: string }>;
 
 /** When each shared setting changed here, and what this PC holds of others without following it. */
 export class SettingTimes {
-  constructor(private readonly services: Needs) {}
+  readonly #times: ChangeTimes;
+
+  constructor(private readonly services: Pick<Services, 'kv' | 'settings' | 'numbers' | 'clock'>) {
+    this.#times = new ChangeTimes(services, 'sync.settings-times');
+  }
 
   /** What this PC follows. */
   own(unit: SettingsUnit): DatedValues {
-    const { kv, settings, clock } = this.services;
-    const noted = kv.get<Noted>(timesNamespace, unit.key);
-    const held = this.held(unit.key);
-    const values = valuesOf(settings.get(), unit);
-    const dated: DatedValues = {};
-    for (const name of new Set([...Object.keys(values), ...Object.keys(noted ?? {})])) {
-      const value = values[name] ?? null;
-      const before = noted?.[name];
-      if (before?.h === canonicalHash(value)) dated[name] = { value, at: before.at };
-      else if (before)
-        dated[name] = { value, at: Math.max(clock.now(), before.at + editStep, (held[name]?.at ?? 0) + editStep) };
-      else if (!isUnset(value)) dated[name] = { value, at: noted ? clock.now() : this.#fromBefore() };
-    }
-    return dated;
+    const values = valuesOf(this.services.settings.get(), unit);
+    const held = Object.entries(this.held(unit.key)).map(([name, { at }]) => [name, at]);
+    const times = this.#times.of(unit.key, this.#prints(unit), Object.fromEntries(held));
+    return Object.fromEntries(Object.entries(times).map(([name, at]) => [name, { value: values[name] ?? null, at }]));
   }
 
   /** As other PCs get them. */
@@ -42,20 +30,16 @@ export class SettingTimes {
   }
 
   note(unit: SettingsUnit, dated = this.own(unit)): void {
-    const { kv, clock, settings } = this.services;
-    const values = valuesOf(settings.get(), unit);
-    const noted = Object.entries(dated).map(([name, { at }]) => [name, { at, h: canonicalHash(values[name] ?? null) }]);
-    kv.set(timesNamespace, unit.key, Object.fromEntries(noted), clock.now());
+    const times = Object.entries(dated).map(([name, { at }]) => [name, at]);
+    this.#times.note(unit.key, this.#prints(unit), Object.fromEntries(times));
   }
 
-  /** Whether something is otherwise than it was noted. */
   isNews(unit: SettingsUnit): boolean {
-    const noted = this.services.kv.get<Noted>(timesNamespace, unit.key);
-    return noted !== undefined && Object.entries(this.own(unit)).some(([name, { at }]) => noted[name]?.at !== at);
+    return this.#times.isNews(unit.key, this.#prints(unit));
   }
 
   isNoted(unit: SettingsUnit): boolean {
-    return this.services.kv.has(timesNamespace, unit.key);
+    return this.#times.isNoted(unit.key);
   }
 
   held(key: string): DatedValues {
@@ -72,9 +56,8 @@ export class SettingTimes {
     return this.services.kv.list(heldNamespace).map(({ key }) => key);
   }
 
-  /** The longer a device is in the company, the later: its settings stand against a newcomer's. */
-  #fromBefore(): number {
-    const { numbers, clock } = this.services;
-    return -(numbers.device(numbers.self()?.device ?? 0)?.addedAt ?? clock.now());
+  #prints(unit: SettingsUnit): Prints {
+    const values = Object.entries(valuesOf(this.services.settings.get(), unit));
+    return Object.fromEntries(values.map(([name, value]) => [name, isUnset(value) ? '' : canonicalHash(value)]));
   }
 }

@@ -29,7 +29,7 @@ export async function twoPcs() {
     records.settle();
     const units: SyncUnitWire[] = [];
     for (const { name } of records.kinds.filter((kind) => !only || kind.name === only)) {
-      for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 10_000)) {
+      for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 100_000)) {
         const wire = await records.wireOf(unit);
         if (wire) units.push(structuredClone(wire));
       }

@@ -1,6 +1,6 @@
-import { canonicalJson } from '../../../../common/canonical-json.ts';
-import { asObject, isGiven, type JsonObject, ownValue } from '../../../../common/json.ts';
-import { compareText } from '../../../../common/text/compare-text.ts';
+import { canonicalJson } from '../../../common/canonical-json.ts';
+import { asObject, isGiven, type JsonObject, ownValue } from '../../../common/json.ts';
+import { compareText } from '../../../common/text/compare-text.ts';
 
 /** A setting with the time of its last change. Null: it was taken back. */
 export interface Dated {
