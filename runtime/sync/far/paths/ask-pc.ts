@@ -4,9 +4,10 @@ import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { type CallerScope, callingAgentId, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
+import { dayMs, secondMs } from '../../../../common/time/durations.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { checkNetHost } from '../../../media/opening/net-hosts.ts';
+import { storeUpload } from '../../../media/store/store-upload.ts';
 import { callPc } from '../../../pane/shares/pane-calls.ts';
 import type { Services } from '../../../services.ts';
 import { type PathOp, type PathParams, type PathResult, pathOps } from './path-ops.ts';
@@ -68,10 +69,17 @@ async function askPc(
   });
 }
 
-/** The file's record comes with it, so that this PC knows the file as all others do. Its bytes come when it is opened. */
-async function takeStored(services: Services, deviceId: string, { ref, item }: JsonObject): Promise<StoredFile> {
+/**
+ * From a PC of the person the file's record comes with it, so that this PC knows the file as all others do, and its bytes
+ * once it is opened. From others the bytes come at once.
+ */
+async function takeStored(services: Services, deviceId: string, { ref, item, data }: JsonObject): Promise<StoredFile> {
   const { pcs, log, sync } = services;
   const file = asObject(ref);
+  if (typeof data === 'string') {
+    const bytes = Buffer.from(data, 'base64');
+    return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
+  }
   if (!isFileId(file.id)) throwUnavailable(`${pcs.store.get(deviceId)?.name ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {
     const { k, id } = asObject(item);

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -8,7 +8,8 @@ import { writtenConnectors } from '../../../connectors/files/written-connectors.
 import { know, type Pc, pc } from '../../../devices/mesh/mesh.test-support.ts';
 import { registerPanePeers } from '../../../pane/shares/pane-peers.ts';
 import { databaseFile } from '../../../storage/data-paths.ts';
-import { startSync } from '../../start-sync.ts';
+import type { SyncLinks } from '../../links/sync-links.ts';
+import { startFar } from '../start-far.ts';
 
 /** Dana's PC at home, her laptop, and the PCs of Ann and Ben, who work for her. */
 async function company() {
@@ -30,7 +31,8 @@ async function company() {
   await link(bens, { joinedAs: 'employee' }, { personId: ben });
   for (const { services } of [home, laptop, anns, bens]) {
     registerPanePeers(services);
-    onTestFinished(startSync(services));
+    services.sync.links = { join: () => () => {} } as unknown as SyncLinks;
+    startFar(services);
   }
   const folder = tempFolder();
   const at = (name: string) => join(folder, name);
@@ -95,6 +97,8 @@ test('a colleague’s PC gets what was shared with its person, and no way around
   const call = on(anns);
   expect((await call('files.readPath', { path: join(shared, 'a.md') })).text).toBe('For Ann');
   expect(await call('files.readPath', { path: join(shared, 'b.md') })).not.toHaveProperty('near');
+  const { id } = await call('files.uploadPath', { path: join(shared, 'a.md') });
+  expect((await anns.services.files.read(id)).toString()).toBe('For Ann');
   for (const [method, params] of [
     ['files.readPath', { path: at('plan.md') }],
     ['files.readPath', { path: join(shared, 'up', 'plan.md') }],

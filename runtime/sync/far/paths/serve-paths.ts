@@ -1,6 +1,8 @@
 import { isAbsolute, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
@@ -8,6 +10,8 @@ import type { Services } from '../../../services.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
 import { type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
+
+const maxBytesWithin = 5 * mebibyte;
 
 /** "files.path": this PC decides who on the company's other PCs opens what on it. */
 export async function servePath(services: Services, sent: unknown, pc: string, signal: AbortSignal): Promise<unknown> {
@@ -27,7 +31,7 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
   const answer = await run(op);
   // The gate has asked about all that the text sets up. What the person writes from there waits for a yes on this PC.
   if (isAgents && op === 'write') allowWritten(services, asText(params.path), asText(params.text));
-  if (op === 'store') return storedWithRow(services, answer as { id: string });
+  if (op === 'store') return (isOwn ? storedWithRow : storedWithBytes)(services, answer as StoredFile);
   return forLink(op, answer, isOwn);
 }
 
@@ -47,9 +51,17 @@ function sharedPath(
   return normal;
 }
 
-async function storedWithRow({ sync, log }: Services, ref: { id: string }): Promise<JsonObject> {
+async function storedWithRow({ sync, log }: Services, ref: StoredFile): Promise<JsonObject> {
   const item = await guardedAsync(log, 'stored file row not sent', () => sync.records.unitOf('files', ref.id));
   return { ref, ...(item && { item }) };
+}
+
+/** Only the person's own PCs fetch stored files from here. */
+async function storedWithBytes({ files }: Services, ref: StoredFile): Promise<JsonObject> {
+  if (ref.size > maxBytesWithin) {
+    throw new OstrelError('conflict', `${ref.name} is too large to come to another person's PC (5 MB at most).`);
+  }
+  return { ref, data: (await files.read(ref.id)).toString('base64') };
 }
 
 /** Others hear of no names beside what was shared with them. */
