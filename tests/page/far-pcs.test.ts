@@ -90,3 +90,16 @@ test('a picture on another PC is shown here', async () => {
   const { id } = await home.call('files.uploadPath', { path, device });
   for (const pc of [home, laptop]) expect(await pc.call('files.get', { id })).toMatchObject({ name: 'dot.png' });
 });
+
+test('the devices page says what a PC lacks that is away', async () => {
+  const [home, laptop] = await ownPcs();
+  await home.call('chats.create', { title: 'Before', agentIds: [] });
+  await expect.poll(async () => (await laptop.call('chats.list')).map(({ title }) => title)).toContain('Before');
+  await laptop.stop();
+  await home.call('chats.create', { title: 'Meanwhile', agentIds: [] });
+  const page = await openPage(home, { route: '/settings/devices' });
+  // The browser that this page runs in keeps no records, so it is never behind.
+  await page.getByText(/^PC · Dana · Not reachable .* · Up to \d+ changes? behind$/).waitFor();
+  expect(await page.getByText(/ behind$/).count()).toBe(1);
+  await page.screenshot({ path: '/tmp/far-devices.png' });
+});

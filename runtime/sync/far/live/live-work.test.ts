@@ -96,6 +96,9 @@ test('whatever gets lost on the way, both PCs soon show what runs on the other',
       if (kind < 5) activity.announce();
       await timers.pass([0, 100, 700, 6000][pick(4)]!);
     }
+    // The last word of all may be what gets lost.
+    if (pick(2)) for (const { runId } of home.activity.snapshot()) home.activity.drop(runId);
+    await timers.pass(0);
     wire.lose = () => false;
     if (!wire.up) await link(true);
     await timers.pass(11_000);

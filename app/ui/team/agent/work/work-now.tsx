@@ -72,7 +72,11 @@ function WorkPart({ run }: { run: LiveActivity }) {
         <span class="ellipsis">{splitPartLabel(split)}</span>
       </button>
       <small class="grow ellipsis">{liveRunText(run)}</small>
-      <StopSplitButton part={{ ...split, status: 'running' }} small />
+      {run.deviceId ? (
+        canCall('runs.cancel') && <StopRunButton runId={run.runId} agentId={agentId} />
+      ) : (
+        <StopSplitButton part={{ ...split, status: 'running' }} small />
+      )}
     </div>
   );
 }
