@@ -73,6 +73,11 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await text.press('Control+s');
   await expect.poll(() => readFileSync(path, 'utf8')).toBe('From home');
   await expect.poll(() => other.inputValue()).toBe('From home');
+
+  await button(here, 'New tab').click();
+  await button(here, 'Files on Laptop').click();
+  await here.getByRole('list', { name: 'Folder' }).getByText('STATUS.md').waitFor();
+  await here.screenshot({ path: '/tmp/far-folder.png' });
 });
 
 test('a picture on another PC is shown here', async () => {
