@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { pcm16Wav } from '../../common/sound/wav.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -15,14 +16,12 @@ test('a player goes where the same tab was wound to in another window', async ()
   const pages = [await openPage(runtime), await openPage(runtime)];
   // Open in one window, the pane is open in all.
   await pages[0]?.getByRole('button', { name: 'Browser', exact: true }).click();
-  const [first, second] = pages.map((page) => page.locator('audio'));
-  const timeOf = (player = first) => player!.evaluate((audio: HTMLAudioElement) => Math.round(audio.currentTime));
-  const wind = (to: number, player = first) =>
-    player!.evaluate((audio: HTMLAudioElement, time) => void (audio.currentTime = time), to);
+  const [first, second] = pages.map((page) => page.locator('audio')) as [Locator, Locator];
+  const timeOf = (player: Locator) => player.evaluate((audio: HTMLAudioElement) => Math.round(audio.currentTime));
   for (const player of [first, second])
-    await expect.poll(() => player!.evaluate((audio: HTMLAudioElement) => audio.readyState)).toBeGreaterThan(0);
+    await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.readyState)).toBeGreaterThan(0);
 
-  await wind(30);
+  await first.evaluate((audio: HTMLAudioElement) => void (audio.currentTime = 30));
   await expect.poll(() => timeOf(second)).toBe(30);
   const late = await openPage(runtime);
   await expect.poll(() => timeOf(late.locator('audio'))).toBe(30);
