@@ -48,7 +48,7 @@ export function deviceStatusLines(services: StatusServices): StatusEntry[] {
 }
 
 /** Nothing without another PC. */
-export function syncStatusLine(services: Services): StatusEntry | undefined {
+export function syncStatusLine(services: Pick<Services, 'db' | 'numbers'>): StatusEntry | undefined {
   return syncFinding(syncLag(services));
 }
 
