@@ -99,6 +99,8 @@ test('a colleague’s PC gets what was shared with its person, and no way around
   expect(await call('files.readPath', { path: join(shared, 'b.md') })).not.toHaveProperty('near');
   const { id } = await call('files.uploadPath', { path: join(shared, 'a.md') });
   expect((await anns.services.files.read(id)).toString()).toBe('For Ann');
+  writeFileSync(join(shared, 'film.mp4'), Buffer.alloc(5 * 2 ** 20 + 1));
+  await expect(call('files.uploadPath', { path: join(shared, 'film.mp4') })).rejects.toThrow('film.mp4 is too large');
   for (const [method, params] of [
     ['files.readPath', { path: at('plan.md') }],
     ['files.readPath', { path: join(shared, 'up', 'plan.md') }],

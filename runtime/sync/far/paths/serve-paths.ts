@@ -1,12 +1,15 @@
-import { isAbsolute, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { basename, isAbsolute, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
+import { refuseHeldFile } from '../../../storage/held-files.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
 import { type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
@@ -18,9 +21,10 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
   const { op: asked, by, for: askedFor, ...given } = asObject(sent);
   if (!Object.hasOwn(pathMethods, asText(asked))) throwBadRequest('Unknown file request.');
   const op = asked as PathOp;
-  const isOwn = services.pcs.isOwn(pc);
+  const isOwn = services.pcs.isOwn(pc) && askedFor === undefined;
   const params = isOwn ? given : { ...given, path: sharedPath(services, op, given.path, { pc, askedFor }) };
   if (!isOwn && op === 'write') refuseColleaguesWrite(services, asText(params.path));
+  if (!isOwn && op === 'store') return bytesOf(services, asText(params.path));
   const { person, agentId, agentName } = asObject(by);
   const isAgents = isOwn && person !== true;
   if (isAgents) {
@@ -31,7 +35,7 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
   const answer = await run(op);
   // The gate has asked about all that the text sets up. What the person writes from there waits for a yes on this PC.
   if (isAgents && op === 'write') allowWritten(services, asText(params.path), asText(params.text));
-  if (op === 'store') return (isOwn ? storedWithRow : storedWithBytes)(services, answer as StoredFile);
+  if (op === 'store') return storedWithRow(services, answer as StoredFile);
   return forLink(op, answer, isOwn);
 }
 
@@ -56,12 +60,16 @@ async function storedWithRow({ sync, log }: Services, ref: StoredFile): Promise<
   return { ref, ...(item && { item }) };
 }
 
-/** Only the person's own PCs fetch stored files from here. */
-async function storedWithBytes({ files }: Services, ref: StoredFile): Promise<JsonObject> {
-  if (ref.size > maxBytesWithin) {
-    throw new OstrelError('conflict', `${ref.name} is too large to come to another person's PC (5 MB at most).`);
+/** Only the person's own PCs fetch stored files from here, so to others the bytes go at once. */
+async function bytesOf({ paths }: Services, path: string): Promise<JsonObject> {
+  refuseHeldFile(paths, path);
+  const file = await regularFile(path);
+  const name = basename(path);
+  if (!file) throw new OstrelError('not_found', `${name} is no file that can be shown.`);
+  if (file.size > maxBytesWithin) {
+    throw new OstrelError('conflict', `${name} is too large to come to another person's PC (5 MB at most).`);
   }
-  return { ref, data: (await files.read(ref.id)).toString('base64') };
+  return { ref: { name }, data: await readFile(path, 'base64') };
 }
 
 /** Others hear of no names beside what was shared with them. */
