@@ -1,5 +1,7 @@
 import { notBuilt } from '../not-built.ts';
+import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
+import type { AgentMoves } from './moves/agent-moves.ts';
 import type { SyncRecords } from './records/sync-records.ts';
 import type { SyncGates } from './sync-gates.ts';
 
@@ -8,4 +10,8 @@ export class CompanySync {
   records = notBuilt<SyncRecords>('sync.records');
   gates = notBuilt<SyncGates>('sync.gates');
   links = notBuilt<SyncLinks>('sync.links');
+  ledger = notBuilt<LedgerSync>('sync.ledger');
+  moves = notBuilt<AgentMoves>('sync.moves');
+  /** Each writes out what an agent has on this PC beside its records (files, sign-ins), right before it moves away. */
+  readonly beforeMove: ((agentId: string) => Promise<unknown>)[] = [];
 }

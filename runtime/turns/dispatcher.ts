@@ -1,6 +1,7 @@
 import type { HeldWork } from '../../common/records/activity.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { ifBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
@@ -23,7 +24,11 @@ export class Dispatcher {
 
   constructor(private readonly services: Services) {
     const mayStart = (agentId: string) =>
-      !!this.#subscriptions && this.#pauses === 0 && !services.workStop.stopped && !this.#holds.has(agentId);
+      !!this.#subscriptions &&
+      this.#pauses === 0 &&
+      !services.workStop.stopped &&
+      !this.#holds.has(agentId) &&
+      !ifBuilt(services.sync.moves)?.holdsTurns(agentId);
     this.#lanes = new Lanes(services, services.turns, mayStart);
     this.#partLanes = new PartLanes(services, services.turns.runner, mayStart);
     services.turns.runner.onEnd((turn) => this.#onEnd(turn));

@@ -42,6 +42,7 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
 export const sayBye: Handler<'devices.bye'> = async ({ reason }, { services, scope, extras }) => {
   if (scope.kind !== 'owner' || !scope.main)
     throw new OstrelError('forbidden', "devices.bye is the desktop app's own step right before it stops.");
+  if (reason !== 'update') await services.sync.moves.handOverAll();
   await services.devices.bye(reason);
   const isWritten = extras.network.wakeFile.write();
   return { ok: true, sleeper: reason === 'quit' && isWritten };

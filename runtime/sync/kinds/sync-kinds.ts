@@ -1,4 +1,5 @@
 import type { Services } from '../../services.ts';
+import { ContextRecordKind } from '../ledger/record-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
 
 /**
@@ -6,6 +7,6 @@ import type { SyncKind } from './sync-kind.ts';
  * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, reads, record, secrets,
  * settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
-export function syncKinds(_services: Services): SyncKind[] {
-  return [];
+export function syncKinds(services: Services): SyncKind[] {
+  return [new ContextRecordKind(services)];
 }

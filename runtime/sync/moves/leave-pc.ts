@@ -1,0 +1,38 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { leftNote } from './move-lines.ts';
+
+/** Longer than a turn gets to come to the end of its step. */
+const stopMs = 40 * secondMs;
+const flushMs = 20 * secondMs;
+const filesMs = 10 * secondMs;
+
+/** Ends the agent's work here, and sends out all that its next turn needs. */
+export async function leavePc(services: Services, agent: Agent, to: string): Promise<void> {
+  const { turns, sync, log } = services;
+  const { id: agentId } = agent;
+  // A turn that moves its own agent, or is in the middle of a step, ends after that step.
+  const leaving = turns.leave(agentId, leftNote, turns.mainTurn(agentId)?.runId);
+  const isStopped = await waitAtMost(
+    stopMs,
+    guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
+  );
+  guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
+  const flush = () => guardedAsync(log, 'record not flushed', () => sync.links.flush(), { agentId });
+  await waitAtMost(flushMs, flush());
+  const files = sync.beforeMove.map((writeOut) =>
+    guardedAsync(log, 'files of a moving agent not written out', () => writeOut(agentId), { agentId }),
+  );
+  if (files.length > 0) await waitAtMost(filesMs, Promise.all(files).then(flush));
+  log.info('agent moved away', { agentId, to, stopped: isStopped });
+}
+
+/** The PC that it worked on stays one of its homes. */
+function keepHome({ org, pcs }: Services, agentId: string): void {
+  const [homes, here] = [org.get(agentId)?.homes, pcs.self()?.id];
+  if (homes && here && !homes.includes(here) && pcs.agentElsewhere(agentId))
+    org.update(agentId, { homes: [...homes, here] });
+}

@@ -1,0 +1,79 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { normalizeOrigin, type Origin, originScheduleId } from '../../../common/origin.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import type { Wake, WakeReason, WakeRequest, WakeTrips, WokenBy } from '../../tasks/wakes/wake.ts';
+
+/** A wake on its way to the PC where its agent works. */
+export interface WakeWire {
+  agentId: string;
+  reason: WakeReason;
+  conversationId?: string;
+  taskId?: string;
+  note?: string;
+  origin?: Origin;
+  wokenBy?: WokenBy[];
+  /** The milliseconds until it is due, for clocks differ. */
+  dueIn?: number;
+  id: string;
+  hop: number;
+  /** The wakes that became one with it. */
+  joined?: { id: string; hop: number }[];
+}
+
+export function wakeToWire(wake: Wake, now: number): WakeWire {
+  const { agentId, reason, conversationId, taskId, note, origin, wokenBy, dueAt, trips = { '': 0 } } = wake;
+  const [{ id, hop }, ...joined] = Object.entries(trips).map(([id, hop]) => ({ id: id || newId('wt', now), hop })) as [
+    { id: string; hop: number },
+  ];
+  return dropUndefined({
+    ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, id, hop },
+    dueIn: dueAt > now ? dueAt - now : undefined,
+    joined: joined.length > 0 ? joined : undefined,
+  });
+}
+
+/** What wakes the agent here; nothing when it names no agent or reason. */
+export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undefined {
+  const text = (value: unknown) => asText(value).slice(0, maxId) || undefined;
+  const [agentId, reason] = [text(wire.agentId), text(wire.reason)];
+  if (!agentId || !reason) return undefined;
+  const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
+  const wokenBy = asObjects(wire.wokenBy)
+    .slice(0, maxJoined)
+    .flatMap(({ id, seq }) => (text(id) ? dropUndefined({ id: asText(id), seq: asNumber(seq) }) : []));
+  return dropUndefined({
+    ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
+    note: asText(wire.note).slice(0, maxNote) || undefined,
+    wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
+    dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
+    coalesceKey: keyOf({ reason, conversationId, taskId, origin }),
+    trips: tripsOf(wire),
+  });
+}
+
+const maxId = 200;
+const maxNote = 4000;
+const maxJoined = 200;
+
+/** As they are after this trip. */
+function tripsOf(wire: JsonObject): WakeTrips | undefined {
+  const trips = [wire, ...asObjects(wire.joined).slice(0, maxJoined)].flatMap(({ id, hop }) => {
+    const [known, passed] = [asText(id), asNumber(hop)];
+    return known && known.length <= maxId && passed !== undefined ? [[known, passed + 1] as const] : [];
+  });
+  return trips.length > 0 ? Object.fromEntries(trips) : undefined;
+}
+
+function keyOf({
+  reason,
+  conversationId,
+  taskId,
+  origin,
+}: Omit<WakeRequest, 'agentId' | 'reason'> & { reason: string }) {
+  const scheduleId = originScheduleId(origin);
+  if (scheduleId) return `sch:${scheduleId}`;
+  if (reason === 'message' && conversationId && !taskId) return chatCoalesceKey(conversationId);
+  return ['linked', reason, conversationId ?? '', taskId ?? '', origin?.source ?? ''].join(':');
+}
