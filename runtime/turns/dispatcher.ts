@@ -23,14 +23,11 @@ export class Dispatcher {
   #pauses = 0;
 
   constructor(private readonly services: Services) {
-    const mayStart = (agentId: string) =>
-      !!this.#subscriptions &&
-      this.#pauses === 0 &&
-      !services.workStop.stopped &&
-      !this.#holds.has(agentId) &&
-      !ifBuilt(services.sync.moves)?.holdsTurns(agentId);
+    const mayWork = (agentId: string) =>
+      !!this.#subscriptions && this.#pauses === 0 && !services.workStop.stopped && !this.#holds.has(agentId);
+    const mayStart = (agentId: string) => mayWork(agentId) && !ifBuilt(services.sync.moves)?.holdsTurns(agentId);
     this.#lanes = new Lanes(services, services.turns, mayStart);
-    this.#partLanes = new PartLanes(services, services.turns.runner, mayStart);
+    this.#partLanes = new PartLanes(services, services.turns.runner, mayWork);
     services.turns.runner.onEnd((turn) => this.#onEnd(turn));
   }
 

@@ -29,6 +29,7 @@ export class LedgerSync {
     devices.register('sync.ledger', (params, caller) => this.#answer(params, caller));
     return bus.on('device.upserted', ({ id, status }) => {
       if (status === 'revoked') this.forgets.drop(id);
+      else if (status === 'online') void this.forgets.catchUp(id);
     });
   }
 

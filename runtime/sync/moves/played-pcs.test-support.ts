@@ -29,7 +29,6 @@ interface Row {
 interface Letter {
   link: number;
   go(): void;
-  lost(error: Error): void;
 }
 
 /** Three PCs in one process, their links, and whatever is under way between them. */
@@ -38,9 +37,13 @@ export class PlayedCompany {
   readonly pcs: PlayedPc[];
   readonly done = new Map<string, number>();
   readonly faults = new Set<string>();
+  /** The reminders that two PCs let fire while they could not see each other. */
+  readonly firedApart = new Set<string>();
   readonly story: string[] = [];
   readonly letters: Letter[] = [];
   readonly #links = new Map<string, number>();
+  /** By link: what ends its calls. */
+  readonly #calls = new Map<number, ((error: Error) => void)[]>();
   #linkCount = 0;
 
   constructor(offsets: readonly number[]) {
@@ -63,10 +66,10 @@ export class PlayedCompany {
     const link = this.linkOf(a, b);
     if (link === undefined) return;
     this.#links.delete([a.n, b.n].sort().join());
-    for (const letter of this.letters.filter((waiting) => waiting.link === link)) {
+    for (const letter of this.letters.filter((waiting) => waiting.link === link))
       this.letters.splice(this.letters.indexOf(letter), 1);
-      letter.lost(new Error('The link broke.'));
-    }
+    for (const lost of this.#calls.get(link) ?? []) lost(new Error('The link broke.'));
+    this.#calls.delete(link);
     a.went(b);
     b.went(a);
   }
@@ -77,8 +80,9 @@ export class PlayedCompany {
     return new Promise<T>((resolve, reject) => {
       const send = (go: () => void) => {
         if (link === undefined || this.linkOf(from, to) !== link) reject(new Error('Not linked.'));
-        else this.letters.push({ link, go, lost: reject });
+        else this.letters.push({ link, go });
       };
+      if (link !== undefined) this.#calls.set(link, [...(this.#calls.get(link) ?? []), reject]);
       send(async () => {
         try {
           const answer = await run();
@@ -130,10 +134,12 @@ export class PlayedPc {
     if (this.isOn) return;
     this.isOn = true;
     this.turn = undefined;
+    this.timers = new ManualTimers(new ManualClock());
     const { db, company } = this;
     const clock = { now: () => this.now() };
     const [bus, kv, log] = [new EventBus((error) => company.faults.add(String(error))), new KvStore(db), this.log];
     const services = { db, kv, bus, clock, log } as unknown as Services;
+    this.services = services;
     const org = {
       get: () => this.agent(),
       list: () => [this.agent()],
@@ -142,9 +148,12 @@ export class PlayedPc {
     const host = { onPower: () => () => {} };
     Object.assign(services, { org, host });
     services.pcs = new CompanyPcs(services);
-    for (const pc of company.pcs ?? []) this.know(pc);
+    for (const pc of company.pcs) this.know(pc);
     const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
-    const linked = (id: string) => company.pcs.find((pc) => pc.id === id && company.linkOf(this, pc) !== undefined);
+    // What was killed may still run here, but reaches nobody.
+    const isAlive = () => this.isOn && this.services === services;
+    const linked = (id: string) => (isAlive() ? reachable(id) : undefined);
+    const reachable = (id: string) => company.pcs.find((pc) => pc.id === id && company.linkOf(this, pc) !== undefined);
     const call = (id: string, method: string, params: unknown) => {
       const to = linked(id);
       if (!to) return Promise.reject(new Error('Not linked.'));
@@ -153,6 +162,7 @@ export class PlayedPc {
     this.handlers = handlers;
     const ledger = { leaveRoom() {}, fetchFor: async () => {} };
     const links = {
+      join: () => () => {},
       flush: () => Promise.allSettled(company.pcs.filter((pc) => linked(pc.id)).map((pc) => this.tell(pc))),
       after: async (id: string, method: string, params: unknown) => {
         const to = linked(id);
@@ -187,10 +197,9 @@ export class PlayedPc {
     services.wakes = new WakeQueue(db, clock);
     services.scheduler = new Scheduler(services, { timers: new ManualTimers(new ManualClock()) });
     services.sync.moves = this.moves = new AgentMoves(services, this.timers, () => true);
-    this.services = services;
     services.wakes.reconcile();
     const stops = [this.moves.start(), services.scheduler.onDueWakes(() => this.look())];
-    services.scheduler.start();
+    this.fireReminders(() => services.scheduler.start());
     this.#stop = () => {
       for (const stop of stops) stop();
     };
@@ -208,7 +217,7 @@ export class PlayedPc {
 
   know(pc: PlayedPc): void {
     const status = this.company.linkOf(this, pc) === undefined ? 'offline' : 'online';
-    this.services?.pcs.store.upsert(testDevice(pc.id, { self: pc === this, status, n: pc.n, pairedAt: 1 }));
+    this.services.pcs.store.upsert(testDevice(pc.id, { self: pc === this, status, n: pc.n, pairedAt: 1 }));
   }
 
   row(): Row {
@@ -253,6 +262,21 @@ export class PlayedPc {
       if (row.at > own.at || (row.at === own.at && row.by > own.by)) pc.#setRow(row, this);
       rearmSchedules(pc.services, agentId);
     });
+  }
+
+  /** Time to look what is due, at a start too. */
+  fireReminders(fire = () => this.services.scheduler.tick('timer')): void {
+    const { company } = this;
+    const fired = (pc: PlayedPc, id: string) => pc.schedules().recentRuns(id).length > 0;
+    const before = this.schedules()
+      .list()
+      .filter(({ id }) => !fired(this, id));
+    fire();
+    for (const { id, title } of before.filter((schedule) => fired(this, schedule.id))) {
+      const others = company.pcs.filter((pc) => pc !== this && fired(pc, id));
+      if (others.some((pc) => company.linkOf(this, pc) === undefined)) company.firedApart.add(title);
+      company.log(`${this.id} lets ${title} fire`);
+    }
   }
 
   schedules(): ScheduleStore {

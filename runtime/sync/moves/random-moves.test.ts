@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { expect, test, vi } from 'vitest';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { agentId, PlayedCompany, type PlayedPc } from './played-pcs.test-support.ts';
@@ -46,8 +46,13 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   const drain = async () => {
     for (let i = 0; i < 3000 && (company.letters.length > 0 || pcs.some(({ turn }) => turn)); i++) await run(1, i);
   };
+  const wait = async (ms: number) => {
+    company.time += ms;
+    vi.advanceTimersByTime(ms);
+    await Promise.all(pcs.filter(({ isOn }) => isOn).map(({ timers }) => timers.pass(ms)));
+  };
   const pass = () => {
-    for (const pc of pcs) if (pc.isOn) pc.services.scheduler.tick('timer');
+    for (const pc of pcs.filter(({ isOn }) => isOn)) pc.fireReminders();
   };
   linkAll();
   await drain();
@@ -88,7 +93,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
     }
     if (what === 'pass') pass();
     if (what === 'run') await run(1 + (r % 9), r);
-    if (what === 'tick') company.time += (r % 40) * secondMs;
+    if (what === 'tick') await wait((r % 40) * secondMs);
     await rounds();
   }
   company.log('In the end all link up.');
@@ -97,6 +102,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
     linkAll();
     await drain();
     company.time += i === 4 ? 10 * hourMs : 50 * secondMs;
+    await wait(minuteMs);
     pass();
     await rounds();
     await drain();
@@ -105,7 +111,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   if (new Set(pcs.map((pc) => pc.row().on)).size > 1) faults.add('the PCs disagree');
   for (const token of wanted) {
     const times = company.done.get(token) ?? 0;
-    if (times !== 1) faults.add(`${token} was done ${times} times`);
+    if (times !== 1 && !(times > 1 && company.firedApart.has(token))) faults.add(`${token} was done ${times} times`);
   }
   for (const pc of pcs) for (const problem of pc.log.problems()) faults.add(problem);
   for (const pc of pcs) pc.kill();

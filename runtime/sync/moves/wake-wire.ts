@@ -3,6 +3,7 @@ import { newId } from '../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { normalizeOrigin, type Origin, originScheduleId } from '../../../common/origin.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Wake, WakeReason, WakeRequest, WakeTrips, WokenBy } from '../../tasks/wakes/wake.ts';
 
 /** A wake on its way to the PC where its agent works. */
@@ -73,7 +74,7 @@ function keyOf({
   origin,
 }: Omit<WakeRequest, 'agentId' | 'reason'> & { reason: string }) {
   const scheduleId = originScheduleId(origin);
-  if (scheduleId) return `sch:${scheduleId}`;
+  if (scheduleId) return reminderKey(scheduleId);
   if (reason === 'message' && conversationId && !taskId) return chatCoalesceKey(conversationId);
   return ['linked', reason, conversationId ?? '', taskId ?? '', origin?.source ?? ''].join(':');
 }

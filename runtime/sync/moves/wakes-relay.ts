@@ -6,6 +6,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
+import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
@@ -86,7 +87,7 @@ export class WakesRelay {
     if (!pc) return { ok: true };
     const person = linkRole(pc) === 'employee' ? { id: pc.personId } : undefined;
     db.tx(() => {
-      for (const wire of asObjects(asObject(params).wakes).slice(0, atOnce)) this.#take(wire, person);
+      for (const wire of asObjects(asObject(params).wakes).slice(0, atOnce)) this.#take(wire, caller, person);
     });
     sync.records.toDisk();
     return { ok: true };
@@ -103,6 +104,8 @@ export class WakesRelay {
         const wire = wakeToWire(shown, clock.now());
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         kv.set(sentNamespace, `${pcId}/${wire.id}`, wire, clock.now());
+        const scheduleId = originScheduleId(wake.origin);
+        if (scheduleId) this.#know({ [reminderKey(scheduleId)]: 0 });
         wakes.done([wake.id]);
       }
     });
@@ -121,13 +124,13 @@ export class WakesRelay {
     }
   }
 
-  #take(wire: JsonObject, person: { id?: string } | undefined): void {
+  #take(wire: JsonObject, caller: string, person: { id?: string } | undefined): void {
     const { clock, org, wakes, db, pcs } = this.services;
     const given = wakeFromWire(wire, clock.now());
     const request = given && person ? wakeByMember(this.services, person.id, given) : given;
     if (!request || !org.get(request.agentId)) return;
     const { agentId, reason, conversationId, trips } = request;
-    const news = trips && this.#news(request, trips);
+    const news = trips && this.#news(request, trips, caller);
     if (trips && !news) return;
     this.#know(trips);
     wakes.wake({ ...request, trips: news });
@@ -136,21 +139,25 @@ export class WakesRelay {
   }
 
   /** The trips that did not come here before. */
-  #news(request: WakeRequest, trips: WakeTrips): WakeTrips | undefined {
+  #news(request: WakeRequest, trips: WakeTrips, caller: string): WakeTrips | undefined {
     const news = Object.entries(trips).filter(([id, hop]) => {
       const known = this.services.kv.get<number>(knownNamespace, id);
-      return known === undefined ? !this.#firedHere(request) : known < hop;
+      return known === undefined ? !this.#isTwin(request, caller) : known < hop;
     });
     return news.length > 0 ? Object.fromEntries(news) : undefined;
   }
 
-  /** The PCs could not see each other, and both let the agent's reminder fire. */
-  #firedHere({ origin }: WakeRequest): boolean {
-    const schedules = new ScheduleStore(this.services.db);
-    const schedule = schedules.get(originScheduleId(origin) ?? '');
-    return (
-      schedule !== undefined && isOnceSpec(schedule.spec) && schedules.hasRun(schedule.id)(Math.ceil(schedule.spec.at))
-    );
+  /**
+   * The PCs could not see each other, and both let the agent's reminder fire. One of the two wakes stays: the one here, or
+   * if it has left already and they passed each other, that of the PC with the lower id.
+   */
+  #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string): boolean {
+    const { db, wakes, kv, pcs } = this.services;
+    const schedules = new ScheduleStore(db);
+    const { id, spec } = schedules.get(originScheduleId(origin) ?? '') ?? {};
+    if (!id || !spec || !isOnceSpec(spec) || !schedules.hasRun(id)(Math.ceil(spec.at))) return false;
+    if (wakes.hasKey(agentId, coalesceKey)) return false;
+    return !kv.has(knownNamespace, coalesceKey) || (pcs.self()?.id ?? '') < caller;
   }
 
   #know(trips: WakeTrips = {}): void {
