@@ -43,6 +43,8 @@ export interface RuntimeEvents {
   'numbers.changed': { list: NumberedList; n: number };
   /** Records have new ids, in the database and in the names of folders. Whoever keeps something by id follows. */
   'ids.moved': { ids: [from: string, to: string][] };
+  /** What other devices hold may have grown. */
+  'sync.seen': Record<string, never>;
   'remote.updated': PairingState;
   'device.upserted': Omit<Device, 'publicKey'>;
   /** For the phone's link; no page hears of either. */

@@ -43,8 +43,16 @@ interface NumbersOptions {
   betweenTurns<T>(step: () => T): Promise<T>;
 }
 
+/** The versions of shared records, whose stamps and keys carry numbers. Both steps belong to the transaction that moves them. */
+interface NumberedVersions {
+  settleBeforeMoving(): void;
+  renumber(moves: NumberingResult): void;
+}
+
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
 export class Numbers {
+  /** Set by company sync. */
+  versions?: NumberedVersions;
   private readonly db: Database;
 
   constructor(private readonly options: NumbersOptions) {
@@ -189,7 +197,9 @@ export class Numbers {
   ): Promise<Result> {
     const step = (mayMoveIds: boolean) =>
       this.db.tx(() => {
+        this.versions?.settleBeforeMoving();
         const result = work(mayMoveIds);
+        if (result) this.versions?.renumber(result);
         if (result) this.#follow(result, message, placed);
         return result;
       });

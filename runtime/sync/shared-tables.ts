@@ -1,33 +1,43 @@
-interface PartTable {
-  /** The column that names the record. */
-  key: string;
-  quiet?: readonly string[];
-}
-
-export interface SharedTable {
+interface WatchedTable {
+  /** The column that names the record; else it is `id`. */
   key?: string;
-  /** Columns that stay on this PC, or that travel only when another one changes. */
+  /** Columns whose change is no news: they travel when another one changes. */
   quiet?: readonly string[];
-  /** Tables whose rows belong to a record of this one. */
-  parts?: Record<string, PartTable>;
 }
 
-/** The tables whose rows all PCs of a company share. The name is that of the sync kind. */
-export const sharedTables: Record<string, SharedTable> = {
-  files: { quiet: ['refs', 'text_preview'] },
+export interface SharedTable extends WatchedTable {
+  /** When it is not named like its kind. */
+  table?: string;
+  /** Columns that stay on this PC. */
+  local?: readonly string[];
+  /** Tables whose rows belong to a record of this one. */
+  parts?: Record<string, WatchedTable>;
+}
+
+const whoIsIn = ['kind', 'role', 'joined_at', 'left_at'];
+
+/** The tables whose rows all PCs of a company share, by the name of their sync kind. */
+export const sharedTables = {
+  files: { local: ['refs', 'text_preview'] },
   spaces: {},
   people: { quiet: ['updated_at'] },
   conversations: {
-    quiet: ['last_message_at', 'last_seq', 'updated_at'],
+    local: ['last_message_at', 'last_seq'],
+    quiet: ['updated_at'],
     parts: { members: { key: 'conversation_id', quiet: ['read_seq'] } },
   },
-  agents: { quiet: ['status_note', 'instructions', 'updated_at'] },
+  // Their instructions are files.
+  agents: { local: ['status_note', 'instructions'], quiet: ['updated_at'] },
   tasks: { quiet: ['updated_at', 'client_id', 'rev'] },
-  schedules: { quiet: ['next_at', 'last_at', 'runs', 'lease'] },
+  schedules: { local: ['next_at', 'last_at', 'runs', 'lease'] },
   accounts: {
-    quiet: ['state', 'limits', 'cooling_until', 'checked_at', 'device_id', 'plan_voice', 'check_message', 'home'],
+    local: ['state', 'limits', 'cooling_until', 'checked_at', 'device_id', 'plan_voice', 'check_message'],
+    quiet: ['home'],
   },
-  messages: { quiet: ['seq', 'client_id'] },
+  messages: { local: ['seq', 'client_id'] },
   chat_notes: { key: 'conversation_id' },
-  knowledge: { quiet: ['uses', 'last_used_at', 'embedding', 'embedding_profile'] },
-};
+  knowledge: { local: ['uses', 'last_used_at', 'embedding', 'embedding_profile'] },
+  reads: { table: 'members', key: 'conversation_id', quiet: whoIsIn },
+} as const satisfies Record<string, SharedTable>;
+
+export type RecordTable = Exclude<keyof typeof sharedTables, 'reads'>;

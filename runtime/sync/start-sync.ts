@@ -1,16 +1,30 @@
+import { guarded } from '../../machine/log/log.ts';
+import type { PeerMethod } from '../devices/company/company-rights.ts';
 import type { Services } from '../services.ts';
+import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { LedgerSync } from './ledger/ledger-sync.ts';
+import { followDevices } from './links/follow-devices.ts';
+import { syncMethods } from './links/peer-methods.ts';
+import { SyncLinks } from './links/sync-links.ts';
 import { AgentMoves } from './moves/agent-moves.ts';
+import { ownPcsGates } from './own-pcs-gates.ts';
 import { SyncRecords } from './records/sync-records.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
-  const { sync } = services;
+  const { sync, devices: mesh, log } = services;
   sync.records = new SyncRecords(services, syncKinds(services));
+  sync.gates = ownPcsGates(services);
+  sync.links = new SyncLinks(services);
   sync.ledger = new LedgerSync(services);
   sync.moves = new AgentMoves(services);
-  const stops = [sync.ledger.start(), sync.moves.start()];
+  for (const [name, method] of Object.entries(syncMethods(services))) mesh.register(name as PeerMethod, method);
+  const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
+  // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
+  const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
+  stops.push(sync.ledger.start(), sync.moves.start());
+  stops.push(followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

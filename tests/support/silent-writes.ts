@@ -2,53 +2,55 @@ import type { EventName, RuntimeEvents } from '../../common/events.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { Database } from '../../runtime/storage/database.ts';
 import { EventBus } from '../../runtime/storage/event-bus.ts';
+import { type SharedTable, sharedTables } from '../../runtime/sync/shared-tables.ts';
 
 const isStoreCode = /node_modules|runtime\/storage\/|(store|repo)\.ts|\/stores?\//;
 const isTestCode = /\/tests\/|\.test\.ts|\.test-support\.ts/;
 
-interface SharedTable {
+/** By which events pages hear of a record, and where it is told that one is gone. */
+const events: Partial<Record<keyof typeof sharedTables, { changed: EventName; removed?: EventName }>> = {
+  spaces: { changed: 'space.upserted' },
+  people: { changed: 'person.upserted', removed: 'person.removed' },
+  conversations: { changed: 'conversation.upserted', removed: 'conversation.removed' },
+  agents: { changed: 'agent.upserted' },
+  tasks: { changed: 'task.upserted', removed: 'task.removed' },
+  schedules: { changed: 'schedule.upserted', removed: 'schedule.removed' },
+  accounts: { changed: 'account.upserted', removed: 'account.removed' },
+  messages: { changed: 'message.updated', removed: 'message.removed' },
+  chat_notes: { changed: 'notes.updated' },
+  knowledge: { changed: 'knowledge.upserted', removed: 'knowledge.removed' },
+};
+
+interface WatchedTable {
+  name: string;
   /** What the event names the row by. */
   key?: string;
-  /** Columns that stay on this PC, or that travel only when another one changes. */
-  quiet?: string[];
+  /** Columns whose change nobody needs to hear of. */
+  quiet: readonly string[];
   changed: EventName;
   /** Without one, a row that goes is nobody's news. */
   removed?: EventName;
 }
 
-/** The tables whose rows all PCs of a company share. */
-const sharedTables: Record<string, SharedTable> = {
-  spaces: { changed: 'space.upserted' },
-  people: { quiet: ['updated_at'], changed: 'person.upserted', removed: 'person.removed' },
-  conversations: {
-    quiet: ['last_message_at', 'last_seq', 'updated_at'],
-    changed: 'conversation.upserted',
-    removed: 'conversation.removed',
+const watchedTables: WatchedTable[] = [
+  ...Object.entries(events).flatMap(([name, told]) => {
+    const { key, local = [], quiet = [], parts = {} }: SharedTable = sharedTables[name as keyof typeof events];
+    const partTables = Object.entries(parts).map(([part, watched]) => ({
+      name: part,
+      quiet: [],
+      ...watched,
+      changed: told.changed,
+    }));
+    return [{ name, key, quiet: [...local, ...quiet], ...told }, ...partTables];
+  }),
+  {
+    name: 'devices',
+    quiet: ['last_seen_at', 'n', 'user_n', 'added_by', 'added_at', 'comm_only'],
+    changed: 'device.upserted',
   },
-  members: { key: 'conversation_id', changed: 'conversation.upserted' },
-  agents: { quiet: ['status_note', 'updated_at'], changed: 'agent.upserted' },
-  tasks: { quiet: ['updated_at', 'client_id'], changed: 'task.upserted', removed: 'task.removed' },
-  schedules: {
-    quiet: ['next_at', 'last_at', 'runs', 'lease'],
-    changed: 'schedule.upserted',
-    removed: 'schedule.removed',
-  },
-  accounts: {
-    quiet: ['state', 'limits', 'cooling_until', 'checked_at', 'device_id', 'plan_voice', 'check_message', 'home'],
-    changed: 'account.upserted',
-    removed: 'account.removed',
-  },
-  messages: { quiet: ['seq', 'client_id'], changed: 'message.updated', removed: 'message.removed' },
-  chat_notes: { key: 'conversation_id', changed: 'notes.updated' },
-  knowledge: {
-    quiet: ['uses', 'last_used_at', 'embedding', 'embedding_profile'],
-    changed: 'knowledge.upserted',
-    removed: 'knowledge.removed',
-  },
-  devices: { quiet: ['last_seen_at', 'n', 'user_n', 'added_by', 'added_at', 'comm_only'], changed: 'device.upserted' },
-};
+];
 
-/** What the numbers lists repeat of a record. An entry travels by itself, named by its number. */
+/** What the numbers lists repeat of a record. Linked PCs learn of an entry by its event, named by its number. */
 const listedFacts = [
   { table: 'agents', list: 'users', facts: ['row.name', 'row.role', 'row.archived_at IS NULL'] },
   { table: 'people', list: 'users', facts: ['row.name', 'row.title', "row.status = 'revoked'"] },
@@ -56,7 +58,7 @@ const listedFacts = [
 ];
 
 /**
- * Linked PCs learn of a change through its event, so a row written without one never reaches them. From now on this
+ * Pages learn of a change through its event, so a row written without one stays as it was for them. From now on this
  * notes each shared row that changes, and strikes it out when its event comes. The function it gives returns the first
  * one left, as an error with the stack of the write. What a test writes by itself does not count.
  */
@@ -68,10 +70,7 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
     return writes.push(write) - 1;
   };
   db.raw.function('note_write', { directOnly: false }, noteWrite);
-  const triggers = [
-    ...Object.entries(sharedTables).flatMap(([name, table]) => rowTriggers(db, name, table)),
-    ...listedFacts.map(entryTrigger),
-  ];
+  const triggers = [...watchedTables.flatMap((table) => rowTriggers(db, table)), ...listedFacts.map(entryTrigger)];
   // Kept in the database, so that an undone transaction takes its notes along.
   db.exec(`CREATE TEMP TABLE silent_writes (source TEXT, event TEXT, id TEXT, write INTEGER);
     CREATE INDEX temp.silent_writes_event ON silent_writes (event, id);
@@ -90,7 +89,7 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
       const callers = callersOf(writes[Number(write)]?.stack);
       const told = source === 'conversations' && goneChats.has(id);
       if (told || !callers[0] || isTestCode.test(callers[0])) continue;
-      const error = new Error(`Linked PCs never hear of this write to "${source}", id ${id}: no ${event} followed it.`);
+      const error = new Error(`Nobody hears of this write to "${source}", id ${id}: no ${event} followed it.`);
       error.stack = [`Error: ${error.message}`, ...callers].join('\n');
       return error;
     }
@@ -98,7 +97,7 @@ export function watchForSilentWrites({ db, bus }: Pick<Services, 'db' | 'bus'>):
   };
 }
 
-function rowTriggers(db: Database, name: string, { key = 'id', quiet = [], changed, removed }: SharedTable): string[] {
+function rowTriggers(db: Database, { name, key = 'id', quiet, changed, removed }: WatchedTable): string[] {
   const columns = db
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${name}')`)
     .map((column) => column.name);

@@ -220,8 +220,9 @@ export function rowWithinRights(
   return { device: { ...device, addedAt }, user: member, voucher: thisPc.key };
 }
 
-function hasRoom(numbers: Lists, user: number): boolean {
-  return numbers.devices().filter((device) => device.user === user).length < maxDevicesOfMember;
+/** For one more device, besides those that come with it. */
+export function hasRoom(numbers: Lists, user: number, coming = 0): boolean {
+  return numbers.devices().filter((device) => device.user === user).length + coming < maxDevicesOfMember;
 }
 
 /** Clocks differ: an entry may have been made later than it is now. */

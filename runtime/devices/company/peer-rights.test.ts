@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { registerViewPeers } from '../../rpc/browser/view-peers.ts';
+import { startSync } from '../../sync/start-sync.ts';
 import { DeviceNetwork } from '../device-network.ts';
 import { PeerMethodRoles } from '../link/peer-method-roles.ts';
 import type { LinkRole } from '../link-role.ts';
@@ -15,7 +16,8 @@ const decided = `
   pane.put c m e          pane.remove c m e
   side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
   browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
-  browser.takeover c m e`;
+  browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
+  sync.seen c m e         sync.digest c m e`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {
@@ -27,6 +29,7 @@ test('each method for linked PCs serves those whose PCs may call it, and no meth
   await network.island.start();
   registerViewPeers(services);
   registerCalendarAsk(services);
+  onTestFinished(startSync(services));
 
   const methods = register.mock.contexts[0] as PeerMethodRoles;
   const names = new Set(register.mock.calls.map(([name]) => name));

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { unmark } from '../../sync/records/mark-changes.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { dismissKeysOf, loginKey } from './detection/login-keys.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';
@@ -23,6 +24,8 @@ export function forgetAccount(
   signIns.resets.forget(id);
   services.db.tx(() => {
     accounts.store.remove(id);
+    // The other PCs keep theirs, which may hold a login that this one lacks.
+    if (twinOf) unmark(services.db, 'accounts', id);
     dismissed.dismiss(dismissKeysOf(account));
   });
   if (auth === 'cli' && email && !twinOf) {

@@ -46,7 +46,7 @@ export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers, 
     devices: newTo(myDevices, theirDevices).filter((device) => addListedDevice(db, device)).length,
   };
   for (const user of theirs.users) writeUserFacts(db, user.ref, user);
-  return { users: [...users], devices: [...devices], added, restamped, ids };
+  return { users: [...users], owners: [...owners], devices: [...devices], added, restamped, ids };
 }
 
 function adopt(mine: Numbered[], theirs: Numbered[], reserved: number): NumberMap {

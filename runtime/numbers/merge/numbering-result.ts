@@ -3,6 +3,8 @@ export type Moves<T> = [from: T, to: T][];
 /** The numbers that changed on this PC. The sync engine rewrites its units and version vectors from this. */
 export interface NumberingResult {
   users: Moves<number>;
+  /** Where stamps go, when that is elsewhere: what this PC's person made is that person's, not the owner's of the company. */
+  owners?: Moves<number>;
   devices: Moves<number>;
   /** Rows added. */
   added: { users: number; devices: number };

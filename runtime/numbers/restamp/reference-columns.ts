@@ -1,6 +1,10 @@
 import type { Database } from '../../storage/database.ts';
 
-const tablesWithoutIds = ['devices', 'meta', 'sync_marks'];
+const tablesWithoutIds = ['devices', 'meta', 'sync_marks', 'sync_seen'];
+/** A version looks like an id, but is none. */
+const versionColumns = ['sync_units.v', 'sync_units.src', 'sync_units.h', 'sync_units.kind'];
+/** A removed record is known by its version alone, and one that has yet to come by what names it. */
+const idsOfOthers = ['sync_units.key', 'sync_waiting.ref'];
 /** What people and agents wrote keeps its words, and a version only looks like a stamp. */
 const freeText = new Set(
   `body text title name description summary note status_note instructions error text_preview hint label
@@ -45,13 +49,16 @@ export function referenceColumns(db: Database): ReferenceColumn[] {
     )
     .filter(
       ({ table, column }) =>
-        !tablesWithoutIds.includes(table) && (!freeText.has(column) || `${table}.${column}` in agentsTexts),
+        !tablesWithoutIds.includes(table) &&
+        !versionColumns.includes(`${table}.${column}`) &&
+        (!freeText.has(column) || `${table}.${column}` in agentsTexts),
     )
     .map(({ table, column, kind }) => ({
       table: sqlName(table),
       column: sqlName(column),
       // An agent may be in the users list without its record being here.
-      holdsIds: column === 'id' || (table === 'users' && column === 'ref'),
+      holdsIds:
+        column === 'id' || (table === 'users' && column === 'ref') || idsOfOthers.includes(`${table}.${column}`),
       fullText: kind === 'virtual',
       isAgentsText: agentsTexts[`${table}.${column}`] ?? '0',
     }));

@@ -45,8 +45,6 @@ export function restampIds(
     new WakeStore(db).renameWaiting();
     // An engine's own sessions have read the old ids. The next turns start from what the database says.
     new EngineSessionStore(db).removeAll();
-    // Every PC gives the records their new ids by itself: that is no change of them.
-    db.run('DELETE FROM sync_marks');
     return { restamped: changed.reduce((sum, { cells }) => sum + cells, 0), ids: [...moves] };
   });
 }

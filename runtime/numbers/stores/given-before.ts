@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { noteRestored } from '../../sync/records/restored.ts';
 
 /**
  * How far this company had counted in a state that a restore has replaced. Linked PCs and old texts may still know what
@@ -31,6 +32,7 @@ export function countOn(db: Database, replacedFile: string, now: number): void {
     device: Math.max(own.device, replaced.device),
   };
   new KvStore(db).set(...place, given, now);
+  noteRestored(db, now);
 }
 
 function readFrom(file: string): GivenBefore {

@@ -8,6 +8,7 @@ import type { Attachment, Draft, Message, StatusLine } from '../../../common/rec
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
@@ -57,7 +58,9 @@ export class ChatService {
     this.conversationStore = new ConversationStore(services.db);
     this.messageStore = new MessageStore(services.db);
     this.live = new AgentActivity(services.bus, activityGapMs, (taskId) => chatsOfTask(services, taskId));
-    this.#stopUnarchiving = services.bus.on('task.upserted', (task) => unarchiveForTask(services, task));
+    this.#stopUnarchiving = services.bus.on('task.upserted', (task) => {
+      if (!cameFromElsewhere(task)) unarchiveForTask(services, task);
+    });
   }
 
   dispose(): void {

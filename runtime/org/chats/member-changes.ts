@@ -4,6 +4,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
@@ -83,8 +84,15 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
     role: 'member',
     // People start with everything read; an agent reads what was said before it came.
     readSeq: kind === 'human' ? chat.lastSeq : 0,
-    joinedAt: services.clock.now(),
+    joinedAt: afterAllLines(services, chat.id),
   });
+}
+
+/** Who joins by a slow clock would read what was said before. A clock that is more than a day ahead is not followed. */
+function afterAllLines({ db, clock }: Services, chatId: string): number {
+  const now = clock.now();
+  const sql = 'SELECT max(created_at) + 1 AS at FROM messages WHERE conversation_id = ? AND created_at BETWEEN ? AND ?';
+  return db.get<{ at: number | null }>(sql, [chatId, now + 1, now + dayMs])?.at ?? now;
 }
 
 export function directChatLimitText(actor: string): string {

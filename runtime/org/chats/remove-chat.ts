@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { forgetChatWords } from './forget-words.ts';
-import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
+import { detachWakes, detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /**
  * Deletes a chat with its lines. Its sub-chats and its tasks live on without it. With `linesLater`, the caller deletes
@@ -16,14 +16,29 @@ import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
  */
 export function removeChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   refuseCompanyRoom(chat.id);
+  const { db, chats, clock } = services;
+  db.tx(() => {
+    for (const id of chats.conversationStore.subChatIds(chat.id)) {
+      chats.update(id, { settings: { parentId: undefined } }, systemId);
+    }
+    const { taskIds, scheduleIds } = detachWork(db, chat, clock.now());
+    deleteChat(services, chat, { linesLater });
+    db.afterCommit(() => {
+      for (const id of scheduleIds) services.scheduler.emit(id);
+      for (const taskId of taskIds) {
+        guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
+      }
+    });
+  });
+}
+
+/** The chat alone, with all that is kept about it. */
+export function deleteChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
-    for (const id of conversationStore.subChatIds(chat.id)) {
-      services.chats.update(id, { settings: { parentId: undefined } }, systemId);
-    }
     reclaimFiles(services, () => chatFileIds(services, chat));
     messageStore.unindexConversation(chat.id);
-    const { taskIds, scheduleIds } = detachWork(services.db, chat, services.clock.now());
+    detachWakes(services.db, chat.id);
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
     forgetChatWords(services, chat);
@@ -35,10 +50,6 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
       services.bus.emit('conversation.removed', { id: chat.id });
       guarded(services.log, 'removed chat not taken back', () => services.turns.chatRemoved(chat.id));
       announceLinesGone(services, chat.id, lineIds);
-      for (const id of scheduleIds) services.scheduler.emit(id);
-      for (const taskId of taskIds) {
-        guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
-      }
     });
   });
 }

@@ -7,6 +7,7 @@ import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from './first-answer-store.ts';
 import { firstAnswerCards } from './onboarding-greeting.ts';
 
@@ -22,7 +23,7 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
   }
 
   const onLine = (line: Message) => {
-    if (!isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (cameFromElsewhere(line) || !isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
     if (!chats.isMember(line.conversationId, humanId) || tasks.repo.todos(20).some(({ widget }) => widget)) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });

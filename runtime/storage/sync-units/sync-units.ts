@@ -66,10 +66,11 @@ export class SyncUnits {
       .map(unitFromRow);
   }
 
-  inRange(kind: string, { lo, hi }: KeyRange): Pick<SyncUnit, 'key' | 'h' | 'v' | 'at'>[] {
+  inRange(kind: string, { lo, hi }: KeyRange, limit = -1): Pick<SyncUnit, 'key' | 'h' | 'v' | 'at'>[] {
     const upTo = hi === null ? '' : 'AND key <= :hi';
-    const sql = `SELECT key, h, v, at FROM sync_units WHERE kind = :kind AND key > :lo ${upTo} ORDER BY key`;
-    return this.db.all(sql, { kind, lo, hi });
+    const sql = `SELECT key, h, v, at FROM sync_units WHERE kind = :kind AND key > :lo ${upTo} ORDER BY key
+      LIMIT +:limit`;
+    return this.db.all(sql, { kind, lo, hi, limit });
   }
 
   /** Of all kinds, oldest first. */

@@ -9,6 +9,8 @@ export interface Arrival {
   at: number;
   /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
   first: boolean;
+  /** The member on whose PC it was written. */
+  person?: string;
   /** The version that was here before. */
   local?: Pick<SyncUnit, 'v' | 'at'>;
 }

@@ -1,6 +1,7 @@
 import type { Services } from '../../services.ts';
 import { ContextRecordKind } from '../ledger/record-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
+import { tableKinds } from './tables/table-kinds.ts';
 
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
@@ -8,5 +9,5 @@ import type { SyncKind } from './sync-kind.ts';
  * settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
-  return [new ContextRecordKind(services)];
+  return [...tableKinds(services), new ContextRecordKind(services)];
 }

@@ -1,29 +1,314 @@
-import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { errorText } from '../../../common/errors.ts';
+import { asObject, asObjects, asText } from '../../../common/json.ts';
+import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { PeerMethod } from '../../devices/company/company-rights.ts';
+import type { Services } from '../../services.ts';
+import { claimFilter } from '../records/claims.ts';
+import { filterSources, readVector } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { LinkRetry } from './link-retry.ts';
+import { type LinkingUp, linkUp } from './link-up.ts';
+import { NumbersExchange } from './numbers-exchange.ts';
+import { SeenGossip } from './seen-gossip.ts';
+import { sendUnits } from './send-units.ts';
+import { SyncLink, unitTag } from './sync-link.ts';
+import { UnitIsolation } from './unit-isolation.ts';
 
-/** What an area does as devices come and go. */
+const lookMs = 300;
+const slowMs = 20 * secondMs;
+const mostResends = 5;
+
+type Needs = Pick<Services, 'sync' | 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'numbers' | 'pcs' | 'devices'>;
+
+/** What an area does as devices come and go. A failure is logged, and ends nothing. */
 export interface LinkPart {
-  /** After each complete link-up: both sides have all that the other had. */
+  /**
+   * After each complete link-up: both sides have all that the other had. The parts that joined later wait. `isFresh`: the
+   * device had nothing before.
+   */
   steady?(peer: SyncPeer, about: { isFresh: boolean }): void | Promise<void>;
+  /** A PC or phone can be reached, before anything is exchanged. */
+  online?(deviceId: string): void;
+  offline?(deviceId: string): void;
 }
 
 /** The links over which records travel: one to each device that takes part in sync and can be reached. */
-export interface SyncLinks {
+export class SyncLinks {
+  readonly numbers: NumbersExchange;
+  readonly gossip: SeenGossip;
+  readonly retry: LinkRetry;
+  readonly #links = new Map<string, SyncLink>();
+  readonly #parts: LinkPart[] = [];
+  readonly #resends = new WeakMap<SyncLink, { units: Map<string, Pick<SyncUnit, 'kind' | 'key'>>; tries: number }>();
+  readonly #linkingUp: LinkingUp;
+  #lookTimer: unknown;
+  #lookedAt = -1;
+
+  constructor(
+    private readonly services: Needs,
+    private readonly timers: Timers = unrefTimers,
+  ) {
+    const { log } = services;
+    this.numbers = new NumbersExchange(services);
+    this.gossip = new SeenGossip({ services, timers, tell: (all) => this.#tell('sync.seen', { all }) });
+    this.retry = new LinkRetry({
+      services,
+      timers,
+      online: (deviceId, refresh) => this.online(deviceId, refresh),
+      linkOf: (deviceId) => this.#links.get(deviceId),
+    });
+    this.#linkingUp = {
+      services,
+      isolation: new UnitIsolation(log),
+      numbers: this.numbers,
+      gossip: this.gossip,
+      retry: this.retry,
+      claimFor: (peer) => this.#claimFor(peer),
+      heard: (link, answer) => this.#heard(link, answer),
+      sendAgain: (link) => this.#sendAgain(link),
+    };
+  }
+
   /** Gives what takes the part out again. */
-  join(part: LinkPart): () => void;
+  join(part: LinkPart): () => void {
+    this.#parts.push(part);
+    return () => void this.#parts.splice(this.#parts.indexOf(part), 1);
+  }
+
+  tellPresence(deviceId: string, isOnline: boolean): void {
+    for (const part of [...this.#parts]) {
+      const tell = () => (isOnline ? part.online?.(deviceId) : part.offline?.(deviceId));
+      guarded(this.services.log, 'a part of sync did not follow a device', tell, { deviceId });
+    }
+  }
+
+  /** From now on what changes here goes out. Gives what ends that. */
+  attach(): () => void {
+    const { records } = this.services.sync;
+    records.onVersion = (unit, from) => this.push(unit, from);
+    records.onRenumbered = () => this.#dropOutdated();
+    const look = () => {
+      this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
+    };
+    look();
+    return () => {
+      this.timers.clear(this.#lookTimer);
+      records.onVersion = () => {};
+      records.onRenumbered = () => {};
+      for (const id of [...this.#links.keys()]) this.offline(id);
+    };
+  }
+
   /** Brings the link to that device up anew. Without `refresh`, what lies outside the database is not looked through. */
-  online(deviceId: string, refresh?: boolean): void;
-  offline(deviceId: string): void;
-  linked(deviceId: string): boolean;
+  online(deviceId: string, refresh = true): void {
+    const { sync, log } = this.services;
+    const [self, peer] = [sync.records.self(), sync.records.peer(deviceId)];
+    if (!self) return;
+    if (!peer) log.info('sync skips a device without a number', { deviceId });
+    if (!peer || peer.device === self.device) return;
+    this.#links.get(deviceId)?.end();
+    const link = new SyncLink(peer, this.services, (broken, error) => this.#broke(broken, error));
+    this.#links.set(deviceId, link);
+    this.retry.started(deviceId);
+    void this.#linkUp(link, refresh);
+  }
+
+  offline(deviceId: string): void {
+    this.#links.get(deviceId)?.end();
+    this.#links.delete(deviceId);
+    this.retry.offline(deviceId);
+  }
+
+  linked(deviceId: string): boolean {
+    return this.#links.get(deviceId)?.isAlive ?? false;
+  }
+
   /** Both sides have all that the other had when the link came up. */
-  steady(deviceId: string): boolean;
+  steady(deviceId: string): boolean {
+    return this.linked(deviceId) && this.#links.get(deviceId)?.isSteady === true;
+  }
+
+  /** Resolves once the link that is coming up is steady, or has ended. */
+  async settled(deviceId: string): Promise<boolean> {
+    return (await this.#links.get(deviceId)?.ready) ?? false;
+  }
+
   /** To all but the device that has it already. */
-  push(unit: SyncUnit, from?: SyncPeer): void;
+  push(unit: SyncUnit, from?: SyncPeer): void {
+    for (const link of this.#links.values()) {
+      if (link.peer.id === from?.id) continue;
+      const tag = unitTag(unit);
+      // The newest goes last, behind what it may name.
+      link.pending.delete(tag);
+      link.pending.set(tag, unit);
+    }
+  }
+
   /** Sends what waits, and resolves once it has gone out. */
-  flush(): Promise<void>;
-  /** At once, beside what is pending. Whether it arrived. */
-  send(deviceId: string, units: readonly SyncUnitWire[]): Promise<boolean>;
+  async flush(): Promise<void> {
+    await this.services.sync.records.settleMany();
+    await Promise.all([...this.#links.values()].map((link) => this.#flush(link)));
+  }
+
+  /** At once, beside what is pending: the records as they are then. Whether they arrived. */
+  async send(deviceId: string, units: readonly Pick<SyncUnitWire, 'k' | 'id'>[]): Promise<boolean> {
+    const link = this.#links.get(deviceId);
+    if (!link) return false;
+    const records = units.map(({ k, id }) => ({ kind: k, key: id }));
+    return this.#succeeds(link.inTurn(() => sendUnits(this.#linkingUp, link, this.#current(records))));
+  }
+
   /** Calls another method once that device has all that changed here before. Whether it answered. */
-  after(deviceId: string, method: string, params: unknown): Promise<boolean>;
-  stop(): void;
+  async after(deviceId: string, method: PeerMethod, params: unknown): Promise<boolean> {
+    if (!this.linked(deviceId) && this.services.devices.isOnline(deviceId)) this.online(deviceId);
+    const link = this.#links.get(deviceId);
+    if (!link || !(await link.ready)) return false;
+    await this.#flush(link);
+    return this.#succeeds(link.inTurn(() => link.call(method, params)));
+  }
+
+  /** The device has just asked for our lists, so it can be reached. */
+  wasAsked(deviceId: string): void {
+    const link = this.#links.get(deviceId);
+    if (!link) this.retry.later(deviceId, { delay: 0 });
+    else if (!link.isSteady) link.wasAsked = true;
+  }
+
+  stop(): void {
+    this.gossip.stop();
+    for (const id of [...this.#links.keys()]) this.offline(id);
+    this.retry.stop();
+  }
+
+  async #linkUp(link: SyncLink, refresh: boolean): Promise<void> {
+    const { log, kv, clock } = this.services;
+    const { id, device } = link.peer;
+    const slow = this.timers.set(() => {
+      if (link.isAlive) log.info('sync link-up waits', { device, step: link.step, ms: slowMs });
+    }, slowMs);
+    try {
+      const isFresh = await linkUp(this.#linkingUp, link, { refresh });
+      link.becameSteady();
+      this.retry.reset(id);
+      log.info('linked device caught up', { deviceId: id, device: link.peer.device });
+      kv.set('sync.linked', String(link.peer.device), clock.now(), clock.now());
+      void this.#flush(link);
+      for (const part of [...this.#parts]) {
+        if (!link.isAlive) break;
+        const follow = () => part.steady?.(link.peer, { isFresh });
+        await guardedAsync(log, 'a step after a link-up failed', follow, { deviceId: id });
+      }
+    } catch (error) {
+      link.break(error);
+    } finally {
+      this.timers.clear(slow);
+    }
+  }
+
+  /** Nobody tells of a change in the database: its marks lie there. A device that is slow holds up no other. */
+  async #look(): Promise<void> {
+    const { db, log, sync } = this.services;
+    if (this.#links.size === 0 || db.writes === this.#lookedAt) return;
+    await guardedAsync(log, 'changes were not stamped', () => sync.records.settleMany());
+    for (const link of this.#links.values()) void this.#flush(link);
+    this.#lookedAt = db.writes;
+  }
+
+  /** A link that is exchanging the lists follows by itself. */
+  #dropOutdated(): void {
+    for (const link of [...this.#links.values()])
+      if (link.isOutdated && link.step !== 'lists') link.break(new Error('numbers have changed'));
+  }
+
+  /** While a link comes up, what changes waits: it may name what the device does not have yet. */
+  #flush(link: SyncLink): Promise<boolean> {
+    const { records } = this.services.sync;
+    records.settle();
+    const isNews = (claim: VersionVector) => JSON.stringify(claim) !== link.claimed;
+    if (!link.isSteady || (link.pending.size === 0 && !isNews(this.#claimFor(link.peer)))) return Promise.resolve(true);
+    const step = async () => {
+      link.flushing = undefined;
+      records.settle();
+      const place = new Map(records.kinds.map(({ name }, at) => [name, at]));
+      const units = [...link.pending.values()].sort((a, b) => (place.get(a.kind) ?? 0) - (place.get(b.kind) ?? 0));
+      link.pending.clear();
+      const claim = this.#claimFor(link.peer);
+      if (units.length > 0 || isNews(claim)) await sendUnits(this.#linkingUp, link, units, { claim });
+    };
+    link.flushing ??= this.#succeeds(link.inTurn(step));
+    return link.flushing;
+  }
+
+  #claimFor(peer: SyncPeer): VersionVector {
+    const { sync, numbers } = this.services;
+    const self = sync.records.self();
+    return self ? filterSources(sync.records.vector(), claimFilter(numbers, self, peer)) : {};
+  }
+
+  #heard(link: SyncLink, answer: unknown): void {
+    const { seen, failed } = asObject(answer);
+    const vector = readVector(seen);
+    for (const [source, counter] of Object.entries(vector))
+      link.theirs[source] = Math.max(link.theirs[source] ?? 0, counter);
+    this.gossip.heard(link.peer, vector);
+    const failures = asObjects(failed).map(({ k, id, why }) => ({ kind: asText(k), key: asText(id), why }));
+    if (failures.length === 0) return;
+    this.services.log.warn('sync units not applied there', { deviceId: link.peer.id, failures: failures.slice(0, 5) });
+    this.#sendAgain(link, failures);
+  }
+
+  /** What failed there, or could not be read here, goes out once more a few times; after that the next link-up has it. */
+  #sendAgain(link: SyncLink, failures: readonly Pick<SyncUnit, 'kind' | 'key'>[] = []): void {
+    const again = this.#resends.get(link) ?? { units: new Map(), tries: 0 };
+    this.#resends.set(link, again);
+    const isArmed = again.units.size > 0;
+    for (const unit of [...failures, ...link.unread.values()]) again.units.set(unitTag(unit), unit);
+    if (isArmed || again.tries >= mostResends) return;
+    again.tries++;
+    this.timers.set(
+      () => {
+        // With what else waits, for they share one claim.
+        for (const unit of this.#current([...again.units.values()])) link.pending.set(unitTag(unit), unit);
+        again.units.clear();
+        if (link.isAlive) void this.#flush(link);
+      },
+      backoffDelay(again.tries, backoffTable.send),
+    );
+  }
+
+  #current(records: readonly Pick<SyncUnit, 'kind' | 'key'>[]): SyncUnit[] {
+    const { sync } = this.services;
+    sync.records.settle();
+    return records.flatMap(({ kind, key }) => sync.records.units.get(kind, key) ?? []);
+  }
+
+  #tell(method: PeerMethod, params: unknown): void {
+    for (const link of this.#links.values()) {
+      if (link.isSteady) void this.#succeeds(link.inTurn(() => link.call(method, params)));
+    }
+  }
+
+  /** The link breaks by itself, and comes up again. */
+  async #succeeds(step: Promise<unknown>): Promise<boolean> {
+    return step.then(
+      () => true,
+      () => false,
+    );
+  }
+
+  #broke(link: SyncLink, error: unknown): void {
+    const { id } = link.peer;
+    if (this.#links.get(id) !== link) return;
+    this.#links.delete(id);
+    const about = link.isSteady ? {} : { step: link.step };
+    const message = link.isSteady ? 'sync link broke' : 'link-up not complete';
+    this.services.log.info(message, { deviceId: id, ...about, error: errorText(error) });
+    guarded(this.services.log, 'a sync link is not tried again', () =>
+      this.retry.later(id, link.wasAsked || link.isOutdated ? { delay: 0 } : { error }),
+    );
+  }
 }

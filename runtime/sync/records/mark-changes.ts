@@ -7,21 +7,26 @@ import { type SharedTable, sharedTables } from '../shared-tables.ts';
  */
 export function markChanges(db: Database, now: () => number, tables: Record<string, SharedTable> = sharedTables): void {
   db.raw.function('sync_now', { directOnly: false }, () => Math.max(1, Math.floor(now())));
-  const sql = Object.entries(tables).flatMap(([kind, { key = 'id', quiet, parts = {} }]) => [
-    ...triggersOf(db, { table: kind, kind, key, quiet }),
-    ...Object.entries(parts).flatMap(([table, part]) => triggersOf(db, { table, kind, ...part })),
+  const sql = Object.entries(tables).flatMap(([kind, { table = kind, local = [], quiet = [], key, parts = {} }]) => [
+    ...triggersOf(db, { table, kind, key, quiet: [...local, ...quiet] }),
+    ...Object.entries(parts).flatMap(([part, watched]) => triggersOf(db, { table: part, kind, ...watched })),
   ]);
   db.exec(sql.join('\n'));
+}
+
+/** For a change that concerns this PC alone. */
+export function unmark(db: Database, kind: string, key: string): void {
+  db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind, key]);
 }
 
 interface Watched {
   table: string;
   kind: string;
-  key: string;
+  key?: string;
   quiet?: readonly string[];
 }
 
-function triggersOf(db: Database, { table, kind, key, quiet = [] }: Watched): string[] {
+function triggersOf(db: Database, { table, kind, key = 'id', quiet = [] }: Watched): string[] {
   const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table]);
   const facts = columns.map(({ name }) => `"${name}"`).filter((name) => !quiet.includes(name.slice(1, -1)));
   // The outer statement's "OR IGNORE" would overrule one of the trigger's own.
@@ -30,7 +35,7 @@ function triggersOf(db: Database, { table, kind, key, quiet = [] }: Watched): st
      ON CONFLICT DO UPDATE SET at = max(at, excluded.at);`;
   const differ = facts.map((name) => `OLD.${name} IS NOT NEW.${name}`).join(' OR ');
   const trigger = (name: string, when: string, step: string) =>
-    `CREATE TEMP TRIGGER sync_${table}_${name} AFTER ${when} BEGIN ${step} END;`;
+    `CREATE TEMP TRIGGER sync_${kind}_${table}_${name} AFTER ${when} BEGIN ${step} END;`;
   return [
     trigger('added', `INSERT ON main."${table}"`, mark('NEW')),
     trigger('changed', `UPDATE OF ${facts} ON main."${table}" WHEN ${differ}`, mark('NEW')),

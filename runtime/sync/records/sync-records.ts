@@ -1,23 +1,26 @@
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
-import { SerialQueue } from '../../../common/serial-queue.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
+import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
+import { OutsideTurns } from './outside-turns.ts';
+import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
+import { Restored } from './restored.ts';
 import { SyncSeen } from './sync-seen.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
 const editStep = 10;
 const latestTime = 8.64e15;
 const marksAtOnce = 500;
-const keysAtOnce = 2000;
 
 interface Mark {
   kind: string;
@@ -26,13 +29,10 @@ interface Mark {
 }
 
 interface Change {
-  kind: string;
   key: string;
   at: number;
   state: JsonObject | undefined;
   gone: boolean;
-  /** Two versions became one here, which has to lose against the next edit of either. */
-  isMerge?: boolean;
 }
 
 /** The versions of all records that the company's devices share: stamps what changes here, and takes in what comes. */
@@ -40,16 +40,19 @@ export class SyncRecords {
   readonly units: SyncUnits;
   readonly seen: SyncSeen;
   readonly holes = new Holes();
+  readonly outside = new OutsideTurns();
   /** Grows with each renumbering: what was read before carries old numbers. */
   epoch = 0;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
   onVersion: (unit: SyncUnit, from?: SyncPeer) => void = () => {};
   /** A device said that it has sent all it had. */
   onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
+  /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
+  onRenumbered: () => void = () => {};
   readonly #byName: ReadonlyMap<string, SyncKind>;
-  readonly #queues = new Map<string, { queue: SerialQueue; waiting: number }>();
-  /** Outside the database nobody marks a change, so what an arrival causes there must not be taken for one. */
-  readonly #arriving = new Set<string>();
+  readonly #restored: Restored;
+  /** The devices that number users and devices as this one does. */
+  readonly #agreed = new Set<string>();
   #stamped: Promise<unknown> = Promise.resolve();
   #saidNoNumber = false;
   #onDisk = -1;
@@ -61,7 +64,9 @@ export class SyncRecords {
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
+    this.#restored = new Restored(services.db);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
+    services.numbers.versions = this;
   }
 
   kind(name: string): SyncKind | undefined {
@@ -95,10 +100,9 @@ export class SyncRecords {
 
   /** Starts to follow changes, and stamps what has no stamp yet. */
   attach(): () => void {
-    const { db, log } = this.services;
     // What was marked before there was another device is no edit: it is how this company began.
-    if (!db.get('SELECT 1 FROM sync_units LIMIT 1')) db.run('DELETE FROM sync_marks');
-    this.#stamped = guardedAsync(log, 'sync units not stamped', () => this.stampRecords());
+    if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
+    this.#stamped = this.stampRecords();
     void this.stampOutside();
     const report = (kind: string, key: string, gone?: boolean) => this.changed(kind, key, gone);
     const stops = this.kinds.flatMap((kind) => kind.listen?.(report) ?? []);
@@ -107,9 +111,24 @@ export class SyncRecords {
     };
   }
 
-  /** Resolves once every record of the database has its first stamp. */
+  #hasUnits(): boolean {
+    return this.services.db.get('SELECT 1 FROM sync_units LIMIT 1') !== undefined;
+  }
+
+  /** Resolves once every record of the database has its stamp and its hash. */
   async stamped(): Promise<void> {
     await this.#stamped;
+  }
+
+  /** Both have merged the same lists of users and devices, so a number means the same to them. */
+  agree({ id }: Pick<SyncPeer, 'id'>): void {
+    this.#agreed.add(id);
+  }
+
+  /** Whatever carries numbers is taken only from a device that numbers alike: two records would become one, or one two. */
+  refuseOtherNumbers({ id }: Pick<SyncPeer, 'id'>): void {
+    if (!this.#agreed.has(id))
+      throw new OstrelError('unavailable', 'The lists of users and devices have to be exchanged first.');
   }
 
   /** Takes the bulk of many marks in pauses; `settle` then has little left. */
@@ -132,158 +151,108 @@ export class SyncRecords {
   #settleSome(limit: number): void {
     const { db, log } = this.services;
     const marks = this.#marked(limit).sort((a, b) => a.at - b.at);
-    const stamped = db.tx(() =>
-      marks.flatMap(({ kind: name, key, at }) => {
+    db.tx(() => {
+      for (const { kind: name, key, at } of marks) {
         db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [name, key]);
         const kind = this.kind(name);
-        if (!kind || kind.isOutside) return [];
-        const stamp = () => db.tx(() => this.#recordOf(kind, key, at));
-        return guarded(log, 'sync change not recorded', stamp, { kind: name, key }) ?? [];
-      }),
-    );
-    db.afterCommit(() => {
-      for (const unit of stamped) this.onVersion(unit);
+        if (!kind || kind.isOutside) continue;
+        guarded(log, 'sync change not recorded', () => db.tx(() => this.#recordChange(kind, key, at)), {
+          kind: name,
+          key,
+        });
+      }
     });
   }
 
-  #recordOf(kind: RecordKind, key: string, at: number, isMerge = false): SyncUnit | undefined {
+  #recordChange(kind: RecordKind, key: string, at: number): void {
     kind.settle?.(key);
-    return this.record(kind, { kind: kind.name, key, at, state: kind.read(key), gone: !kind.has(key), isMerge });
+    this.record(kind, { key, at, state: kind.read(key), gone: !kind.has(key) });
   }
 
   /** Gives the record a new stamp if it changed. */
-  record(kind: SyncKind, { key, at, state, gone, isMerge }: Change): SyncUnit | undefined {
+  record(kind: SyncKind, { key, at, state, gone }: Change): SyncUnit | undefined {
     const had = this.units.get(kind.name, key);
     const isWithdrawn = !state && !gone && kind.retracts === true && had !== undefined && !had.gone;
     if (!state && !gone && !isWithdrawn) return undefined;
     if (state) for (const other of kind.along?.(state) ?? []) this.changed(other.kind, other.key);
     const isGone = gone || isWithdrawn || (state !== undefined && kind.removal?.(state) === true);
     const h = state ? this.hash(kind, state) : '';
-    if (had ? had.h === h && had.gone === isGone : isGone) return undefined;
-    const next = had ? Math.max(at, had.at + (isMerge ? 1 : editStep)) : at;
-    return this.stamp({ kind: kind.name, key, at: Math.min(next, latestTime), gone: isGone, h });
+    if (had ? had.h === h && had.gone === isGone : isGone && !this.#restored.isOpen) return undefined;
+    return this.stamp({ kind: kind.name, key, at: had ? Math.max(at, had.at + editStep) : at, gone: isGone, h });
   }
 
-  /** The next stamp of this device. */
+  /** The next stamp of this device. Its links hear of it in the same step: from now on this device says that it holds it. */
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
-    const { numbers } = this.services;
-    const unit = { ...version, v: numbers.next() };
+    const unit = { ...version, at: Math.min(version.at, latestTime), v: this.services.numbers.next() };
     this.units.put(unit.kind, unit.key, unit);
-    this.seen.note(numbers.self()?.device ?? 0, unit.v);
+    this.hold(unit.v);
+    this.services.db.afterCommit(() => this.onVersion(unit));
     return unit;
+  }
+
+  /** The same words under a later stamp, which others would never get if it ended here. */
+  adopt(version: SyncUnit, from: SyncPeer): void {
+    this.units.put(version.kind, version.key, version);
+    this.services.db.afterCommit(() => this.onVersion(version, from));
+  }
+
+  /** This device made all stamps up to that one, and holds what they stand for. */
+  hold(stamp: string): void {
+    const device = this.services.numbers.self()?.device;
+    if (device !== undefined && !this.#restored.isOpen) this.seen.note(device, stamp);
+  }
+
+  /** That device has sent all it had. */
+  heardAll({ id }: SyncPeer): void {
+    const { numbers, clock } = this.services;
+    const self = this.self();
+    if (!self || !this.#restored.isOpen) return;
+    const pcs = numbers.devices().filter(({ n, kind }) => kind === 'pc' && n !== self.device);
+    if (
+      this.#restored.hear(
+        id,
+        pcs.map(({ ref }) => ref),
+        clock.now(),
+      )
+    )
+      this.hold(`${self.user}.${self.device}.${numbers.counter()}`);
   }
 
   hash(kind: SyncKind, state: JsonObject): string {
     return canonicalHash(kind.compared?.(state) ?? state);
   }
 
-  /** First stamps for records of the database that have none, oldest kinds first. */
+  /** First stamps for records of the database that have none. */
   async stampRecords(): Promise<void> {
-    const { log } = this.services;
-    await this.settleMany();
-    this.settle();
-    for (const kind of this.kinds) {
-      if (kind.isOutside) continue;
-      await guardedAsync(
-        log,
-        'sync units not stamped',
-        async () => {
-          for (let keys = kind.keys(); keys.length > 0; keys = keys.slice(keysAtOnce)) {
-            this.#stampFirst(kind, keys.slice(0, keysAtOnce));
-            if (keys.length > keysAtOnce) await nextRound();
-          }
-        },
-        { kind: kind.name },
-      );
-    }
-  }
-
-  #stampFirst(kind: RecordKind, keys: string[]): void {
-    const { db, numbers } = this.services;
-    const self = this.self();
-    if (!self) return;
-    db.tx(() => {
-      const entries = this.units.missing(kind.name, keys).flatMap((key) => {
-        const state = kind.read(key);
-        return state ? [[key, this.hash(kind, state)] as [string, string]] : [];
-      });
-      if (entries.length === 0) return;
-      const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
-      numbers.atLeast(`${source}.${base + entries.length}`);
-      this.units.putExisting(kind.name, source, base, entries);
-      this.seen.note(self.device, `${source}.${base + entries.length}`);
+    await guardedAsync(this.services.log, 'sync units not stamped', async () => {
+      await this.settleMany();
+      this.settle();
+      await stampRecords(this);
+      await freshenHashes(this);
     });
   }
 
   /** Stamps what lies outside the database and has no unit yet. */
   async stampOutside({ refresh = true } = {}): Promise<void> {
-    const { log } = this.services;
-    for (const kind of this.kinds) {
-      if (!kind.isOutside) continue;
-      await guardedAsync(log, 'sync units not stamped', () => this.#stampOutside(kind, refresh), { kind: kind.name });
-    }
-  }
-
-  async #stampOutside(kind: OutsideKind, refresh: boolean): Promise<void> {
-    if (!this.self()) return;
-    const known = (key: string) => this.units.get(kind.name, key) !== undefined;
-    if (refresh) await kind.refresh?.((name, key, gone) => known(key) && this.changed(name, key, gone));
-    for (const key of this.units.missing(kind.name, await kind.keys())) {
-      const state = await kind.read(key);
-      if (!state || known(key) || !this.self()) continue;
-      this.stamp({ kind: kind.name, key, at: 0, gone: false, h: this.hash(kind, state) });
-    }
+    await stampOutside(this, refresh);
   }
 
   /** For changes that leave no mark. */
   changed(name: string, key: string, gone = false): void {
     const { db, clock, log } = this.services;
     const kind = this.kind(name);
-    if (!kind || key === '' || this.#arriving.has(`${name}/${key}`) || !this.self()) return;
-    if (!kind.isOutside) {
-      const stamp = () => db.tx(() => this.#recordOf(kind, key, clock.now()));
-      const unit = guarded(log, 'sync change not recorded', stamp, { kind: name, key });
-      if (unit) db.afterCommit(() => this.onVersion(unit));
-      return;
-    }
-    const at = clock.now();
-    void guardedAsync(log, 'sync change not recorded', () => this.#changedOutside(kind, key, gone, at), {
-      kind: name,
-      key,
-    });
+    if (!kind || key === '' || this.outside.isArriving(name, key) || !this.self()) return;
+    const [at, about] = [clock.now(), { kind: name, key }];
+    const message = 'sync change not recorded';
+    if (kind.isOutside) void guardedAsync(log, message, () => this.#changedOutside(kind, key, gone, at), about);
+    else guarded(log, message, () => db.tx(() => this.#recordChange(kind, key, at)), about);
   }
 
   #changedOutside(kind: OutsideKind, key: string, gone: boolean, at: number): Promise<void> {
-    return this.inTurn(kind, key, async () => {
+    return this.outside.run(kind, key, async () => {
       const state = gone ? undefined : await kind.read(key);
       const isGone = gone || (!state && !(await kind.has(key)));
-      const unit = this.self() && this.record(kind, { kind: kind.name, key, at, state, gone: isGone });
-      if (unit) this.onVersion(unit);
-    });
-  }
-
-  /** One step at a time for each record outside the database. */
-  async inTurn<Result>(kind: OutsideKind, key: string, step: () => Promise<Result>): Promise<Result> {
-    const tag = `${kind.name}/${key}`;
-    const place = this.#queues.get(tag) ?? { queue: new SerialQueue(), waiting: 0 };
-    this.#queues.set(tag, place);
-    place.waiting++;
-    try {
-      return await place.queue.run(step);
-    } finally {
-      if (--place.waiting === 0) this.#queues.delete(tag);
-    }
-  }
-
-  async arriving<Result>(kind: OutsideKind, key: string, step: () => Promise<Result>): Promise<Result> {
-    const tag = `${kind.name}/${key}`;
-    return this.inTurn(kind, key, async () => {
-      this.#arriving.add(tag);
-      try {
-        return await step();
-      } finally {
-        this.#arriving.delete(tag);
-      }
+      if (this.self()) this.record(kind, { key, at, state, gone: isGone });
     });
   }
 
@@ -297,17 +266,30 @@ export class SyncRecords {
     return unit && !unit.gone ? this.wireOf(unit) : undefined;
   }
 
-  /** Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. */
-  async wireOf({ kind: name, key, v, at, gone, h }: SyncUnit): Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(name);
+  /**
+   * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
+   * record of the database comes in this very step.
+   */
+  wireOf(unit: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(unit.kind);
     if (!kind) return undefined;
-    const state = gone && !kind.removal ? undefined : await kind.read(key);
+    const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
+    return state instanceof Promise
+      ? state.then((read) => this.#wireWith(kind, unit, read))
+      : this.#wireWith(kind, unit, state);
+  }
+
+  #wireWith(
+    kind: SyncKind,
+    { kind: k, key: id, v, at, gone, h }: SyncUnit,
+    state: JsonObject | undefined,
+  ): SyncUnitWire | undefined {
     if (!gone && !state) return undefined;
-    if (state && this.hash(kind, state) !== h) {
-      this.changed(name, key);
+    if (state && h !== staleHash && this.hash(kind, state) !== h) {
+      this.changed(k, id);
       return undefined;
     }
-    return { k: name, id: key, v, at, s: state ?? null };
+    return { k, id, v, at, s: state ?? null };
   }
 
   /** The parameters of "sync.units", as they came. */
@@ -339,5 +321,25 @@ export class SyncRecords {
     this.services.log.warn('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
     this.holes.add(unit);
     return why;
+  }
+
+  /** What is still marked was changed under the numbers as they are. Records without any version have nothing to lose. */
+  settleBeforeMoving(): void {
+    if (this.#hasUnits()) this.settle();
+  }
+
+  /** Within the transaction that moves numbers and ids. */
+  renumber(moves: NumberingResult): void {
+    const { db, log } = this.services;
+    if (moves.users.length + moves.devices.length + moves.ids.length + (moves.owners?.length ?? 0) === 0) return;
+    renumberVersions(db, moves);
+    db.afterCommit(() => {
+      this.epoch++;
+      this.#agreed.clear();
+      this.holes.clear();
+      const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => freshenHashes(this));
+      this.#stamped = this.#stamped.then(freshen);
+      guarded(log, 'links not told of new numbers', () => this.onRenumbered());
+    });
   }
 }

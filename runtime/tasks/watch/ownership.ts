@@ -5,6 +5,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { archivedOwners } from '../store/watched-work.ts';
 import { handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/place-team-task.ts';
@@ -82,7 +83,7 @@ export class Ownership {
       } as const;
       const ownerless = services.tasks.repo.list(filter);
       for (const { id } of ownerless) void this.place(id);
-      const archived = archivedOwners(services.db);
+      const archived = services.pcs.keepsCompanyDuties() ? archivedOwners(services.db) : [];
       for (const agentId of archived) handOverFromArchived(services, agentId);
       return ownerless.length + archived.length;
     };
@@ -111,7 +112,7 @@ export class Ownership {
     if (isClosedStatus(task.status)) return;
     const agentId = agentOwnerOf(task);
     if (task.assigneeKind === 'team') void this.place(task.id);
-    else if (agentId && !isLiveAgentId(this.services, agentId)) this.#handOverSoon(agentId);
+    else if (agentId && !cameFromElsewhere(task) && !isLiveAgentId(this.services, agentId)) this.#handOverSoon(agentId);
   }
 
   /** Not at once: the change may come from a handover that is under way. */

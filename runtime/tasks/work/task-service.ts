@@ -8,6 +8,7 @@ import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
 import { checkNoRequestTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
 import { changeWidget } from '../asks/change-widget.ts';
@@ -57,8 +58,11 @@ export class TaskService {
       this.#activity.dispose,
       services.bus.on('ids.moved', () => this.verifier.forgetAll()),
       services.bus.on('agent.removed', ({ id }) => handOverFromArchived(services, id)),
-      services.bus.on('message.created', (line) => resumeOnReply(services, line)),
-      services.bus.on('message.created', (line) => answerByReply(services, line)),
+      services.bus.on('message.created', (line) => {
+        if (cameFromElsewhere(line)) return;
+        resumeOnReply(services, line);
+        answerByReply(services, line);
+      }),
     ];
   }
 

@@ -5,6 +5,4 @@ import type { LiveActivity, OpenWorkEntry } from '../../../../common/records/act
 export interface PageEvents extends Omit<RuntimeEvents, 'agent.activity' | 'task.removed'> {
   'agent.activity': { active: LiveActivity[]; open?: OpenWorkEntry[] };
   'task.removed': { id: string };
-  // Of parts that the runtime does not have yet.
-  'sync.seen': unknown;
 }

@@ -1,6 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { cameFromElsewhere } from '../../../sync/arrived.ts';
 import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-queries.ts';
 import { openDirectChat } from './open-direct-chat.ts';
 
@@ -22,7 +23,14 @@ export function keepDefaultChats(services: Services): () => void {
     }
   }
 
-  const unsubscribe = services.bus.on('agent.upserted', ({ id: agentId, archivedAt }) => {
+  const unsubscribe = services.bus.on('agent.upserted', (agent) => {
+    const { id: agentId, archivedAt } = agent;
+    // Its chat comes from there too.
+    if (cameFromElsewhere(agent)) {
+      if (archivedAt === undefined) known.add(agentId);
+      else known.delete(agentId);
+      return;
+    }
     if (queued.has(agentId) || (archivedAt === undefined && known.has(agentId))) return;
     queued.add(agentId);
     // After the current work, which may be about to open this very chat.

@@ -4,6 +4,7 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { mentionsOf } from './line-mentions.ts';
 import { maskAgentBody } from './mask-secrets.ts';
@@ -13,7 +14,7 @@ import type { NewLine } from './send-line.ts';
 /** The line as it will be stored, but for its sequence number and model hint. */
 export function composeLine(services: Services, members: readonly Member[], input: NewLine): Message {
   const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
-  const createdAt = services.clock.now();
+  const createdAt = afterJoinings(members, services.clock.now());
   const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
   const mentions = [...new Set([...given, ...mentionsOf(services, members, authorId, body)])];
   const line: Message = {
@@ -38,6 +39,11 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   if (input.runId) line.runId = input.runId;
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;
+}
+
+/** Whoever joined by a clock that is ahead would miss the lines until then. More than a day ahead, it is not followed. */
+function afterJoinings(members: readonly Member[], now: number): number {
+  return members.reduce((at, { joinedAt }) => (joinedAt > at && joinedAt <= now + dayMs ? joinedAt : at), now);
 }
 
 function authorKindOf(authorId: string): AuthorKind {

@@ -40,6 +40,21 @@ export function reconcileStreamingMessages(services: Services): number {
 }
 
 function removeLine(services: Services, line: Message, actor: string): void {
+  deleteLine(services, line, actor);
+  services.db.afterCommit(() => {
+    guarded(
+      services.log,
+      'mini-app to-dos of a deleted message not dropped',
+      () => dropAppTodos(services, line.id, actor),
+      {
+        messageId: line.id,
+      },
+    );
+  });
+}
+
+/** The line alone, with all that is kept about it. */
+export function deleteLine(services: Services, line: Message, actor: string): void {
   const { id, conversationId } = line;
   services.db.tx(() => {
     services.chats.messageStore.delete(id);
@@ -49,11 +64,6 @@ function removeLine(services: Services, line: Message, actor: string): void {
       services.chats.emitConversation(conversationId);
     });
     forgetLineWords(services, line, actor);
-  });
-  services.db.afterCommit(() => {
-    guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
-      messageId: id,
-    });
   });
 }
 

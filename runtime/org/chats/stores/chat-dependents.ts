@@ -9,7 +9,7 @@ export const appFilesNamespace = 'app_files';
 // Keys of both namespaces begin with a line's id and a colon.
 const ofChatLine = `EXISTS (SELECT 1 FROM messages WHERE id = substr(kv.key, 1, instr(kv.key, ':') - 1) AND conversation_id = ?)`;
 
-/** Tasks outlive their chat, and so do their wakes and reminders. Gives the ids of what changed. */
+/** Tasks outlive their chat, and so do their reminders. Gives the ids of what changed. */
 export function detachWork(
   db: Database,
   chat: Conversation,
@@ -20,13 +20,17 @@ export function detachWork(
        updated_at = ? WHERE conversation_id = ? RETURNING id`,
     [orNull(chat.spaceId), now, chat.id],
   );
-  db.run('UPDATE wakes SET conversation_id = NULL WHERE conversation_id = ? AND task_id IS NOT NULL', [chat.id]);
   const schedules = db.all(
     `UPDATE schedules SET conversation_id = NULL
      WHERE conversation_id = ? AND kind <> 'message' AND task_id IS NOT NULL RETURNING id`,
     [chat.id],
   );
   return { taskIds: tasks.map(({ id }) => String(id)), scheduleIds: schedules.map(({ id }) => String(id)) };
+}
+
+/** The wakes for its tasks stay too. */
+export function detachWakes(db: Database, chatId: string): void {
+  db.run('UPDATE wakes SET conversation_id = NULL WHERE conversation_id = ? AND task_id IS NOT NULL', [chatId]);
 }
 
 /** Deletes what the blocks of a chat's lines have stored, and gives the values of their `app_files` entries. */

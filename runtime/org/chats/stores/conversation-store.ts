@@ -33,6 +33,10 @@ export class ConversationStore {
     return row && conversationFromRow(row);
   }
 
+  has(id: string): boolean {
+    return this.db.get(`SELECT 1 FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]) !== undefined;
+  }
+
   insert(chat: Conversation): void {
     this.db.run(
       `INSERT INTO conversations (title, title_named, space_id, pinned, settings, updated_at, archived_at, id,
@@ -130,10 +134,12 @@ export class ConversationStore {
     return row && memberFromRow(row);
   }
 
+  /** Linked PCs take the later of two joinings and leavings, so each is dated after the last, whatever the clock says. */
   upsertMember({ conversationId, memberId, kind, role, readSeq, joinedAt }: Member): void {
     this.db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, read_seq, joined_at) VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
+       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role,
+         joined_at = max(excluded.joined_at, joined_at, coalesce(left_at, 0) + 1),
          read_seq = max(read_seq, excluded.read_seq), left_at = NULL`,
       [conversationId, memberId, kind, role, readSeq, joinedAt],
     );
@@ -144,7 +150,8 @@ export class ConversationStore {
   }
 
   leave(id: string, memberId: string, now: number): boolean {
-    const sql = 'UPDATE members SET left_at = ? WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL';
+    const sql = `UPDATE members SET left_at = max(?, joined_at + 1)
+      WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL`;
     return this.db.run(sql, [now, id, memberId]).changes > 0;
   }
 
@@ -157,6 +164,11 @@ export class ConversationStore {
   advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';
     this.db.run(sql, [seq, id, memberId, seq - 1]);
+  }
+
+  /** Who had read everything before this line has read it too. */
+  readOn(id: string, seq: number): void {
+    this.db.run('UPDATE members SET read_seq = ? WHERE conversation_id = ? AND read_seq = ?', [seq, id, seq - 1]);
   }
 
   /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */

@@ -1,0 +1,125 @@
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { deviceNumberOf } from '../records/read-wire.ts';
+import type { PlayedPc } from './played-pc.test-support.ts';
+
+/** What becomes of a call: it may be lost before it took effect, or its answer may. */
+export type Fate = 'arrives' | 'is lost' | 'loses its answer';
+type Call = (fate: Fate) => Promise<void>;
+
+export class Cut extends Error {}
+
+const pageSize = 4;
+
+async function call<Answer>(fate: Fate, ask: () => Answer | Promise<Answer>): Promise<Answer> {
+  if (fate === 'is lost') throw new Cut('lost');
+  const answer = structuredClone(await ask());
+  if (fate === 'loses its answer') throw new Cut('answer lost');
+  return answer;
+}
+
+/** One direction between two PCs, by the shortest code that keeps the rules of the real links. */
+export class PlayedLink {
+  isSteady = false;
+  readonly pending = new Map<string, SyncUnit>();
+  readonly #sent = new Map<string, string>();
+  #theirs: VersionVector = {};
+  readonly #steps: Generator<Call>;
+
+  constructor(
+    private readonly from: PlayedPc,
+    readonly to: PlayedPc,
+  ) {
+    this.#steps = this.#linkUp();
+  }
+
+  /** The next call of the link-up. Says whether there was one. */
+  async step(fate: Fate): Promise<boolean> {
+    const next = this.#steps.next();
+    if (!next.done) await next.value(fate);
+    return !next.done;
+  }
+
+  /** Sends what waits. */
+  async flush(fate: Fate = 'arrives'): Promise<void> {
+    const { records } = this.from;
+    records.settle();
+    const places = records.kinds.map(({ name }) => name);
+    const units = [...this.pending.values()].sort((a, b) => places.indexOf(a.kind) - places.indexOf(b.kind));
+    this.pending.clear();
+    if (units.length > 0 || this.isSteady) await this.#post(fate, units, this.isSteady ? records.vector() : undefined);
+  }
+
+  *#linkUp(): Generator<Call> {
+    const { from, to } = this;
+    const { records } = from;
+    let claim: VersionVector = {};
+    yield async (fate) => {
+      await records.stampRecords();
+      const ask = (ours: unknown) =>
+        call(fate, async () => {
+          const answer = await to.numbers.answer(structuredClone(ours) as Parameters<typeof to.numbers.answer>[0]);
+          to.records.agree(to.peer(from));
+          return answer.ours;
+        });
+      await from.numbers.exchange(ask);
+      records.agree(from.peer(to));
+      this.pending.clear();
+      await records.stamped();
+      claim = records.vector();
+    };
+    yield async (fate) => {
+      const own = records.vector();
+      records.toDisk();
+      this.#theirs = await call(fate, async () => {
+        const there = to.records;
+        await there.stamped();
+        there.refuseOtherNumbers(to.peer(from));
+        await there.stampRecords();
+        countOn(to, own);
+        there.seen.raise(to.peer(from).device, own);
+        there.toDisk();
+        return there.vector();
+      });
+      countOn(from, this.#theirs);
+      records.seen.raise(from.peer(to).device, this.#theirs);
+    };
+    for (const { name } of records.kinds) {
+      for (let after: SyncUnit | undefined; ; ) {
+        records.settle();
+        const page = records.units.lacking(name, this.#theirs, after, pageSize);
+        after = page.at(-1);
+        if (!after) break;
+        const units = page.filter(({ kind, key, v }) => {
+          const tag = `${kind}/${key}`;
+          if (this.pending.get(tag)?.v === v) this.pending.delete(tag);
+          return this.#sent.get(tag) !== v;
+        });
+        if (units.length > 0) yield (fate) => this.#post(fate, units);
+      }
+    }
+    yield async (fate) => {
+      await this.#post(fate, [], claim);
+      this.isSteady = true;
+      this.#sent.clear();
+    };
+  }
+
+  async #post(fate: Fate, units: SyncUnit[], claim?: VersionVector): Promise<void> {
+    const { from, to } = this;
+    const wires = (await Promise.all(units.map((unit) => from.records.wireOf(unit)))).filter(Boolean);
+    from.records.toDisk();
+    const params = structuredClone({ units: wires, ...(claim && { seen: claim }) });
+    const { seen } = await call(fate, () => to.records.apply(params, to.peer(from)));
+    countOn(from, seen);
+    from.records.seen.raise(from.peer(to).device, seen);
+    for (const [source, c] of Object.entries(seen)) this.#theirs[source] = Math.max(this.#theirs[source] ?? 0, c);
+    if (!this.isSteady) for (const { kind, key, v } of units) this.#sent.set(`${kind}/${key}`, v);
+  }
+}
+
+/** A PC that was set back makes no stamp again that others have seen. */
+function countOn({ numbers }: PlayedPc, vector: VersionVector): void {
+  const device = numbers.self()?.device;
+  for (const [source, c] of Object.entries(vector))
+    if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${c}`);
+}

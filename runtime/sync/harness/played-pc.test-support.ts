@@ -1,0 +1,105 @@
+import type { Row } from '../../../common/columns.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
+import { givenBefore } from '../../numbers/stores/given-before.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { CompanySync } from '../company-sync.ts';
+import type { SyncKind } from '../kinds/sync-kind.ts';
+import { markChanges } from '../records/mark-changes.ts';
+import { noteRestored } from '../records/restored.ts';
+import { SyncRecords } from '../records/sync-records.ts';
+import { sharedTables } from '../shared-tables.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { plainKinds } from './plain-kinds.test-support.ts';
+import { plainUsers } from './plain-users.test-support.ts';
+
+export type DataFile = Record<string, Row[]>;
+
+const tables = `devices users spaces agents conversations members tasks messages chat_notes kv stamp_counters
+  sync_units sync_seen sync_waiting sync_marks`.split(/\s+/);
+
+/** One PC of a company whose PCs all run in this process. */
+export class PlayedPc {
+  records: SyncRecords;
+  readonly log = memoryLog();
+  readonly #services: SyncRecords['services'];
+  readonly #numbered: NumberedPc;
+  #stop = () => {};
+
+  constructor(
+    readonly name: string,
+    readonly now: () => number,
+    private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...plainKinds(db)],
+  ) {
+    this.#numbered = numberedPc(name);
+    markChanges(this.db, now, { ...sharedTables, users: { key: 'n', quiet: ['facts', 'added_by'] } });
+    const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
+    const sync = new CompanySync();
+    sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
+    const { db, numbers } = this;
+    this.#services = { db, numbers, log: this.log, clock: { now }, pcs, sync } as unknown as SyncRecords['services'];
+    this.records = this.start();
+  }
+
+  get db(): Database {
+    return this.#numbered.db;
+  }
+
+  get numbers(): NumberedPc['numbers'] {
+    return this.#numbered.numbers;
+  }
+
+  /** Only what the data file holds is still known. */
+  start(): SyncRecords {
+    this.#stop();
+    this.records = new SyncRecords(this.#services, this.makeKinds(this.db));
+    this.#stop = this.records.attach();
+    return this.records;
+  }
+
+  /** As pairing leaves it. */
+  know(other: PlayedPc, pairedAt = 1): void {
+    if (this.#numbered.devices.get(other.name)) return;
+    this.#numbered.devices.upsert(testDevice(other.name, { pairedAt, user: 1 }));
+  }
+
+  peer(other: PlayedPc): SyncPeer {
+    const peer = this.records.peer(other.name);
+    if (!peer) throw new Error(`${this.name} does not know ${other.name}.`);
+    return peer;
+  }
+
+  save(): DataFile {
+    return Object.fromEntries(tables.map((table) => [table, this.db.all(`SELECT * FROM ${table}`)]));
+  }
+
+  /** Whatever ran on the file is gone. */
+  load(file: DataFile): void {
+    const { db } = this;
+    db.tx(() => {
+      db.run('PRAGMA defer_foreign_keys = ON');
+      for (const table of tables.toReversed()) db.run(`DELETE FROM ${table}`);
+      for (const table of tables) {
+        if (table === 'sync_marks') db.run('DELETE FROM sync_marks');
+        for (const row of file[table] ?? []) {
+          const cells = Object.values(row) as SqlValue[];
+          db.run(`INSERT INTO ${table} VALUES (${cells.map(() => '?')})`, cells);
+        }
+      }
+    });
+    this.start();
+  }
+
+  /** Puts an older state back as a restore does: nothing is counted twice. */
+  restore(file: DataFile): void {
+    const highest = (sql: string) => Number(this.db.get(sql)?.n ?? 0);
+    const before = givenBefore(this.db);
+    const counter = Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters'));
+    const device = Math.max(before.device, highest('SELECT max(n) AS n FROM devices'));
+    this.load(file);
+    new KvStore(this.db).set('numbers', 'given-before', { counter, device }, 0);
+    noteRestored(this.db, 0);
+    this.start();
+  }
+}

@@ -1,0 +1,68 @@
+import { join } from 'node:path';
+import { textOrUndefined } from '../../../../common/columns.ts';
+import { asText, type JsonObject } from '../../../../common/json.ts';
+import { isAccountProvider } from '../../../../common/models/providers.ts';
+import { ownHomeProvider } from '../../../models/accounts/sign-ins/homes/home-places.ts';
+import { sameEmail } from '../../../models/accounts/sign-ins/homes/login-files.ts';
+import { sharedHomes } from '../../../models/accounts/sign-ins/homes/shared-homes.ts';
+import type { Services } from '../../../services.ts';
+import { removeSyncedAccount } from './remove-synced-account.ts';
+import type { TableRules } from './table-kind.ts';
+
+interface Login {
+  provider: string;
+  auth: string;
+  home?: string;
+  email?: string;
+}
+
+/** Each PC keeps the logins of its coding CLIs in folders of its own. */
+export function accountRules(services: Services): TableRules {
+  const { db, paths, outside } = services;
+
+  /** The same login would be used twice. */
+  const isHereAlready = (login: Login) =>
+    db
+      .all("SELECT provider, auth, home, email FROM accounts WHERE auth = 'cli' AND provider = ?", [login.provider])
+      .map(readLogin)
+      .some((other) => (!hasOwnHome(other) && !hasOwnHome(login)) || sameEmail(other.email, login.email));
+
+  const homeFor = (id: string, login: Login): string | null => {
+    const needsOne = login.auth === 'cli' ? hasOwnHome(login) : login.home !== undefined;
+    if (!needsOne || !isAccountProvider(login.provider) || !/^[\w-]{1,100}$/.test(id)) return null;
+    const isSame = ({ provider, email }: Login) => provider === login.provider && sameEmail(email, login.email);
+    const found = sharedHomes(paths.accounts, outside).find((home) => isSame({ ...home, auth: 'cli' }));
+    return found?.home ?? join(paths.accounts, login.provider, id);
+  };
+
+  return {
+    retracts: true,
+    view: ({ detected, this_pc_only, ...row }) =>
+      this_pc_only === 1 || (detected === 1 && row.auth !== 'cli') ? undefined : row,
+    write: ({ id, state: { home, detected: _, this_pc_only: __, ...row }, existed, store }) => {
+      const login = readLogin({ ...row, home });
+      if (existed) {
+        if (isPrivate(id)) return 'kept';
+        store(row);
+      } else if (login.auth !== 'cli' || !isHereAlready(login)) store({ ...row, home: homeFor(id, login) });
+      return undefined;
+    },
+    drop: (id) => {
+      if (!isPrivate(id)) db.afterCommit(() => void removeSyncedAccount(services, id));
+    },
+  };
+
+  function isPrivate(id: string): boolean {
+    return db.get('SELECT 1 FROM accounts WHERE id = ? AND this_pc_only = 1', [id]) !== undefined;
+  }
+}
+
+/** Without one, the account uses the login that its CLI has on each PC. */
+function hasOwnHome({ provider, home }: Login): boolean {
+  return ownHomeProvider(provider) && (provider !== 'gemini-cli' || home !== undefined);
+}
+
+function readLogin(row: JsonObject): Login {
+  const { provider, auth, home, email } = row;
+  return { provider: asText(provider), auth: asText(auth), home: textOrUndefined(home), email: textOrUndefined(email) };
+}

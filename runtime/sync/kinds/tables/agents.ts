@@ -1,0 +1,19 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Services } from '../../../services.ts';
+import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
+import type { TableRules } from './table-kind.ts';
+
+/** Everywhere the record names the PC on which the agent runs. There itself, it names none. */
+export function agentRules(services: Services): TableRules {
+  const ownId = () => services.pcs.self()?.id ?? null;
+  // What an agent is doing now stays where it does it.
+  const standing = ({ status }: JsonObject) => (status === 'paused' ? 'paused' : 'idle');
+  return {
+    view: (row) => ({ ...row, device_id: row.device_id ?? ownId(), status: standing(row) }),
+    write: ({ state, store }) => {
+      const device = state.device_id === ownId() ? null : state.device_id;
+      store({ ...state, device_id: device, status: standing(state) });
+    },
+    settle: (id) => rearmSchedules(services, id),
+  };
+}

@@ -1,0 +1,75 @@
+import { readChatNotes } from '../../../memory/chat-notes.ts';
+import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
+import type { Services } from '../../../services.ts';
+import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
+import { emitArrived } from '../../arrived.ts';
+import type { RecordTable } from '../../shared-tables.ts';
+import type { Arrival } from '../sync-kind.ts';
+import { collect } from './collect.ts';
+import { deliverNewLine } from './deliver-lines.ts';
+import { retireOwnManager } from './retire-first-manager.ts';
+
+type Announce = (services: Services, id: string, arrival?: Arrival, existed?: boolean) => void;
+
+/** Once for all of a chat's lines that came together. */
+const announceChat = collect('synced chats not announced', (services, chatIds) => {
+  for (const chat of services.chats.summaries(chatIds)) emitArrived(services, 'conversation.upserted', chat);
+});
+
+/** How this PC's pages and services hear of a record that another PC changed. */
+const announcements: Record<RecordTable, Announce> = {
+  files: () => {},
+  spaces: (services, id) => {
+    const space = services.org.spaces.get(id);
+    if (space) emitArrived(services, 'space.upserted', space);
+  },
+  people: (services, id) => {
+    const person = services.people.get(id);
+    if (person) emitArrived(services, 'person.upserted', person);
+  },
+  conversations: announceChat,
+  agents: (services, id, arrival) => {
+    const agent = services.org.get(id);
+    if (agent) emitArrived(services, 'agent.upserted', agent);
+    rearmSchedules(services, id);
+    if (arrival) retireOwnManager(services, arrival);
+  },
+  tasks: (services, id) => {
+    const task = services.tasks.get(id);
+    if (task) emitArrived(services, 'task.upserted', task);
+  },
+  schedules: (services, id) => {
+    const schedule = services.scheduler.get(id);
+    if (schedule) emitArrived(services, 'schedule.upserted', schedule);
+    services.scheduler.arm();
+  },
+  accounts: (services, id) => {
+    const account = services.accounts.get(id);
+    if (account) emitArrived(services, 'account.upserted', account);
+  },
+  messages: (services, id, arrival, existed) => {
+    const line = services.chats.message(id);
+    if (!line) return;
+    emitArrived(services, existed ? 'message.updated' : 'message.created', line);
+    announceChat(services, line.conversationId);
+    if (arrival && !existed) deliverNewLine(services, line, arrival);
+  },
+  chat_notes: (services, conversationId) => {
+    const { version, updatedAt } = readChatNotes(services, conversationId);
+    if (updatedAt !== undefined) emitArrived(services, 'notes.updated', { conversationId, version, updatedAt });
+  },
+  knowledge: (services, id) => {
+    const item = rowItem(services.db, id);
+    if (item) emitArrived(services, 'knowledge.upserted', item);
+  },
+};
+
+/** Without an arrival, the record only changed along with the one that came. */
+export function announceRecord(
+  services: Services,
+  table: RecordTable,
+  id: string,
+  { arrival, existed = true }: { arrival?: Arrival; existed?: boolean } = {},
+): void {
+  announcements[table](services, id, arrival, existed);
+}

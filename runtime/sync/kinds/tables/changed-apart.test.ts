@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+import { sharedRecords, twoPcs } from './two-pcs.test-support.ts';
+
+/** A task that was made from a line of the chat. */
+function askedIn(
+  { chats, tasks }: Services,
+  conversationId: string,
+  task: { title: string; parentId?: string },
+): string {
+  const anchor = chats.send({ conversationId, authorId: humanId, body: task.title });
+  return tasks.create({ ...task, createdBy: humanId }, { anchor }).id;
+}
+
+test('of each member of a chat the last joining or leaving counts, whatever else was changed and by which clock', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  const [mara, ben, ida] = ['Mara', 'Ben', 'Ida'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [mara!, ben!], createdBy: humanId }).id;
+  await meet();
+  const membersOn = ({ chats }: Services) =>
+    chats
+      .members(chatId)
+      .map(({ memberId }) => memberId)
+      .sort();
+  const change = ({ chats }: Services, changes: { add?: string[]; remove?: string[] }) =>
+    chats.setMembers(chatId, changes, humanId, { quiet: true });
+
+  home.clock.advance(1);
+  change(home, { add: [ida!] });
+  laptop.clock.advance(2);
+  change(laptop, { remove: [ben!] });
+  laptop.chats.update(chatId, { title: 'Lift-off' }, humanId);
+  await meet();
+  for (const pc of [home, laptop]) {
+    expect([pc.chats.get(chatId)?.title, membersOn(pc)]).toEqual(['Lift-off', [humanId, mara, ida].sort()]);
+  }
+
+  laptop.clock.advance(-5 * hourMs);
+  change(laptop, { add: [ben!], remove: [ida!] });
+  await meet();
+  for (const pc of [home, laptop]) expect(membersOn(pc)).toEqual([humanId, mara, ben].sort());
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('a record keeps the name of another one that comes later, and fills it in then', async () => {
+  const { home, laptop, carry, meet } = await twoPcs();
+  const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  const manager = home.org.create({ name: 'Ben', managerId: boss, createdBy: humanId }).id;
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [boss], createdBy: humanId }).id;
+  const task = askedIn(home, chatId, { title: 'Ship' });
+  home.org.update(boss, { managerId: undefined });
+
+  await carry(home, laptop, 'tasks');
+  expect(laptop.tasks.get(task)?.conversationId).toBeUndefined();
+  // An edit here goes back with the name.
+  laptop.tasks.update(task, { title: 'Ship it' }, humanId);
+  const told: unknown[] = [];
+  laptop.bus.on('task.upserted', ({ conversationId }) => told.push(conversationId));
+  await meet();
+  expect(told).toContain(chatId);
+  for (const { tasks, org } of [home, laptop]) {
+    expect(tasks.get(task)).toMatchObject({ title: 'Ship it', conversationId: chatId });
+    expect(org.get(manager)?.managerId).toBe(boss);
+  }
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('a removal takes along what stood there, and not what others added meanwhile', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  const quest = home.tasks.create({ title: 'Ship', kind: 'quest', createdBy: humanId }).id;
+  const part = home.tasks.create({ title: 'Pack', parentId: quest, createdBy: humanId }).id;
+  await meet();
+
+  home.chats.remove(chatId);
+  home.tasks.remove(quest, humanId);
+  laptop.clock.advance(hourMs);
+  const added = askedIn(laptop, chatId, { title: 'Label', parentId: quest });
+  laptop.chats.update(chatId, { title: 'Lift-off' }, humanId);
+  laptop.chats.send({ conversationId: chatId, authorId: humanId, body: 'Anybody?' });
+  await meet();
+  for (const { chats, tasks } of [home, laptop]) {
+    expect([chats.get(chatId), tasks.get(quest), tasks.get(part)]).toEqual([undefined, undefined, undefined]);
+    expect(tasks.get(added)?.title).toBe('Label');
+  }
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});

@@ -1,0 +1,44 @@
+import { jsonObject, toJson } from '../../../../common/columns.ts';
+import { isCompanyRoom } from '../../../../common/ids.ts';
+import { asObjects, type JsonObject } from '../../../../common/json.ts';
+import type { ChatSettings } from '../../../../common/records/conversation.ts';
+import { markCompanyRoom } from '../../../org/chats/chat-settings.ts';
+import { deleteChat } from '../../../org/chats/remove-chat.ts';
+import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import type { Services } from '../../../services.ts';
+import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
+import { mergeMembers } from './merge-members.ts';
+import type { TableRules } from './table-kind.ts';
+
+/** A chat with its members. What each of them has read travels by itself. */
+export function conversationRules(services: Services): TableRules {
+  const { db } = services;
+  const [chats, units] = [new ConversationStore(db), new SyncUnits(db)];
+
+  /** Once the chat above it is removed, a sub-chat stands on top, whichever of the two comes first. */
+  const placed = (row: JsonObject): JsonObject => {
+    const { parentId, ...settings } = jsonObject<ChatSettings>(row.settings) ?? {};
+    const isOrphan = parentId !== undefined && units.get('conversations', parentId)?.gone === true;
+    return isOrphan ? { ...row, settings: toJson(settings) } : row;
+  };
+
+  return {
+    staysRemoved: true,
+    has: (id) => chats.has(id),
+    view: (row, id) => ({ ...row, members: chats.syncMembers(id) }),
+    compared: (state) => ({ ...state, members: asObjects(state.members).map(({ read_id: _, ...member }) => member) }),
+    write: ({ id, state: { members, ...row }, store }) => {
+      store(placed(markCompanyRoom({ ...row, id })));
+      return mergeMembers(db, id, members) ? 'merged' : undefined;
+    },
+    drop: (id) => {
+      const chat = chats.get(id);
+      if (!chat || isCompanyRoom(id)) return;
+      for (const subChatId of chats.subChatIds(id)) {
+        db.run("UPDATE conversations SET settings = json_remove(settings, '$.parentId') WHERE id = ?", [subChatId]);
+        services.chats.emitConversation(subChatId);
+      }
+      deleteChat(services, chat);
+    },
+  };
+}

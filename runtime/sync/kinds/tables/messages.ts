@@ -1,0 +1,58 @@
+import { systemId } from '../../../../common/ids.ts';
+import { type Message, messageFromRow } from '../../../../common/records/message.ts';
+import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
+import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
+import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import { MessageStore } from '../../../org/chats/stores/message-store.ts';
+import type { Services } from '../../../services.ts';
+import { takeWaitingReads } from './reads.ts';
+import { requireChat } from './require-chat.ts';
+import type { Incoming, TableRules } from './table-kind.ts';
+
+/** Each PC numbers a chat's lines as they come to it. */
+export function messageRules(services: Services): TableRules {
+  const { db, clock } = services;
+  const [chats, lines] = [new ConversationStore(db), new MessageStore(db)];
+
+  function add(line: Message, { state, arrival, store }: Incoming): void {
+    const { id, conversationId: chatId, authorId, authorKind, silent, createdAt } = line;
+    const at = Math.max(createdAt, chats.get(chatId)?.lastMessageAt ?? 0);
+    const seq = chats.nextSeq(chatId, at, { quiet: silent });
+    store(state, { seq });
+    lines.index(line);
+    takeWaitingReads(db, chatId, id);
+    if (arrival.first) chats.readOn(chatId, seq);
+    else if (authorKind === 'human') chats.advanceRead(chatId, authorId, seq);
+    else if (authorKind !== 'system') chats.advanceReadIfCaughtUp(chatId, authorId, seq);
+  }
+
+  /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
+  function change(line: Message, before: Message, { state, store }: Incoming): void {
+    const { id, conversationId: chatId, authorId, silent } = line;
+    const isFinished = line.state !== before.state && line.state !== 'streaming';
+    const wasUnseen = before.state === 'streaming' && before.silent;
+    if (isFinished && (wasUnseen || lines.postedAfter(chatId, id, before.seq))) {
+      const seq = chats.nextSeq(chatId, clock.now(), { quiet: silent });
+      lines.moveToSeq(id, seq);
+      chats.advanceReadIfCaughtUp(chatId, authorId, seq);
+    }
+    store(state);
+    lines.index(line);
+  }
+
+  return {
+    write: (incoming) => {
+      const line = messageFromRow({ ...incoming.state, id: incoming.id });
+      requireChat(db, line.conversationId);
+      const before = incoming.existed ? lines.get(incoming.id) : undefined;
+      if (before) change(line, before, incoming);
+      else add(line, incoming);
+    },
+    drop: (id) => {
+      const line = lines.get(id);
+      if (!line) return;
+      deleteLine(services, line, systemId);
+      reclaimFiles(services, () => messageFileIds(line));
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import { asText } from '../../../../common/json.ts';
+import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import type { Services } from '../../../services.ts';
+import type { Database } from '../../../storage/database.ts';
+import { KvStore } from '../../../storage/kv-store.ts';
+import type { RecordKind } from '../sync-kind.ts';
+import { announceRecord } from './announce-record.ts';
+import { requireChat } from './require-chat.ts';
+
+/** Read marks of lines that have not come yet: under "<chat>/<member>" the line's id. */
+const waitingReads = 'sync.read';
+
+type ReadMark = [memberId: string, lineId: string];
+
+/** How far the person has read each chat. Linked PCs number lines differently, so a mark names its line. */
+export function readsKind(services: Services): RecordKind {
+  const { db, clock } = services;
+  const [chats, kv] = [new ConversationStore(db), new KvStore(db)];
+  const marksOf = (chatId: string) =>
+    chats
+      .syncMembers(chatId)
+      .flatMap(({ member_id, read_id }): ReadMark[] => (read_id ? [[String(member_id), String(read_id)]] : []));
+
+  return {
+    name: 'reads',
+    keys: () =>
+      db
+        .all<{ id: string }>(
+          `SELECT id FROM conversations c
+           WHERE NOT EXISTS (SELECT 1 FROM sync_units WHERE kind = 'reads' AND key = c.id) ORDER BY rowid`,
+        )
+        .map(({ id }) => id),
+    has: (chatId) => chats.has(chatId),
+    read: (chatId) => {
+      const reads = marksOf(chatId);
+      return reads.length > 0 ? { reads } : undefined;
+    },
+    write: (chatId, { reads }) => {
+      requireChat(db, chatId);
+      for (const [memberId, lineId] of readMarks(reads)) {
+        if (chats.takeRead(chatId, memberId, lineId) !== 'missing') continue;
+        kv.set(waitingReads, `${chatId}/${memberId}`, lineId, clock.now());
+      }
+      return undefined;
+    },
+    drop: () => {},
+    emit: (chatId) => announceRecord(services, 'conversations', chatId),
+  };
+}
+
+function readMarks(given: unknown): ReadMark[] {
+  const marks: unknown[] = Array.isArray(given) ? given : [];
+  return marks.flatMap((mark): ReadMark[] => {
+    const [memberId, lineId] = Array.isArray(mark) ? mark.map(asText) : [];
+    return memberId && lineId ? [[memberId, lineId]] : [];
+  });
+}
+
+/** The line is here now. */
+export function takeWaitingReads(db: Database, chatId: string, lineId: string): void {
+  const kv = new KvStore(db);
+  for (const { key, value } of kv.list(waitingReads, `${chatId}/`)) {
+    if (value !== lineId) continue;
+    new ConversationStore(db).takeRead(chatId, key.slice(chatId.length + 1), lineId);
+    kv.delete(waitingReads, key);
+  }
+}

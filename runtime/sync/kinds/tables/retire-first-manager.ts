@@ -1,0 +1,32 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Services } from '../../../services.ts';
+import type { Arrival } from '../sync-kind.ts';
+import { collect } from './collect.ts';
+
+/**
+ * Each new PC hires a Manager. Once it has joined a company whose agents come to it, its own is one too many, unless
+ * somebody has written to it.
+ */
+export function retireOwnManager(services: Services, { from, first }: Arrival): void {
+  const { numbers } = services;
+  const addedAt = (device: number | undefined) => (device && numbers.device(device)?.addedAt) || 0;
+  const isNewcomer = addedAt(numbers.self()?.device) > addedAt(from.device);
+  if (first && isNewcomer && numbers.user(from.user)?.role === 'ceo') retireSoon(services, from.id);
+}
+
+const retireSoon = collect('own first-run Manager not retired', (services, [deviceId = '']) => {
+  const { org, chats, pcs, clock, log } = services;
+  const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
+  const agents = org.list();
+  const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
+  const manager = agents
+    .filter(({ deviceId: runsOn, template, createdAt }) => !runsOn && template === 'manager' && createdAt < joinedAt)
+    .find((agent) => !chatsOf(agent).some(({ id }) => chats.messageStore.lastHumanAuthor(id, Number.MAX_SAFE_INTEGER)));
+  if (!manager || agents.length < 2) return;
+
+  const own = chatsOf(manager).filter(({ members }) => agentIdsOf(members).every((id) => id === manager.id));
+  org.archive(manager.id);
+  for (const { id, settings } of own) if (!settings.defaultRoom) chats.remove(id);
+  log.info('own first-run Manager retired', { agentId: manager.id, chats: own.length });
+});

@@ -1,0 +1,90 @@
+import { toJson } from '../../../../common/columns.ts';
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import type { Database, SqlValue } from '../../../storage/database.ts';
+import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
+
+/** The columns of one shared table that travel. */
+export class TableColumns {
+  readonly #key: string;
+  readonly #names: readonly string[];
+  readonly #listed: string;
+  /** The columns that hold JSON, and whether that is a list. */
+  readonly #json: ReadonlyMap<string, boolean>;
+
+  constructor(
+    private readonly db: Database,
+    readonly table: RecordTable,
+  ) {
+    const { key = 'id', local = [] }: SharedTable = sharedTables[table];
+    this.#key = key;
+    const columns = db
+      .all<{ name: string; empty: string | null }>('SELECT name, dflt_value AS empty FROM pragma_table_info(?)', [
+        table,
+      ])
+      .filter(({ name }) => !local.includes(name));
+    this.#names = columns.map(({ name }) => name);
+    this.#json = new Map(
+      columns.flatMap(({ name, empty }) => (empty === "'{}'" || empty === "'[]'" ? [[name, empty === "'[]'"]] : [])),
+    );
+    this.#listed = this.#names.map(quoted).join(', ');
+  }
+
+  row(id: string): JsonObject | undefined {
+    return this.db.get<JsonObject>(`SELECT ${this.#listed} FROM ${this.table} WHERE ${this.#key} = ?`, [id]);
+  }
+
+  has(id: string): boolean {
+    return this.db.get(`SELECT 1 FROM ${this.table} WHERE ${this.#key} = ?`, [id]) !== undefined;
+  }
+
+  idsWithoutUnit(): string[] {
+    const { table } = this;
+    const sql = `SELECT ${this.#key} AS id FROM ${table}
+      WHERE NOT EXISTS (SELECT 1 FROM sync_units WHERE kind = '${table}' AND key = ${table}.${this.#key}) ORDER BY rowid`;
+    return this.db.all<{ id: string }>(sql).map(({ id }) => id);
+  }
+
+  /** `local` are the cells of a new row that each PC gives by itself. */
+  insert(id: string, state: JsonObject, local: Record<string, SqlValue> = {}): void {
+    const cells = { ...this.#cells(state), ...local, [this.#key]: id };
+    const names = Object.keys(cells);
+    const sql = `INSERT INTO ${this.table} (${names.map(quoted)}) VALUES (${names.map(() => '?')})`;
+    this.db.run(sql, Object.values(cells));
+  }
+
+  /** What the state does not name stays. */
+  update(id: string, state: JsonObject): void {
+    const { [this.#key]: _, ...cells } = this.#cells(state);
+    const names = Object.keys(cells);
+    if (names.length === 0) return;
+    const sql = `UPDATE ${this.table} SET ${names.map((name) => `${quoted(name)} = ?`)} WHERE ${this.#key} = ?`;
+    this.db.run(sql, [...Object.values(cells), id]);
+  }
+
+  /**
+   * Another version of the app may send columns that this one does not have. And one cell that is no JSON would fail
+   * every query that looks into that column.
+   */
+  #cells(state: JsonObject): Record<string, SqlValue> {
+    const cells = this.#names.flatMap((name): [string, SqlValue][] => {
+      if (state[name] === undefined) return [];
+      const cell = cellOf(state[name]);
+      return this.#json.has(name) && !isJson(cell, this.#json.get(name)) ? [] : [[name, cell]];
+    });
+    return Object.fromEntries(cells);
+  }
+}
+
+function isJson(cell: SqlValue, isList = false): boolean {
+  const value = typeof cell === 'string' ? tryParseJson(cell) : undefined;
+  return isList ? Array.isArray(value) : isPlainObject(value);
+}
+
+function quoted(name: string): string {
+  return `"${name}"`;
+}
+
+function cellOf(value: unknown): SqlValue {
+  if (value === null || typeof value === 'string' || typeof value === 'number') return value;
+  return toJson(value);
+}

@@ -1,0 +1,89 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
+import type { SqlValue } from '../../../storage/database.ts';
+import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
+import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
+import { announceRecord } from './announce-record.ts';
+import { TableColumns } from './table-columns.ts';
+import { type Namer, WaitingNames } from './waiting-names.ts';
+
+export interface Incoming {
+  id: string;
+  /** As it can be stored here: a name whose record has not come yet waits elsewhere. */
+  state: JsonObject;
+  existed: boolean;
+  arrival: Arrival;
+  /** `local` are cells of a new row that each PC gives by itself. */
+  store(state: JsonObject, local?: Record<string, SqlValue>): void;
+}
+
+/** How the records of one table differ from plain rows. */
+export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'settle'> {
+  /** What travels of a row; nothing for one that stays on this PC. */
+  view?(row: JsonObject, id: string): JsonObject | undefined;
+  /** What of that counts as a change, less the quiet columns. */
+  compared?(state: JsonObject): JsonObject;
+  has?(id: string): boolean;
+  write?(incoming: Incoming): Written;
+  /** Without it, rows are never removed: one that is lost here is nobody's news. */
+  drop?(id: string): unknown;
+}
+
+/** The kind of one shared table: each row is a record. */
+export function tableKind(services: Services, table: RecordTable, rules: TableRules): RecordKind {
+  const { db, log } = services;
+  const [columns, waiting] = [new TableColumns(db, table), new WaitingNames(db)];
+  const { quiet = [] }: SharedTable = sharedTables[table];
+  const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
+  const isHere = rules.has ?? ((id: string) => columns.has(id));
+  /** Of the records that changed along with this one. */
+  const tell = (namers: Namer[]) =>
+    db.afterCommit(() => {
+      for (const { table: named, id } of namers)
+        guarded(log, 'synced unit not announced', () => announceRecord(services, named, id), {
+          table: named,
+          id,
+        });
+    });
+
+  return {
+    name: table,
+    retracts: rules.retracts,
+    staysRemoved: rules.staysRemoved,
+    keys: () => columns.idsWithoutUnit(),
+    has: (id) => !rules.drop || isHere(id),
+    read: (id) => {
+      const row = isHere(id) ? columns.row(id) : undefined;
+      return row && view(waiting.addTo(table, id, row), id);
+    },
+    compared: (state) => {
+      const counting = { ...compared(state) };
+      for (const column of quiet) delete counting[column];
+      return counting;
+    },
+    write: (id, came, arrival) => {
+      const existed = isHere(id);
+      const state = waiting.setAside(table, id, came);
+      const store = (cells: JsonObject, local?: Record<string, SqlValue>) =>
+        existed ? columns.update(id, cells) : columns.insert(id, cells, local);
+      const written = write({ id, state, existed, arrival, store });
+      tell(waiting.arrived(table, id));
+      return written;
+    },
+    drop: (id) => {
+      if (!rules.drop) return;
+      tell(waiting.letGo(table, id));
+      rules.drop(id);
+    },
+    emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
+    settle: (id) => {
+      waiting.settle(table, id);
+      if (isHere(id)) rules.settle?.(id);
+    },
+  };
+}
+
+function storePlain({ state, store }: Incoming): undefined {
+  store(state);
+}

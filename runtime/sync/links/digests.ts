@@ -1,0 +1,141 @@
+import { createHash } from 'node:crypto';
+import { asObject, asText } from '../../../common/json.ts';
+import type { SyncUnit } from '../../../common/records/sync-unit.ts';
+import { isStamp } from '../../../common/stamps.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import type { Services } from '../../services.ts';
+import { compareForApply } from '../records/compare-for-apply.ts';
+import { isTime } from '../records/read-wire.ts';
+import type { SyncRecords } from '../records/sync-records.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import type { KeyRange, Lacking } from './link-up.ts';
+import type { SyncLink } from './sync-link.ts';
+
+const maxRanges = 500;
+const maxListed = 64;
+/** A range of so many is settled by the list of its keys, a larger one is cut into so many. */
+const pieces = 16;
+const maxKeyLength = 300;
+const unitsAtOnce = 5000;
+
+type Listed = Pick<SyncUnit, 'key' | 'h' | 'v' | 'at'>;
+
+interface DigestRange {
+  lo: string;
+  hi: string | null;
+  units: readonly Listed[];
+  /** Send the keys instead of the digest. */
+  isListed?: boolean;
+}
+
+/** Two PCs that hold nearly the same find what differs without sending it all. */
+export async function compareByDigests(
+  records: SyncRecords,
+  link: SyncLink,
+  kind: string,
+  send: (lacking: Lacking) => Promise<void>,
+): Promise<void> {
+  const root = { lo: '', hi: null };
+  let ranges: DigestRange[] = [{ ...root, units: await unitsIn(records, kind, root) }];
+  while (ranges.length > 0) {
+    const next: DigestRange[] = [];
+    for (; ranges.length > 0; ranges = ranges.slice(maxRanges)) {
+      const asked = ranges.slice(0, maxRanges);
+      const answer = await link.inTurn(() => link.call('sync.digest', { k: kind, r: asked.map(wireOf) }));
+      const { a, w } = asObject(answer);
+      const wanted = new Set(Array.isArray(w) ? w.map(asText) : []);
+      for (const [at, range] of asked.entries()) {
+        const said = asText(a)[at];
+        const { lo, hi, units, isListed } = range;
+        if (said === 's') continue;
+        if (said === 'd' && units.length > pieces) next.push(...split(range));
+        else if (said === 'd') next.push({ ...range, isListed: true });
+        else if (said !== 'k' || !isListed) await send({ kind, range: { lo, hi } });
+        else if (units.some(({ key }) => wanted.has(key))) await send({ kind, range: { lo, hi }, keys: wanted });
+      }
+    }
+    ranges = next;
+  }
+}
+
+/** In pauses: there may be hundreds of thousands. */
+async function unitsIn({ units }: SyncRecords, kind: string, { lo, hi }: KeyRange): Promise<Listed[]> {
+  const found: Listed[] = [];
+  for (;;) {
+    const page = units.inRange(kind, { lo: found.at(-1)?.key ?? lo, hi }, unitsAtOnce);
+    for (const unit of page) found.push(unit);
+    if (page.length < unitsAtOnce) return found;
+    await nextRound();
+  }
+}
+
+function wireOf({ lo, hi, units, isListed }: DigestRange): unknown[] {
+  const list = units.map(({ key, h, v, at }) => [key, h, v, at]);
+  return [lo, hi, digestOf(units), ...(isListed ? [list] : [])];
+}
+
+function split({ lo, hi, units }: DigestRange): DigestRange[] {
+  const size = Math.ceil(units.length / pieces);
+  const parts: DigestRange[] = [];
+  for (let at = 0; at < units.length; at += size) {
+    const part = units.slice(at, at + size);
+    const isLast = at + size >= units.length;
+    parts.push({ lo: parts.at(-1)?.hi ?? lo, hi: isLast ? hi : (part.at(-1)?.key ?? hi), units: part });
+  }
+  return parts;
+}
+
+function digestOf(units: readonly Pick<SyncUnit, 'key' | 'h'>[]): string {
+  const hash = createHash('sha1');
+  for (const { key, h } of units) hash.update(`${key}\t${h}\n`);
+  return hash.digest('hex');
+}
+
+/** "s": the same here, "d": it differs, "k": `w` names what is wanted of the listed keys, "e": send all. */
+export async function answerDigests(
+  services: Pick<Services, 'sync' | 'numbers'>,
+  params: unknown,
+  from: SyncPeer,
+  mayCompare: boolean,
+): Promise<{ a: string; w: string[] }> {
+  const { k, r } = asObject(params);
+  const { records } = services.sync;
+  const kind = typeof k === 'string' && mayCompare ? records.kind(k)?.name : undefined;
+  const wanted: string[] = [];
+  const letterOf = async (range: unknown): Promise<string> => {
+    const [lo, hi, digest, list]: unknown[] = Array.isArray(range) ? range : [];
+    const isRange = typeof lo === 'string' && (hi === null || typeof hi === 'string') && typeof digest === 'string';
+    if (kind === undefined || !isRange) return 'e';
+    if (list !== undefined) {
+      if (!Array.isArray(list) || list.length > maxListed) return 'e';
+      wanted.push(...list.flatMap((entry) => wantedKey(services, kind, entry, from) ?? []));
+      return 'k';
+    }
+    const units = await unitsIn(records, kind, { lo, hi });
+    if (units.length === 0) return 'e';
+    return digestOf(units) === digest ? 's' : 'd';
+  };
+  const ranges: unknown[] = Array.isArray(r) ? r.slice(0, maxRanges) : [];
+  let a = '';
+  for (const range of ranges) a += await letterOf(range);
+  return { a, w: wanted };
+}
+
+function wantedKey(
+  { sync, numbers }: Pick<Services, 'sync' | 'numbers'>,
+  kind: string,
+  entry: unknown,
+  from: SyncPeer,
+): string | undefined {
+  const { records } = sync;
+  const [key, h, v, at]: unknown[] = Array.isArray(entry) ? entry : [];
+  if (typeof key !== 'string' || key.length < 1 || key.length > maxKeyLength) return undefined;
+  if (typeof h !== 'string' || typeof v !== 'string' || !isStamp(v) || !isTime(at)) return key;
+  const local = records.units.get(kind, key);
+  const isNewer = !local || compareForApply(numbers, { v, at }, local) > 0;
+  if (isNewer && local?.h !== h) return key;
+  // The same words under a later stamp: the others have to hear of it too.
+  if (isNewer && local) records.adopt({ ...local, v, at }, from);
+  records.holes.filled({ k: kind, id: key }, () => true);
+  return undefined;
+}

@@ -1,0 +1,112 @@
+import { asObject } from '../../../common/json.ts';
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { isCeo } from '../../devices/company/company-rights.ts';
+import type { Services } from '../../services.ts';
+import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { compareByDigests } from './digests.ts';
+import type { LinkRetry } from './link-retry.ts';
+import type { NumbersExchange } from './numbers-exchange.ts';
+import type { SeenGossip } from './seen-gossip.ts';
+import { type Sending, sendUnits } from './send-units.ts';
+import { type SyncLink, unitTag } from './sync-link.ts';
+
+const pageSize = 400;
+/** More first stamps than these are compared by digests. */
+const fewUnits = 16;
+
+export interface LinkingUp extends Sending {
+  services: Sending['services'] & Pick<Services, 'pcs' | 'numbers'>;
+  numbers: NumbersExchange;
+  gossip: SeenGossip;
+  retry: LinkRetry;
+  /** What that device may be told that this one has sent. */
+  claimFor(peer: SyncPeer): VersionVector;
+}
+
+export interface KeyRange {
+  lo: string;
+  hi: string | null;
+}
+
+export interface Lacking {
+  kind: string;
+  range?: KeyRange;
+  keys?: ReadonlySet<string>;
+}
+
+/** Gives the device all that it lacks. Says whether it had nothing yet. */
+export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refresh: boolean }): Promise<boolean> {
+  const { services, gossip } = up;
+  const { records } = services.sync;
+  link.step = 'stamping';
+  await records.stamped();
+  let held = records.vector();
+  await records.stampRecords();
+  let claim = up.claimFor(link.peer);
+  const stampedOutside = records.stampOutside({ refresh });
+
+  link.step = 'lists';
+  await link.inTurn(async () => {
+    const options = { signal: link.ended.signal };
+    const ask = (ours: unknown) => up.retry.whileAsking(link, () => link.call('sync.lists', ours, options));
+    await up.numbers.ask(link.peer, ask);
+    if (!link.followNumbers()) return;
+    held = records.vector();
+    claim = up.claimFor(link.peer);
+  });
+
+  link.step = 'have';
+  await link.inTurn(async () => {
+    const own = { seen: records.vector(), all: records.seen.all() };
+    records.toDisk();
+    const { seen, all } = asObject(await link.call('sync.have', own));
+    link.theirs = readVector(seen);
+    gossip.heard(link.peer, link.theirs);
+    gossip.merge(link.peer, all);
+  });
+  await stampedOutside;
+
+  const isFresh = Object.keys(link.theirs).every((source) => deviceNumberOf(source) === link.peer.device);
+  const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
+  const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
+  for (const { name: kind } of records.kinds) {
+    link.step = `units ${kind}`;
+    const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
+    const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
+    if (nth?.at === 0 && bothLead(services, link.peer)) await compareByDigests(records, link, kind, send);
+    else await send({ kind });
+  }
+
+  link.step = 'claim';
+  await link.inTurn(() => sendUnits(up, link, [], { claim }));
+  return isFresh;
+}
+
+async function sendLacking(
+  up: LinkingUp,
+  link: SyncLink,
+  { kind, range, keys }: Lacking,
+  isFirst: (unit: SyncUnit) => boolean,
+): Promise<void> {
+  const { records } = up.services.sync;
+  let after: SyncUnit | undefined;
+  do {
+    await link.inTurn(async () => {
+      records.settle();
+      const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
+      after = page.at(-1);
+      const units = page.filter(({ key }) => keys?.has(key) !== false);
+      for (const unit of units) if (link.pending.get(unitTag(unit))?.v === unit.v) link.pending.delete(unitTag(unit));
+      await sendUnits(up, link, units, { isFirst });
+    });
+  } while (after);
+}
+
+/** Both are PCs of CEOs, who share everything. */
+export function bothLead({ sync, numbers }: Pick<Services, 'sync' | 'numbers'>, peer: SyncPeer): boolean {
+  const self = sync.records.self();
+  const leads = (device: SyncPeer | undefined) =>
+    device !== undefined && numbers.device(device.device)?.kind === 'pc' && isCeo(numbers.user(device.user));
+  return leads(self) && leads(peer);
+}

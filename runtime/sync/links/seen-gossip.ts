@@ -1,0 +1,82 @@
+import { isPlainObject } from '../../../common/json.ts';
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { isCeo } from '../../devices/company/company-rights.ts';
+import type { Services } from '../../services.ts';
+import { deviceNumberOf, readVector, userNumberOf } from '../records/read-wire.ts';
+import { sweepTombstones } from '../records/tombstones.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+
+const tellMs = 500;
+
+interface Parts {
+  services: Pick<Services, 'sync' | 'numbers' | 'bus' | 'log'>;
+  timers: Timers;
+  /** Tells every device in reach what each one holds. */
+  tell(all: Record<string, VersionVector>): void;
+}
+
+/** Spreads what each device holds, so that all know what nobody needs any more, and who has read a line. */
+export class SeenGossip {
+  #timer: unknown;
+  #told = '';
+
+  constructor(private readonly parts: Parts) {}
+
+  /** What a device says of itself. */
+  heard(from: SyncPeer, vector: VersionVector): void {
+    if (this.#isTrusted(from)) this.#countOn(vector);
+    if (this.parts.services.sync.records.seen.raise(from.device, vector)) this.grew();
+  }
+
+  /** What it says of all. Nobody takes a member's device at its word for others. */
+  merge(from: SyncPeer, all: unknown): void {
+    const { sync, numbers } = this.parts.services;
+    const self = sync.records.self();
+    if (!self || !isPlainObject(all) || !this.#isTrusted(from)) return;
+    let hasRisen = false;
+    for (const [key, value] of Object.entries(all)) {
+      const vector = readVector(value);
+      const device = numbers.device(Number(key));
+      if (device?.n === self.device) this.#countOn(vector);
+      else if (device && device.removedAt === undefined)
+        hasRisen = sync.records.seen.raise(device.n, vector) || hasRisen;
+    }
+    if (hasRisen) this.grew();
+  }
+
+  /** Some device may hold more than before. */
+  grew(): void {
+    const { timers, services } = this.parts;
+    this.#timer ??= timers.set(() => {
+      this.#timer = undefined;
+      const all = services.sync.records.seen.all();
+      const text = JSON.stringify(all);
+      if (text === this.#told) return;
+      this.#told = text;
+      guarded(services.log, 'what other devices hold was not told', () => services.bus.emit('sync.seen', {}));
+      this.parts.tell(all);
+      sweepTombstones(services.sync.records);
+    }, tellMs);
+  }
+
+  stop(): void {
+    this.parts.timers.clear(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** A PC that was set back to an older state makes no stamp again that others have seen. */
+  #countOn(vector: VersionVector): void {
+    const { numbers, sync } = this.parts.services;
+    const self = sync.records.self();
+    for (const [source, counter] of Object.entries(vector)) {
+      if (deviceNumberOf(source) === self?.device) numbers.atLeast(`${userNumberOf(source)}.${self.device}.${counter}`);
+    }
+  }
+
+  #isTrusted({ user }: SyncPeer): boolean {
+    const { sync, numbers } = this.parts.services;
+    return user === sync.records.self()?.user || isCeo(numbers.user(user));
+  }
+}

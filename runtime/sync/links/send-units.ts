@@ -1,0 +1,117 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import type { Services } from '../../services.ts';
+import { type SyncLink, unitTag } from './sync-link.ts';
+import type { UnitIsolation } from './unit-isolation.ts';
+
+const maxCallLength = 1_000_000;
+
+export interface Sending {
+  services: Pick<Services, 'sync' | 'log'>;
+  isolation: UnitIsolation;
+  /** What the device said to "sync.units". */
+  heard(link: SyncLink, answer: unknown): void;
+  /** What could not be read goes out later. */
+  sendAgain(link: SyncLink): void;
+}
+
+interface How {
+  /** Whether it is old history for a device that has nothing yet. */
+  isFirst?: (unit: SyncUnit) => boolean;
+  /** With these, the device has everything up to here. */
+  claim?: VersionVector;
+}
+
+/** Within a turn of the link: sends the records as they are now, in calls of bounded size. */
+export async function sendUnits(
+  sending: Sending,
+  link: SyncLink,
+  units: readonly SyncUnit[],
+  { isFirst, claim }: How = {},
+): Promise<void> {
+  const { services, isolation } = sending;
+  const { records, gates } = services.sync;
+  let at = 0;
+  do {
+    const batch = await nextBatch(sending, link, units.slice(at, at + isolation.most(link.peer.id, false)), isFirst);
+    at += batch.passed;
+    const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
+    if (batch.wires.length === 0 && !seen) continue;
+    gates.sent(batch.wires, link.peer);
+    records.toDisk();
+    let answer: unknown;
+    try {
+      answer = await link.call('sync.units', { units: batch.wires, ...(seen && { seen }) });
+    } catch (error) {
+      const hasAnswered = error instanceof OstrelError && error.code !== 'unavailable' && error.code !== 'timeout';
+      isolation.broke(link.peer.id, batch.units, hasAnswered);
+      throw error;
+    }
+    isolation.took(link.peer.id, batch.units);
+    if (claim && seen) link.claimed = JSON.stringify(claim);
+    sending.heard(link, answer);
+  } while (at < units.length);
+  if (link.unread.size > 0) sending.sendAgain(link);
+}
+
+interface Batch {
+  units: SyncUnit[];
+  wires: SyncUnitWire[];
+  /** How many of the given ones are dealt with. */
+  passed: number;
+}
+
+/** Each record is read in the step in which the gate looks at it: what a person may see can change at any moment. */
+async function nextBatch(
+  { services, isolation }: Sending,
+  link: SyncLink,
+  units: readonly SyncUnit[],
+  isFirst?: (unit: SyncUnit) => boolean,
+): Promise<Batch> {
+  const { log, sync } = services;
+  const { id } = link.peer;
+  const batch: Batch = { units: [], wires: [], passed: 0 };
+  const [first] = units;
+  const areSuspects = first !== undefined && isolation.isSuspect(id, first);
+  const isOutside = (unit: SyncUnit | undefined) => unit && sync.records.kind(unit.kind)?.isOutside;
+  let length = 0;
+  for (const unit of units) {
+    if (batch.units.length >= isolation.most(id, areSuspects) || isolation.isSuspect(id, unit) !== areSuspects) break;
+    // Reading those takes a while.
+    if (isOutside(unit) !== isOutside(first)) break;
+    if (!isolation.isHeld(id, unit)) {
+      let wire: SyncUnitWire | undefined;
+      try {
+        const read = sync.records.wireOf(unit);
+        wire = read instanceof Promise ? await read : read;
+        link.unread.delete(unitTag(unit));
+      } catch (error) {
+        const { kind, key } = unit;
+        log.warn('sync unit not read', { kind, key, error: String(error) });
+        link.unread.set(unitTag(unit), unit);
+      }
+      const outgoing = wire && sync.gates.outgoing(isFirst?.(unit) ? { ...wire, f: 1 } : wire, link.peer);
+      if (outgoing) {
+        length += JSON.stringify(outgoing).length;
+        // It is read again for the next call.
+        if (length > maxCallLength && batch.wires.length > 0) break;
+        batch.units.push(unit);
+        batch.wires.push(outgoing);
+      }
+    }
+    batch.passed++;
+  }
+  return batch;
+}
+
+/** The device must go on lacking what was kept from it, or it would never come. */
+function claimable({ isolation }: Sending, link: SyncLink, claim: VersionVector): VersionVector {
+  const seen = { ...claim };
+  const unread = [...link.unread.values()].map(({ v }) => v);
+  for (const stamp of [...isolation.held(link.peer.id), ...unread]) {
+    const [source = '', counter = 1] = [stampSource(stamp), parseStamp(stamp)?.counter];
+    if (seen[source] !== undefined) seen[source] = Math.min(seen[source], counter - 1);
+  }
+  return seen;
+}

@@ -1,0 +1,110 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import type { PeerMethod } from '../../devices/company/company-rights.ts';
+import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+
+export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
+  return `${kind}/${key}`;
+}
+
+/** One time that a device was reached. A link that breaks is not used again. */
+export class SyncLink {
+  isAlive = true;
+  /** Both sides have all that the other had when the link came up. */
+  isSteady = false;
+  /** What the device said it holds. */
+  theirs: VersionVector = {};
+  /** Changed since, by record. */
+  readonly pending = new Map<string, SyncUnit>();
+  /** The versions that could not be read, by record: they are not claimed. */
+  readonly unread = new Map<string, SyncUnit>();
+  /** What waits will go out with a step that has not begun yet. */
+  flushing?: Promise<boolean>;
+  /** The last claim that went out, as JSON. */
+  claimed = '';
+  /** The device asked for our lists while the link came up. */
+  wasAsked = false;
+  /** Where the link-up is, for the log. */
+  step = 'start';
+  /** Ends the calls that are under way. */
+  readonly ended = new AbortController();
+  /** Whether it became steady before it ended. */
+  readonly ready: Promise<boolean>;
+  #settle: (isSteady: boolean) => void = () => {};
+  readonly #turns = new SerialQueue();
+
+  #epoch: number;
+
+  constructor(
+    public peer: SyncPeer,
+    private readonly services: Pick<Services, 'devices' | 'sync'>,
+    private readonly onBroken: (link: SyncLink, error: unknown) => void,
+  ) {
+    this.#epoch = services.sync.records.epoch;
+    this.ready = new Promise((resolve) => {
+      this.#settle = resolve;
+    });
+  }
+
+  /** One step at a time: what it sends it also reads, so that nothing older overtakes it. A failure breaks the link. */
+  inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+    return this.#turns.run(async () => {
+      try {
+        this.#check();
+        return await step();
+      } catch (error) {
+        this.break(error);
+        throw error;
+      }
+    });
+  }
+
+  /** Only within a turn. */
+  async call(method: PeerMethod, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+    this.#check();
+    const answer = await this.services.devices.call(this.peer.id, method, params, options);
+    this.#check();
+    return answer;
+  }
+
+  /** All that waits for this link was read in other numbers, which are no longer those of the same records. */
+  get isOutdated(): boolean {
+    return this.#epoch !== this.services.sync.records.epoch;
+  }
+
+  /** The lists were exchanged over this very link. Says whether numbers moved here. */
+  followNumbers(): boolean {
+    if (!this.isOutdated) return false;
+    this.#epoch = this.services.sync.records.epoch;
+    this.pending.clear();
+    this.peer = this.services.sync.records.peer(this.peer.id) ?? this.peer;
+    return true;
+  }
+
+  becameSteady(): void {
+    this.isSteady = true;
+    this.#settle(true);
+  }
+
+  break(error: unknown): void {
+    if (!this.isAlive) return;
+    this.end();
+    this.onBroken(this, error);
+  }
+
+  end(): void {
+    this.isAlive = false;
+    this.pending.clear();
+    this.ended.abort();
+    this.#settle(false);
+  }
+
+  #check(): void {
+    const { devices } = this.services;
+    if (!this.isAlive || this.isOutdated || !devices.isOnline(this.peer.id))
+      throw new OstrelError('unavailable', 'link gone');
+  }
+}

@@ -1,0 +1,76 @@
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
+import type { SyncRecords } from './sync-records.ts';
+
+const keysAtOnce = 2000;
+const sliceMs = 15;
+const notStamped = 'sync units not stamped';
+
+/** First stamps for records of the database that have none, kind after kind. */
+export async function stampRecords(records: SyncRecords): Promise<void> {
+  for (const kind of records.kinds) {
+    if (!kind.isOutside)
+      await guardedAsync(records.services.log, notStamped, () => stampKind(records, kind), { kind: kind.name });
+  }
+}
+
+async function stampKind(records: SyncRecords, kind: RecordKind): Promise<void> {
+  for (let keys = kind.keys(); keys.length > 0; keys = keys.slice(keysAtOnce)) {
+    const missing = records.units.missing(kind.name, keys.slice(0, keysAtOnce));
+    while (missing.length > 0) {
+      stampSlice(records, kind, missing);
+      await nextRound();
+    }
+  }
+}
+
+/** Takes as many of the keys as other calls can wait for. */
+function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): void {
+  const { db, numbers } = records.services;
+  const self = records.self();
+  if (!self) return void keys.splice(0);
+  // What is new or has changed since gets the time of its change.
+  records.settle();
+  db.tx(() => {
+    const entries: [string, string][] = [];
+    const until = performance.now() + sliceMs;
+    while (keys.length > 0 && performance.now() < until) {
+      const key = keys.shift() as string;
+      const state = kind.read(key);
+      if (state) entries.push([key, records.hash(kind, state)]);
+    }
+    if (entries.length === 0) return;
+    const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
+    const last = `${source}.${base + entries.length}`;
+    numbers.atLeast(last);
+    records.units.putExisting(kind.name, source, base, entries);
+    records.hold(last);
+    db.afterCommit(() => {
+      for (const [at, [key, h]] of entries.entries())
+        records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
+    });
+  });
+}
+
+/** Stamps what lies outside the database and has no unit yet. */
+export async function stampOutside(records: SyncRecords, refresh: boolean): Promise<void> {
+  for (const kind of records.kinds) {
+    if (kind.isOutside && records.self())
+      await guardedAsync(records.services.log, notStamped, () => stampOutsideKind(records, kind, refresh), {
+        kind: kind.name,
+      });
+  }
+}
+
+async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh: boolean): Promise<void> {
+  const known = (name: string, key: string) => records.units.get(name, key) !== undefined;
+  if (refresh) await kind.refresh?.((name, key, gone) => known(name, key) && records.changed(name, key, gone));
+  for (const key of records.units.missing(kind.name, await kind.keys())) {
+    await records.outside.run(kind, key, async () => {
+      const state = await kind.read(key);
+      if (!state || known(kind.name, key) || !records.self()) return;
+      records.stamp({ kind: kind.name, key, at: 0, gone: false, h: records.hash(kind, state) });
+    });
+  }
+}

@@ -1,0 +1,102 @@
+import { mapped } from '../../../common/numbers/moved-id.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
+import type { Database } from '../../storage/database.ts';
+import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
+import { deviceNumberOf, userNumberOf } from './read-wire.ts';
+import { linkedNamespace } from './sync-lag.ts';
+import type { SyncRecords } from './sync-records.ts';
+import { SyncSeen } from './sync-seen.ts';
+
+/** The record holds ids or numbers that have moved: its hash has to be taken anew, and it did not change. */
+export const staleHash = '?';
+const sliceMs = 15;
+const keysAtOnce = 500;
+
+/** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
+export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {
+  // What was still to be stamped was so before: these are changes that every PC makes by itself.
+  db.run('DELETE FROM sync_marks');
+  const [userMoves, deviceMoves, ownerMoves] = [new Map(users), new Map(devices), new Map(owners ?? users)];
+  const moved = (source: string) =>
+    `${mapped(ownerMoves, userNumberOf(source))}.${mapped(deviceMoves, deviceNumberOf(source))}`;
+
+  const sources = db.all<{ src: string }>('SELECT DISTINCT src FROM sync_units').map(({ src }) => [src, moved(src)]);
+  const moves = JSON.stringify(Object.fromEntries(sources.filter(([from, to]) => from !== to)));
+  db.run(
+    `WITH moves AS (SELECT key, value FROM json_each(:moves))
+     UPDATE sync_units SET src = moves.value, v = moves.value || '.' || c FROM moves WHERE src = moves.key`,
+    { moves },
+  );
+  if (owners) db.run("DELETE FROM sync_units WHERE kind IN ('users', 'devices')");
+  else {
+    renameKeys(db, 'users', userMoves);
+    renameKeys(db, 'devices', deviceMoves);
+  }
+  const touched = ids.length > 0 ? '' : "AND kind IN ('users', 'devices')";
+  db.run(`UPDATE sync_units SET h = ? WHERE h <> '' ${touched}`, [staleHash]);
+
+  const seen = new SyncSeen(db);
+  const claims = db.all<{ device: number; src: string; c: number }>('DELETE FROM sync_seen RETURNING device, src, c');
+  for (const { device, src, c } of claims) seen.raise(mapped(deviceMoves, device), { [moved(src)]: c });
+
+  const linked = db.all<{ key: string; value: string; updated_at: number }>(
+    'DELETE FROM kv WHERE ns = ? RETURNING key, value, updated_at',
+    [linkedNamespace],
+  );
+  for (const { key, value, updated_at } of linked) {
+    const to = String(mapped(deviceMoves, Number(key)));
+    db.run('INSERT OR REPLACE INTO kv VALUES (?, ?, ?, ?)', [linkedNamespace, to, value, updated_at]);
+  }
+}
+
+/** In two steps, so that two numbers may swap. */
+function renameKeys(db: Database, kind: string, moves: ReadonlyMap<number, number>): void {
+  for (const [from, to] of moves)
+    db.run('UPDATE sync_units SET key = ? WHERE kind = ? AND key = ?', [`-${to}`, kind, String(from)]);
+  db.run("UPDATE OR REPLACE sync_units SET key = substr(key, 2) WHERE kind = ? AND key GLOB '-*'", [kind]);
+}
+
+/** In pauses: every record may have to be read. */
+export async function freshenHashes(records: SyncRecords): Promise<void> {
+  for (const kind of records.kinds) {
+    for (let keys = staleKeys(records, kind.name, ''); keys.length > 0; ) {
+      const last = keys.at(-1) as string;
+      if (kind.isOutside) for (const key of keys) await freshenOutside(records, kind, key);
+      else while (keys.length > 0) await freshenSlice(records, kind, keys);
+      keys = staleKeys(records, kind.name, last);
+    }
+  }
+}
+
+function staleKeys({ services }: SyncRecords, kind: string, after: string): string[] {
+  const sql = 'SELECT key FROM sync_units WHERE kind = ? AND key > ? AND h = ? ORDER BY key LIMIT +?';
+  return services.db.all(sql, [kind, after, staleHash, keysAtOnce]).map(({ key }) => String(key));
+}
+
+async function freshenSlice(records: SyncRecords, kind: RecordKind, keys: string[]): Promise<void> {
+  const until = performance.now() + sliceMs;
+  records.settle();
+  records.services.db.tx(() => {
+    while (keys.length > 0 && performance.now() < until) {
+      const key = keys.shift() as string;
+      freshen(records, kind.name, key, hashOf(records, kind, kind.read(key)));
+    }
+  });
+  await nextRound();
+}
+
+function freshenOutside(records: SyncRecords, kind: OutsideKind, key: string): Promise<void> {
+  return records.outside.run(kind, key, async () => {
+    freshen(records, kind.name, key, hashOf(records, kind, await kind.read(key)));
+  });
+}
+
+function hashOf(records: SyncRecords, kind: RecordKind | OutsideKind, state: ReturnType<RecordKind['read']>): string {
+  return state ? records.hash(kind, state) : '';
+}
+
+function freshen({ units }: SyncRecords, kind: string, key: string, h: string): void {
+  const unit = units.get(kind, key);
+  if (unit?.h === staleHash) units.put(kind, key, { ...unit, h });
+}

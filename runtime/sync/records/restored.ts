@@ -1,0 +1,39 @@
+import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+
+const place = ['sync', 'restored'] as const;
+
+/** For a data file that an older state has replaced. */
+export function noteRestored(db: Database, now: number): void {
+  new KvStore(db).set(...place, [], now);
+}
+
+/**
+ * After a restore, the other PCs still have what this one wrote since the backup. Until each of them has sent it, this PC
+ * may not say that it holds all its own versions, and a record it removes may be known to others though not to it.
+ */
+export class Restored {
+  readonly #kv: KvStore;
+  /** The devices that have sent all they had. Nothing when no restore is behind. */
+  #heard: string[] | undefined;
+
+  constructor(db: Database) {
+    this.#kv = new KvStore(db);
+    this.#heard = this.#kv.get<string[]>(...place);
+  }
+
+  get isOpen(): boolean {
+    return this.#heard !== undefined;
+  }
+
+  /** That device has sent all it had. Whether it was the last of the company's other PCs. */
+  hear(device: string, pcs: readonly string[], now: number): boolean {
+    if (!this.#heard) return false;
+    this.#heard = [...new Set([...this.#heard, device])];
+    const isLast = pcs.every((pc) => this.#heard?.includes(pc));
+    if (isLast) this.#kv.delete(...place);
+    else this.#kv.set(...place, this.#heard, now);
+    if (isLast) this.#heard = undefined;
+    return isLast;
+  }
+}

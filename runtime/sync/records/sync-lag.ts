@@ -1,0 +1,25 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { SyncLag } from '../../devices/device-status.ts';
+import type { Services } from '../../services.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { SyncSeen } from './sync-seen.ts';
+
+/** When the last complete link-up with a device was, under its number. */
+export const linkedNamespace = 'sync.linked';
+
+/** How far each other device is behind this one. */
+export function syncLag({ db, numbers }: Pick<Services, 'db' | 'numbers'>): SyncLag[] {
+  const self = numbers.self();
+  if (!self) return [];
+  const [seen, kv] = [new SyncSeen(db), new KvStore(db)];
+  const own = Object.entries(seen.of(self.device));
+  return numbers
+    .devices()
+    .filter(({ n }) => n !== self.device)
+    .map(({ n, name }) => {
+      const theirs = seen.of(n);
+      const behind = own.reduce((sum, [source, c]) => sum + Math.max(0, c - (theirs[source] ?? 0)), 0);
+      const linkedAt = kv.get(linkedNamespace, String(n));
+      return dropUndefined<SyncLag>({ n, name, behind, linkedAt: typeof linkedAt === 'number' ? linkedAt : undefined });
+    });
+}

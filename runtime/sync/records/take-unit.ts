@@ -1,0 +1,133 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { refuseOtherNumber } from '../../numbers/merge/numbers-differ.ts';
+import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kinds/sync-kind.ts';
+import type { Admitted } from '../sync-gates.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { compareForApply } from './compare-for-apply.ts';
+import { staleHash } from './renumber-versions.ts';
+import type { SyncRecords } from './sync-records.ts';
+
+/** A received record, as it stands here now. */
+export interface Taken {
+  kind: SyncKind;
+  admitted: Admitted;
+  arrival: Arrival;
+  existed: boolean;
+  written: Written;
+  unit: SyncUnit;
+}
+
+/** Within a transaction. Gives nothing for a unit that is no news. */
+export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, from: SyncPeer): Taken[] {
+  const admitted = records.services.sync.gates.incoming(unit, from);
+  if (!admitted) return [];
+  // Even when the entry is no news: the one here may be of somebody else.
+  if (admitted.wire.s && (kind.name === 'users' || kind.name === 'devices'))
+    refuseOtherNumber(records.services.db, kind.name, admitted.wire.s);
+  if (!isNews(records, kind, admitted, from)) return [];
+  const { wire } = admitted;
+  const arrival = arrivalOf(records, admitted, from);
+  const existed = kind.has(wire.id);
+  let written: Written;
+  if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
+  else if (existed) kind.drop(wire.id, arrival);
+  const stored = store(records, kind, admitted, written, wire.s === null ? undefined : kind.read(wire.id));
+  followConsequences(records, stored);
+  return [{ kind, admitted, arrival, existed, written, unit: stored }];
+}
+
+export function takeOutside(
+  records: SyncRecords,
+  kind: OutsideKind,
+  unit: SyncUnitWire,
+  from: SyncPeer,
+): Promise<Taken[]> {
+  return records.outside.arrive(kind, unit.id, async () => {
+    const admitted = records.services.sync.gates.incoming(unit, from);
+    if (!admitted || !isNews(records, kind, admitted, from)) return [];
+    const { wire } = admitted;
+    const arrival = arrivalOf(records, admitted, from);
+    const existed = await kind.has(wire.id);
+    let written: Written;
+    if (wire.s) written = await kind.write(wire.id, wire.s, arrival, existed);
+    else if (existed) await kind.drop(wire.id, arrival);
+    const stored = store(records, kind, admitted, written, wire.s === null ? undefined : await kind.read(wire.id));
+    return [{ kind, admitted, arrival, existed, written, unit: stored }];
+  });
+}
+
+/** A version that says the same as ours only passes its stamp on, or those who have another one would never get it. */
+function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted, from: SyncPeer): boolean {
+  const { services, units, holes } = records;
+  const compare = (a: Pick<SyncUnit, 'v' | 'at'>, b: Pick<SyncUnit, 'v' | 'at'>) =>
+    compareForApply(services.numbers, a, b);
+  holes.filled(wire, (hole) => compare(hole, wire) <= 0);
+  const local = units.get(kind.name, wire.id);
+  if (!local) return true;
+  const isRemoval = isRemoved(kind, wire.s);
+  if (kind.staysRemoved && local.gone !== isRemoval) return isRemoval;
+  if (compare(wire, local) <= 0) return false;
+  const isSame = isRemoval
+    ? local.gone
+    : !local.gone && wire.s !== null && hashHere(records, kind, local) === records.hash(kind, wire.s);
+  if (!isSame) return true;
+  if (person) records.stamp({ ...local, at: wire.at + 1 });
+  else records.adopt({ ...local, v: wire.v, at: wire.at }, from);
+  return false;
+}
+
+function hashHere(records: SyncRecords, kind: SyncKind, { key, h }: SyncUnit): string {
+  if (h !== staleHash || kind.isOutside) return h;
+  const state = kind.read(key);
+  return state ? records.hash(kind, state) : '';
+}
+
+function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolean {
+  return !state || kind.removal?.(state) === true;
+}
+
+function arrivalOf(records: SyncRecords, { wire, person }: Admitted, from: SyncPeer): Arrival {
+  const local = records.units.get(wire.k, wire.id);
+  return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
+}
+
+/**
+ * What a member's PC wrote is a version of this PC's own, and so is what it kept or merged: a little later than what came,
+ * so that it wins, but not against the next edit of either.
+ */
+function store(
+  records: SyncRecords,
+  kind: SyncKind,
+  { wire, person }: Admitted,
+  written: Written,
+  here: JsonObject | undefined,
+): SyncUnit {
+  const isOwn = written === 'kept' || written === 'merged';
+  const state = here ?? (isOwn ? undefined : wire.s);
+  const h = state ? records.hash(kind, state) : '';
+  const version = { kind: kind.name, key: wire.id, at: wire.at, gone: isRemoved(kind, state), h };
+  if (person || isOwn) return records.stamp({ ...version, at: wire.at + 1 });
+  const unit = { ...version, v: wire.v };
+  records.units.put(kind.name, wire.id, unit);
+  return unit;
+}
+
+/**
+ * What applying one record changed in others is no news: every PC draws the same consequences. They keep their stamps, for
+ * a newer one would beat what others have written since.
+ */
+export function followConsequences(records: SyncRecords, applied: SyncUnit): void {
+  const { db } = records.services;
+  for (const { kind: name, key } of db.all<{ kind: string; key: string }>('SELECT kind, key FROM sync_marks')) {
+    const kind = records.kind(name);
+    const unit = records.units.get(name, key);
+    const isApplied = name === applied.kind && key === applied.key;
+    if (!kind || kind.isOutside || (!unit && !isApplied)) continue;
+    db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [name, key]);
+    if (!unit || isApplied) continue;
+    const state = kind.read(key);
+    const h = state ? records.hash(kind, state) : '';
+    records.units.put(name, key, { ...unit, gone: isRemoved(kind, state), h });
+  }
+}

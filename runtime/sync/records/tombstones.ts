@@ -1,0 +1,30 @@
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { vectorHolds } from './read-wire.ts';
+import type { SyncRecords } from './sync-records.ts';
+
+/** A PC that is set back to an older backup brings removed records back. */
+const keptFor = 400 * dayMs;
+
+/** Forgets removals that every device has taken in. Gives how many. */
+export function sweepTombstones(records: SyncRecords): number {
+  const { log } = records.services;
+  return guarded(log, 'tombstones not swept', () => sweep(records)) ?? 0;
+}
+
+function sweep({ units, seen, services, kind }: SyncRecords): number {
+  const { db, numbers, clock } = services;
+  const before = clock.now() - keptFor;
+  const old = units.tombstones().filter(({ at }) => at < before);
+  if (old.length === 0) return 0;
+  const vectors: VersionVector[] = numbers.devices().map(({ n }) => seen.of(n));
+  const held = old.filter(({ v }) => vectors.length > 0 && vectors.every((vector) => vectorHolds(vector, v)));
+  db.tx(() => {
+    for (const { kind: name, key, v } of held) {
+      units.forget(name, key, v);
+      kind(name)?.forget?.(key);
+    }
+  });
+  return held.length;
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { databaseAt } from '../../tests/support/database-at.ts';
+import { type SharedTable, sharedTables } from './shared-tables.ts';
+
+/** These travel by kinds of their own. */
+const otherwise = 'devices push_subscriptions secret_groups secrets settings users';
+/** What each PC keeps for itself. A new table needs a decision: here, or in the shared ones. */
+const local = `bridges calendar_events calendar_sources catalog_epoch context_items context_seq drafts engine_sessions
+  feedback knowledge_fts kv managed_paths media media_fts messages_fts meta models people_audit person_uploads run_items
+  runs schedule_runs spend split_groups splits stamp_counters sync_marks sync_seen sync_units sync_waiting tasks_fts
+  team_patterns tokens vector_chunks vector_files wakes`;
+
+test('each table is shared with the other PCs, or known to stay', () => {
+  const db = databaseAt();
+  const watched = Object.entries<SharedTable>(sharedTables);
+  const shared = watched.flatMap(([name, { table = name, parts = {} }]) => [table, ...Object.keys(parts)]);
+  const tables = db.all<{ name: string }>(`SELECT name FROM pragma_table_list
+    WHERE schema = 'main' AND type IN ('table', 'virtual') AND name NOT GLOB 'sqlite_*'`);
+  const known = new Set([...shared, ...`${otherwise} ${local}`.split(/\s+/)]);
+  expect(new Set(tables.map(({ name }) => name))).toEqual(known);
+});
