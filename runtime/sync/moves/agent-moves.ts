@@ -23,6 +23,8 @@ import { WakesRelay } from './wakes-relay.ts';
 /** By agent: the PC on which this one last saw it, empty for this PC. A move is noticed however the runtime ended. */
 const seenNamespace = 'move.seen';
 const quitMs = 5 * secondMs;
+/** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
+const checkMs = 10 * secondMs;
 
 /** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
 export class AgentMoves {
@@ -84,9 +86,13 @@ export class AgentMoves {
 
   /** This PC and that one hold what the other had. */
   async steady(pcId: string): Promise<void> {
-    const asked = this.#arrivals.askAgain(pcId);
+    const { org, pcs } = this.services;
+    // While the two could not see each other, both may have worked for an agent.
+    const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+    const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
+    const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
     this.#links.steady(pcId);
-    await Promise.all([asked, this.#relay.resume(pcId)]);
+    await Promise.all([...asked, this.#relay.resume(pcId)]);
   }
 
   /** Before this PC quits: its agents go on on another one. */
@@ -106,7 +112,7 @@ export class AgentMoves {
     const isFromElsewhere = this.#cameFromElsewhere(agent.id);
     if (was === undefined || was === now) {
       // It may have been away and back meanwhile, and have begun a turn there.
-      if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), { isMove: false });
+      if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
       if (was === undefined) kv.set(seenNamespace, agent.id, now, clock.now());
       return;
     }
