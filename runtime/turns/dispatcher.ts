@@ -72,6 +72,11 @@ export class Dispatcher {
     }
   }
 
+  /** Looks for the agent's due work and quiet lines. */
+  takeUp(agentId: string): void {
+    if (this.#subscriptions) this.#takeUp([agentId]);
+  }
+
   /** Looks for everybody's due work and quiet lines. */
   takeUpAll(): void {
     if (this.#subscriptions) this.#takeUp(this.services.org.list().map(({ id }) => id));

@@ -31,8 +31,10 @@ test('an agent goes on on the person’s other PC with all that it knows, and an
   const laptopId = (await home.call('devices.list')).find(({ self }) => !self)?.id;
   await home.call('agents.update', { id: agentId, patch: { deviceId: laptopId } });
   expect(ranOn(laptop, await ask(home, 'What was the code word?'))).toBe(true);
-  const context = laptop.withData((db) => db.all("SELECT value FROM kv WHERE ns = 'context-wording'"));
-  expect(JSON.stringify(context)).toContain('maple');
+  const context = laptop.withData((db) =>
+    db.all("SELECT value FROM kv WHERE ns = 'context-wording' AND key GLOB '*|m[0-9]*'"),
+  );
+  expect(context.filter(({ value }) => String(value).includes('maple'))).toHaveLength(1);
 
   await laptop.call('agents.update', {
     id: agentId,

@@ -18,6 +18,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
 /** By agent: the PC on which this one last saw it, empty for this PC. A move is noticed however the runtime ended. */
@@ -33,7 +34,8 @@ export class AgentMoves {
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
   readonly #leaving = new Map<string, Promise<void>>();
-  readonly #comingIn = new Set<string>();
+  /** By agent: whether the PC that it comes from was there. */
+  readonly #comingIn = new Map<string, boolean>();
   /** By agent: the version of its record that was looked at last. */
   readonly #versions = new Map<string, string>();
 
@@ -151,7 +153,7 @@ export class AgentMoves {
     const pc = pcs.store.get(from);
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
-    this.#comingIn.add(agent.id);
+    this.#comingIn.set(agent.id, isThere);
     dropAgentSessions(db, agent.id);
     keepMoveLine(services, agent.id, arrivalLine(services, pc, isOwn && (isThere || 'away')), 'arrival');
     noteApart(kv, agent.id, !isThere, clock.now());
@@ -161,11 +163,18 @@ export class AgentMoves {
   }
 
   #arrived(agentId: string): void {
-    this.#comingIn.delete(agentId);
-    this.#placeSchedules(agentId);
-    if (this.services.pcs.agentElsewhere(agentId)) return;
-    this.services.dispatcher.takeUpAll();
-    void this.services.sync.ledger.fetchFor(agentId);
+    const { pcs, sync, dispatcher, delivery, log } = this.services;
+    const hasRecord = this.#comingIn.get(agentId);
+    const hasMoved = this.#comingIn.delete(agentId);
+    if (hasMoved) this.#placeSchedules(agentId);
+    if (pcs.agentElsewhere(agentId)) return;
+    if (hasMoved) {
+      guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
+      // What woke it there may be there still.
+      if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
+      void sync.ledger.fetchFor(agentId);
+    }
+    dispatcher.takeUp(agentId);
   }
 
   #otherHomes(agent: Agent): string[] {

@@ -41,6 +41,8 @@ export class PlayedCompany {
   readonly firedApart = new Set<string>();
   readonly story: string[] = [];
   readonly letters: Letter[] = [];
+  /** Over which the PCs have told each other what they had. A link that comes up too slowly is not waited for. */
+  readonly steadyLinks = new Set<number>();
   readonly #links = new Map<string, number>();
   /** By link: what ends its calls. */
   readonly #calls = new Map<number, ((error: Error) => void)[]>();
@@ -92,6 +94,11 @@ export class PlayedCompany {
         }
       });
     });
+  }
+
+  fault(line: string): void {
+    this.faults.add(line);
+    this.log(`!! ${line}`);
   }
 
   log(line: string): void {
@@ -189,9 +196,10 @@ export class PlayedPc {
         call,
         register: (name: string, handler: never) => handlers.set(name, handler),
       },
+      delivery: { recover() {} },
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },
       turns: { mainTurn: () => undefined, leave: () => this.leave() },
-      dispatcher: { takeUpAll: () => this.look() },
+      dispatcher: { takeUp: () => this.look(), takeUpAll: () => this.look() },
       sync: { records, links, ledger, beforeMove: [] },
     });
     services.wakes = new WakeQueue(db, clock);
@@ -287,8 +295,12 @@ export class PlayedPc {
     this.know(pc);
     this.services.pcs.emit(pc.id);
     const both = [this.tell(pc), this.company.call(this, pc, () => pc.tell(this))];
+    const link = this.company.linkOf(this, pc) ?? 0;
     void Promise.all(both)
-      .then(() => this.moves.steady(pc.id))
+      .then(() => {
+        this.company.steadyLinks.add(link);
+        return this.moves.steady(pc.id);
+      })
       .catch(() => {});
   }
 
@@ -305,8 +317,9 @@ export class PlayedPc {
     if (wakes.length === 0) return;
     this.turn = { wakes, steps: 4 };
     company.log(`${this.id} begins a turn for ${tokensOf(wakes)}`);
-    const other = company.pcs.find((pc) => pc !== this && pc.turn && company.linkOf(this, pc) !== undefined);
-    if (other) company.faults.add('turns on two linked PCs');
+    const isLinked = (pc: PlayedPc) => company.steadyLinks.has(company.linkOf(this, pc) ?? 0);
+    const other = company.pcs.find((pc) => pc !== this && pc.turn && isLinked(pc));
+    if (other) company.fault(`${this.id} and ${other.id} both work for the agent`);
   }
 
   step(): void {
@@ -315,6 +328,7 @@ export class PlayedPc {
     const ids = turn.wakes.map(({ id }) => id);
     if (turn.left) {
       this.turn = undefined;
+      company.log(`${this.id} stops its turn`);
       services.wakes.release(ids, undefined, true);
       turn.left();
     } else if (--turn.steps === 0) {
