@@ -19,6 +19,11 @@ export function colleagueThread(people: readonly string[]): string {
   return `for:${[...people].sort().join('+')}`;
 }
 
+/** Whether all that was done in the thread was done for people of whom this is one: it holds only what they all read. */
+export function isThreadFor(thread: string, personId: string): boolean {
+  return thread.startsWith('for:') && thread.slice('for:'.length).split('+').includes(personId);
+}
+
 export function threadOf({
   split,
   colleagues = [],

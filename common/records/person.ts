@@ -1,6 +1,6 @@
 import { dropUndefined, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { humanId } from '../ids.ts';
-import { isPlainObject, type JsonObject } from '../json.ts';
+import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
 import type { Avatar } from './agent.ts';
 
 export type PersonRole = 'ceo' | 'member';
@@ -26,6 +26,8 @@ export interface Person {
   status: 'invited' | 'active' | 'revoked';
   owner: boolean;
   role: PersonRole;
+  /** Of a CEO beside the owner. */
+  leadsSince?: number;
   scopes: PersonScopes;
   managerId?: string;
   createdAt: number;
@@ -66,6 +68,7 @@ export function personFromRow(row: Row): Person {
     status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',
     owner,
     role: owner || scopes?.role === 'ceo' ? 'ceo' : 'member',
+    leadsSince: !owner && scopes?.role === 'ceo' ? asNumber(scopes.since) : undefined,
     scopes: normalizePersonScopes(scopes),
     managerId: textOrUndefined(row.manager_id),
     createdAt: Number(row.created_at),

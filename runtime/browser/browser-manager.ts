@@ -22,6 +22,7 @@ import {
   activePage,
   BrowserSessions,
   openPages,
+  type ProfileKeeper,
   type SessionOptions,
   takeHeldSite,
   takeNews,
@@ -266,6 +267,14 @@ export class BrowserManager {
   /** Whose browser is open. */
   agents(): string[] {
     return this.#sessions.agents();
+  }
+
+  /** Hands all profiles to the keeper, until the returned function is called. */
+  keepProfiles(keeper: ProfileKeeper): () => void {
+    this.#sessions.keeper = keeper;
+    return () => {
+      if (this.#sessions.keeper === keeper) this.#sessions.keeper = undefined;
+    };
   }
 
   onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {

@@ -158,14 +158,13 @@ export class Numbers {
     return this.#renumber(join, 'numbers joined', { devices: me.device });
   }
 
-  /** Applies one synced entry of a list. */
-  put(given: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): Promise<NumberingResult> {
-    const { list, entry } = given;
-    const put = (mayMoveIds: boolean) =>
-      list === 'users'
-        ? putUser(this.db, completeUser(entry), mayMoveIds)
-        : putDevice(this.db, completeDevice(entry), mayMoveIds);
-    return this.#renumber(put, undefined, { [list]: entry.n });
+  /** Takes in one synced entry of a list. Fails where a number would have to move: that waits for an `exchange`. */
+  put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): void {
+    this.db.tx(() => {
+      if (list === 'users') putUser(this.db, completeUser(entry));
+      else putDevice(this.db, completeDevice(entry));
+      announceNumber(this.db, list, entry.n);
+    });
   }
 
   setCommOnly(n: number, on: boolean): void {

@@ -55,6 +55,15 @@ export class SideTabsFile {
     return this.services.pcs.self()?.id ?? '';
   }
 
+  /** As it is stored; nothing while the file cannot be read. */
+  layout(): WorkspaceLayout | undefined {
+    return this.#read();
+  }
+
+  replace(before: WorkspaceLayout, after: WorkspaceLayout): void {
+    this.#save(before, after);
+  }
+
   sharedSideTabs(): SideTabs {
     const device = this.deviceId;
     const spaces = Object.entries(this.#read() ?? this.#lastRead).map(([key, space]) => [

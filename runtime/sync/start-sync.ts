@@ -7,15 +7,17 @@ import { LedgerSync } from './ledger/ledger-sync.ts';
 import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { SyncLinks } from './links/sync-links.ts';
+import { CatchUp } from './members/catch-up.ts';
+import { CompanyGates } from './members/company-gates.ts';
 import { AgentMoves } from './moves/agent-moves.ts';
-import { ownPcsGates } from './own-pcs-gates.ts';
 import { SyncRecords } from './records/sync-records.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
   const { sync, devices: mesh, log } = services;
   sync.records = new SyncRecords(services, syncKinds(services));
-  sync.gates = ownPcsGates(services);
+  const gates = new CompanyGates(services);
+  sync.gates = gates;
   sync.links = new SyncLinks(services);
   sync.ledger = new LedgerSync(services);
   sync.moves = new AgentMoves(services);
@@ -23,7 +25,7 @@ export function startSync(services: Services): () => void {
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(sync.ledger.start(), sync.moves.start());
+  stops.push(new CatchUp(services, gates).attach(), sync.ledger.start(), sync.moves.start());
   stops.push(followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();

@@ -1,3 +1,4 @@
+import type { NumbersLists } from '../../common/records/numbers.ts';
 import type { SyncUnitWire } from '../../common/records/sync-unit.ts';
 import type { SyncPeer } from './sync-peer.ts';
 
@@ -19,6 +20,8 @@ export interface SyncGates {
   outgoing(unit: SyncUnitWire, to: SyncPeer): SyncUnitWire | undefined;
   /** Nothing for what is left alone. Throws for what failed and has to come again. */
   incoming(unit: SyncUnitWire, from: SyncPeer): Admitted | undefined;
-  /** These went out to that device. */
+  /** These have arrived at that device. */
   sent(units: readonly SyncUnitWire[], to: SyncPeer): void;
+  /** The numbers lists as that device gets them. */
+  lists?(ours: NumbersLists, to: SyncPeer): NumbersLists;
 }

@@ -63,6 +63,8 @@ export class Dispatcher {
     this.#pauses++;
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
+      // Their profiles are folders named by id.
+      await this.services.browsers.close();
       this.services.turns.runner.idsMoved++;
       this.services.turns.nextChat.clear();
       return step();

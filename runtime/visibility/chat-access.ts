@@ -21,6 +21,12 @@ export const readsFrom = `(CASE WHEN p.status = 'revoked' THEN NULL
   ELSE (SELECT iif(c.settings ->> '$.history' IS 'full', 0, joined_at) FROM members
     WHERE conversation_id = c.id AND member_id = p.id AND left_at IS NULL) END)`;
 
+/** The same for one of each; nothing for a chat that is missing or closed to the colleague. */
+export function personReadsFrom(db: Database, personId: string, chatId: string): number | undefined {
+  const sql = `SELECT ${readsFrom} AS "from" FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
+  return db.get<{ from: number | null }>(sql, [chatId, personId])?.from ?? undefined;
+}
+
 /** Nothing for a chat that is missing or closed to the colleague. */
 export function personChatAccess(db: Database, personId: string, chatId: string): ChatAccess | undefined {
   const sql = `SELECT c.*, ${readsFrom} AS reads_from FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;

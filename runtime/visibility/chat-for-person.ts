@@ -36,7 +36,11 @@ export function chatSummaryForPerson(
 }
 
 /** What kind of chat it is and how it looks; not how the owner has set up its agents. */
-function settingsForPerson({ db }: Services, personId: string, settings: ChatSettings): ChatSettings {
+export function settingsForPerson(
+  { db }: Pick<Services, 'db'>,
+  personId: string,
+  settings: ChatSettings,
+): ChatSettings {
   const { system, room, defaultRoom, direct, directPair: pair, peopleChat, image, history, parentId } = settings;
   return dropUndefined({
     ...{ system, room, defaultRoom, direct, peopleChat, image, history },

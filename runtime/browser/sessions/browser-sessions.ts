@@ -1,9 +1,7 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
-import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { isStamp } from '../../../common/stamps.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
@@ -17,6 +15,7 @@ import type { BrowserChange, BrowserSession, BrowserView } from './browser-sessi
 import { leavePage } from './leave-page.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
 import { PageQuestions } from './page-questions.ts';
+import { profileFolder } from './profile-folder.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
 import { SitePasses } from './site-passes.ts';
@@ -37,10 +36,19 @@ export interface SessionOptions {
   actionTimeoutMs?: number;
 }
 
+/** Keeps an agent's sign-ins alike on all PCs that it works on. Neither step fails. */
+export interface ProfileKeeper {
+  /** Before the agent uses its browser. */
+  opened(agentId: string, context: BrowserContext): Promise<void>;
+  closing(agentId: string, context: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void>;
+}
+
 type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside'>;
 
 /** The open browsers, one for each agent, each with a profile that keeps its sign-ins. */
 export class BrowserSessions {
+  keeper?: ProfileKeeper;
+  readonly #closing = new Map<string, Promise<void>>();
   readonly #open = new Map<string, BrowserSession>();
   readonly #launches = new Map<string, Promise<BrowserSession>>();
   readonly #idle = new Map<string, NodeJS.Timeout>();
@@ -203,8 +211,17 @@ export class BrowserSessions {
   }
 
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
+    const { agentId } = session;
+    const closing = this.#end(session, reason);
+    this.#closing.set(agentId, closing);
+    await closing;
+    if (this.#closing.get(agentId) === closing) this.#closing.delete(agentId);
+  }
+
+  async #end(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
     const { log } = this.services;
+    await this.keeper?.closing(session.agentId, session.context, reason);
     const pid = this.#processes.get(session);
     await closeBrowser(session.context, { pid, log, reason }).catch((error: unknown) => {
       log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
@@ -246,6 +263,8 @@ export class BrowserSessions {
   }
 
   async #launch(agentId: string): Promise<BrowserSession> {
+    // Two browsers cannot share a profile.
+    await this.#closing.get(agentId);
     const { paths, outside, log } = this.services;
     const profile = profileFolder(paths.data, agentId);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
@@ -274,6 +293,7 @@ export class BrowserSessions {
     await session.arriving.watch(context).catch(() => {});
     await observeSecretFields(context, session.hidden).catch(() => {});
     for (const page of context.pages()) this.idOf(session, page);
+    await withPersonStep(session, async () => this.keeper?.opened(agentId, context));
     if (ended) throw launchError('The browser closed while it started.', program);
     this.#open.set(agentId, session);
     log.info('browser started', { agentId, browser: program.name });
@@ -332,11 +352,6 @@ function newSession(agentId: string, context: BrowserContext, personHas: Session
     shown: false,
   };
   return session;
-}
-
-function profileFolder(data: string, agentId: string): string {
-  if (!/^[\w-]{1,64}$/.test(agentId) && !isStamp(agentId)) throwBadRequest('Invalid agent id for a browser profile.');
-  return join(data, 'browser-profiles', agentId);
 }
 
 function launchError(message: string, { name }: BrowserProgram): OstrelError {

@@ -23,7 +23,7 @@ async function company() {
   const annsPc = key();
   const user = numbers.userOf(ann.id)?.n ?? 0;
   const pc = { n: 8, user, kind: 'pc' as const, name: "Ann's PC", key: annsPc.key, ref: 'dev_annspc00000', addedAt: 1 };
-  await numbers.put({ list: 'devices', entry: { ...pc, commOnly: false } });
+  numbers.put({ list: 'devices', entry: { ...pc, commOnly: false } });
   services.pcs.emit(pc.ref);
   const newcomer = key();
   const row = (device: Partial<DeviceRow>, who?: Partial<UserRow>) => {

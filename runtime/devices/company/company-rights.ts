@@ -220,6 +220,32 @@ export function rowWithinRights(
   return { device: { ...device, addedAt }, user: member, voucher: thisPc.key };
 }
 
+export type ListedEntry = { list: 'users'; entry: UserEntry } | { list: 'devices'; entry: DeviceEntry };
+
+/**
+ * An entry of the company's lists as it may be taken in from that device, or nothing. A CEO's PC speaks for everybody.
+ * Any other device says how it is called itself, and a member's PC which devices of that member are new.
+ */
+export function entryWithinRights(
+  numbers: Numbers,
+  given: ListedEntry,
+  { by, now }: { by: number; now: number },
+): ListedEntry | undefined {
+  const sender = numbers.device(by);
+  if (!sender || !isIn(numbers, sender)) return undefined;
+  if (sender.kind === 'pc' && isCeo(numbers.user(sender.user))) return given;
+  if (given.list === 'users') return undefined;
+  const { entry } = given;
+  const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
+  if (known) {
+    const isItself = known.n === by && entry.n === by;
+    return isItself ? { list: 'devices', entry: { ...known, name: entry.name } } : undefined;
+  }
+  const isOwn = sender.kind === 'pc' && entry.user === sender.user && entry.key !== '' && entry.removedAt === undefined;
+  if (!isOwn || !hasRoom(numbers, sender.user)) return undefined;
+  return { list: 'devices', entry: { ...entry, addedBy: by, addedAt: afterAll(numbers, now) } };
+}
+
 /** For one more device, besides those that come with it. */
 export function hasRoom(numbers: Lists, user: number, coming = 0): boolean {
   return numbers.devices().filter((device) => device.user === user).length + coming < maxDevicesOfMember;

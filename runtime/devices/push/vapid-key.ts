@@ -21,6 +21,14 @@ export class PushKeyUnavailableError extends Error {
 
 type Needs = Pick<Services, 'db' | 'kv' | 'host' | 'clock' | 'log' | 'pcs'>;
 
+/** As it is stored, if there is one yet. */
+export function ownPushKey(kv: Services['kv']): { publicKey: string; privateCipher: string } | undefined {
+  const stored = kv.get(namespace, storedKey);
+  if (!isPlainObject(stored)) return undefined;
+  const { publicKey, privateCipher } = stored;
+  return typeof publicKey === 'string' && typeof privateCipher === 'string' ? { publicKey, privateCipher } : undefined;
+}
+
 /** This PC's own, made on first use. */
 export async function loadVapidKey(services: Needs): Promise<VapidPair> {
   const { db, kv, host, clock, log } = services;

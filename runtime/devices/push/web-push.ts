@@ -23,10 +23,12 @@ export interface PushTarget {
 }
 
 /** What other PCs shared. Their devices are named by number. */
-interface HeldTarget extends PushTarget {
+export interface HeldTarget extends PushTarget {
   device?: number;
   /** The member whose device it is. */
   person?: string;
+  /** When this PC heard of it. */
+  since?: number;
 }
 
 export const heldTargetsNamespace = 'sync.push';
@@ -57,9 +59,7 @@ export class WebPush {
 
   /** Those of a person that were made here, the owner's unless told otherwise. */
   async ownTargets(personId = humanId): Promise<PushTarget[]> {
-    const ofPerson = this.subscriptions
-      .list()
-      .filter(({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : humanId) === personId);
+    const ofPerson = this.#madeHere(personId);
     if (ofPerson.length === 0) return [];
     const { pub } = await this.key();
     return ofPerson.map((target) => ({ ...target, key: pub }));
@@ -68,11 +68,13 @@ export class WebPush {
   /** Those that other PCs share. */
   heldTargets(): HeldTarget[] {
     const entries = this.services.kv.list<HeldTarget>(heldTargetsNamespace);
-    return entries.flatMap(({ value }) => (value?.data?.endpoint ? { ...value, isHeld: true } : []));
+    return entries.flatMap(({ value, updatedAt }) =>
+      value?.data?.endpoint ? { ...value, isHeld: true, since: updatedAt } : [],
+    );
   }
 
   /** Of these, the company owner's. */
-  relayTargets(): PushTarget[] {
+  relayTargets(): HeldTarget[] {
     const { numbers } = this.services;
     const owner = numbers.self()?.user;
     return this.heldTargets().filter(({ device, person }) => {
@@ -87,7 +89,24 @@ export class WebPush {
   }
 
   async relay(notice: SentNotice): Promise<number> {
-    return this.push(this.relayTargets(), pushPayload(notice), { urgent: isUrgentNotice(notice.kind) });
+    return this.push(this.#notReachedYet(this.relayTargets()), pushPayload(notice), {
+      urgent: isUrgentNotice(notice.kind),
+    });
+  }
+
+  /** A phone that subscribed at several PCs is told once: by this PC's own push, or else by its latest subscription. */
+  #notReachedYet(targets: HeldTarget[]): HeldTarget[] {
+    const { pcs } = this.services;
+    const reached = new Set(this.#madeHere(humanId).map(({ deviceId }) => deviceId && pcs.store.get(deviceId)?.n));
+    return targets
+      .toSorted((a, b) => (b.since ?? 0) - (a.since ?? 0))
+      .filter(({ device }) => device === undefined || (!reached.has(device) && reached.add(device)));
+  }
+
+  #madeHere(personId: string): { data: PushSubscription; deviceId?: string }[] {
+    return this.subscriptions
+      .list()
+      .filter(({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : humanId) === personId);
   }
 
   /** Counts those that took it. A target whose key this PC cannot open is passed over. */

@@ -99,21 +99,31 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   expect(anns.numbers.device(2)).toMatchObject({ addedBy: 1, addedAt: 30 });
 });
 
-test('a synced entry takes its number, and the holder moves on with its records', async () => {
-  const { db, numbers, hire, announced, devices } = numberedPc('home');
-  insertRows(db, 'tasks', { id: newRecordId(db, 'task', 0, hire('Mia', 1)) });
+test('a synced entry changes nobody’s number: it waits until the PCs have exchanged their lists', () => {
+  const { numbers, hire, announced, devices } = numberedPc('home');
+  hire('Mia', 1);
   announced.length = 0;
+  const ann = { n: 3, ref: 'per_ann', kind: 'human', name: 'Ann', role: 'member', status: 'active' } as const;
+  const office = {
+    n: 2,
+    user: 3,
+    kind: 'pc',
+    name: 'Office',
+    ref: 'office',
+    key: 'b2ZmaWNl',
+    commOnly: false,
+  } as const;
+  numbers.put({ list: 'users', entry: ann });
+  numbers.put({ list: 'devices', entry: office });
+  for (const n of [1, 2, 4]) expect(() => numbers.put({ list: 'users', entry: { ...ann, n } })).toThrow('differ yet');
+  for (const n of [1, 4]) expect(() => numbers.put({ list: 'devices', entry: { ...office, n } })).toThrow('differ yet');
+  expect(announced).toEqual(['users 3', 'devices 2']);
 
-  const ann = { n: 2, ref: 'per_ann', kind: 'human', name: 'Ann', role: 'member', status: 'active' } as const;
-  await numbers.put({ list: 'users', entry: ann });
-  const office = { n: 1, user: 2, kind: 'pc', name: 'Office', ref: 'office', commOnly: false } as const;
-  await numbers.put({ list: 'devices', entry: office });
-  expect(announced).toEqual(['users 3', 'users 2', 'devices 2', 'devices 1']);
-  expect([db.all('SELECT id FROM tasks'), numbers.userOf('1.2.1')?.n]).toEqual([[{ id: '3.2.1' }], 3]);
-
-  await numbers.put({ list: 'devices', entry: { ...office, removedAt: 9 } });
-  await numbers.put({ list: 'devices', entry: { ...office, name: 'Sold' } });
-  expect(devices.get('office')).toMatchObject({ n: 1, user: 2, name: 'Sold', role: 'home', revokedAt: 9 });
+  numbers.put({ list: 'devices', entry: { ...office, removedAt: 9 } });
+  numbers.put({ list: 'devices', entry: { ...office, name: 'Sold' } });
+  expect(devices.get('office')).toMatchObject({ n: 2, user: 3, name: 'Sold', role: 'home', revokedAt: 9 });
+  numbers.put({ list: 'devices', entry: { ...office, n: 4, ref: 'office-again' } });
+  expect(numbers.deviceByKey(office.key)?.n).toBe(4);
 });
 
 test('a merge that fails changes and announces nothing', async () => {

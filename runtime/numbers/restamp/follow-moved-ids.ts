@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { profilesFolder } from '../../browser/sessions/profile-folder.ts';
 import { agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -71,5 +72,9 @@ function filesWithIds({ data }: Paths): string[] {
 
 function foldersById({ data, workspace }: Paths): string[] {
   const memory = ['agents', 'branches', 'chats'].map((name) => join(data, 'memory', name));
-  return [...new Set([agentsDir(data), agentsDir(workspace), ...memory])].filter((folder) => existsSync(folder));
+  // Under another agent's id, a profile would give that one the sign-ins.
+  const profiles = join(data, profilesFolder);
+  return [...new Set([agentsDir(data), agentsDir(workspace), ...memory, profiles])].filter((folder) =>
+    existsSync(folder),
+  );
 }

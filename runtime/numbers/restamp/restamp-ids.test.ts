@@ -139,7 +139,14 @@ describe('what is named after ids outside the database', () => {
     ['4.1.1', '5.1.1'],
     ['4.1.2', '5.1.2'],
   ];
-  const parents = ['agents', 'workspace/agents', 'memory/agents', 'memory/branches', 'memory/chats'];
+  const parents = [
+    'agents',
+    'workspace/agents',
+    'memory/agents',
+    'memory/branches',
+    'memory/chats',
+    'browser-profiles',
+  ];
   const tabs = (mia: string, tom: string) => ({
     [`agent:${mia}`]: { by: tom },
     [`chat:${tom}`]: { id: `notes:${tom}` },

@@ -5,6 +5,7 @@ import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { forgetChatWords } from './forget-words.ts';
@@ -37,12 +38,14 @@ export function deleteChat(services: Services, chat: Conversation, { linesLater 
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
     reclaimFiles(services, () => chatFileIds(services, chat));
-    messageStore.unindexConversation(chat.id);
+    if (!linesLater) messageStore.unindexConversation(chat.id);
     detachWakes(services.db, chat.id);
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
     forgetChatWords(services, chat);
     const lineIds = linesLater ? messageStore.deleteWithFiles(chat.id) : messageStore.idsIn(chat.id);
+    // Other PCs delete them with the chat.
+    new SyncUnits(services.db).drop('messages', lineIds);
     if (linesLater) conversationStore.bury(chat.id);
     else conversationStore.delete(chat.id);
 

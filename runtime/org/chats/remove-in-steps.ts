@@ -3,8 +3,9 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import type { Services } from '../../services.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { reclaimFiles } from './files/line-files.ts';
-import { announceLinesGone, refuseCompanyRoom, removeChat } from './remove-chat.ts';
+import { announceLinesGone, deleteChat, refuseCompanyRoom, removeChat } from './remove-chat.ts';
 
 const removing = 'chats.removing';
 const linesAtOnce = 200;
@@ -30,6 +31,26 @@ export async function removeInSteps(services: Services, chat: Conversation): Pro
   await deleteLines(services, id);
 }
 
+/**
+ * Deletes a chat that was removed on another PC, which also sees to the work and the chats that it leaves behind. It is
+ * gone at once; the lines of a long one follow.
+ */
+export function removeLikeElsewhere(services: Services, chat: Conversation): void {
+  const { id, lastSeq } = chat;
+  const { db, kv, clock, log } = services;
+  if (lastSeq <= linesAtOnce) {
+    deleteChat(services, chat);
+    return;
+  }
+  db.tx(() => {
+    kv.set(removing, id, true, clock.now());
+    deleteChat(services, chat, { linesLater: true });
+    db.afterCommit(
+      () => void guardedAsync(log, 'chat not deleted to the end', () => deleteLines(services, id), { id }),
+    );
+  });
+}
+
 /** At a start. */
 export async function finishRemovals(services: Services): Promise<void> {
   for (const { key: id } of services.kv.list(removing)) {
@@ -42,7 +63,11 @@ export async function finishRemovals(services: Services): Promise<void> {
 async function deleteLines(services: Services, chatId: string): Promise<void> {
   const { db, kv, chats } = services;
   while (db.isOpen) {
-    const ids = chats.messageStore.deleteSome(chatId, linesAtOnce);
+    const ids = db.tx(() => {
+      const some = chats.messageStore.deleteSome(chatId, linesAtOnce);
+      new SyncUnits(db).drop('messages', some);
+      return some;
+    });
     if (ids.length === 0) break;
     announceLinesGone(services, chatId, ids);
     await nextRound();

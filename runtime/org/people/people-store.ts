@@ -26,7 +26,8 @@ export class PeopleStore {
 
   save(person: Person): void {
     // The role has no column: it travels in the scopes.
-    const scopes = person.role === 'ceo' && !person.owner ? { ...person.scopes, role: 'ceo' } : person.scopes;
+    const { role, owner, leadsSince: since } = person;
+    const scopes = role === 'ceo' && !owner ? { ...person.scopes, role, since } : person.scopes;
     this.db.run(
       `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)

@@ -5,10 +5,10 @@ import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
+import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/person-rights.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';
-import { classifyMembers, requireAgentInSpaces, requireStartChats } from './colleagues/person-rights.ts';
 import { postAgentLine } from './messages/agent-line.ts';
 
 export const createChat: Handler<'chats.create'> = (params, context) => {

@@ -1,6 +1,7 @@
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { forColleague, personTarget, personTask, requireOwnTask } from './person-tasks.ts';
+import { personTask, requireOwnTask, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { forColleague, personTarget } from './person-tasks.ts';
 
 const patchKeys = ['title', 'notes', 'at', 'minutes', 'priority', 'doneWhen', 'plan', 'status', 'parentId'];
 
@@ -8,9 +9,7 @@ export const updatePersonTask = forColleague<'tasks.update'>(['id', 'rev', 'patc
   const task = personTask(services, person, params.id);
   requireOwnTask(task, person);
   rejectUnknownParams(readParams(sentOf(params).patch), patchKeys, 'patch');
-  const { patch } = params;
-  if (patch.parentId) personTask(services, person, patch.parentId);
-  return services.tasks.update(task.id, patch, person.id, params.rev);
+  return updateAsPerson(services, person, task.id, params.patch, params.rev);
 });
 
 export const undoPersonTask = forColleague<'tasks.undo'>(['id', 'changeId'], (params, person, services) => {

@@ -1,7 +1,8 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
+import { personTask } from '../../visibility/person-tasks.ts';
 import { readNewTask } from '../tasks/create-task.ts';
-import { forColleague, personTarget, personTask } from './person-tasks.ts';
+import { forColleague, personTarget } from './person-tasks.ts';
 
 const keys = [
   'conversationId',

@@ -1,14 +1,11 @@
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isGiven } from '../../../common/json.ts';
 import type { Method, ParamsOf, Result } from '../../../common/methods/methods.ts';
 import type { Person } from '../../../common/records/person.ts';
-import type { Task, TaskView } from '../../../common/records/task.ts';
+import type { TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -33,27 +30,8 @@ export function forColleague<Name extends TaskMethod>(
   };
 }
 
-/** A hidden task is refused exactly like a missing one. */
-export function personTask({ db, tasks }: Services, person: Person, taskId: string): TaskView {
-  return personCanSeeTask(db, person.id, { id: taskId })
-    ? tasks.requireView(taskId)
-    : throwNotFound('Task', { taskId });
-}
-
-export function requireOwnTask(task: Task, person: Person): void {
-  if (!mayChange(task, person)) forbidOn(task, 'Only your own tasks can be changed.');
-}
-
-export function mayChange(task: Task, person: Person): boolean {
-  return person.role === 'ceo' || isInvolved(person.id, task);
-}
-
 /** A colleague who names nobody means themselves, also where the owner has to name somebody. */
 export function personTarget(person: Person, params: { to?: string }): string {
   const to = (isGiven(sentOf(params).to) && params.to) || 'me';
   return to === 'me' ? person.id : idFromPerson(person.id, to);
-}
-
-export function forbidOn(task: Task, text: string, details?: { reason: string }): never {
-  throw new OstrelError('forbidden', text, { details: { taskId: task.id, ...details } });
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
 import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
 import { markChanges } from '../../sync/records/mark-changes.ts';
 import { Database } from '../database.ts';
@@ -36,6 +37,7 @@ export function openDataFile(options: OpenOptions): Database {
     upgrade(db, options);
     markChanges(db, options.now);
     markRecordChanges(db);
+    markListChanges(db);
     return db;
   } catch (error) {
     db?.close();

@@ -73,14 +73,21 @@ export class SyncUnits {
     return this.db.all(sql, { kind, lo, hi, limit });
   }
 
-  /** Of all kinds, oldest first. */
-  tombstones(limit = 1000): SyncUnit[] {
-    return this.db.all('SELECT * FROM sync_units WHERE gone = 1 ORDER BY at LIMIT +?', [limit]).map(unitFromRow);
+  /** Of all kinds, oldest first: records removed before that time. */
+  tombstones(before = Number.MAX_SAFE_INTEGER, limit = 1000): SyncUnit[] {
+    const sql = 'SELECT * FROM sync_units WHERE gone = 1 AND at < ? ORDER BY at LIMIT +?';
+    return this.db.all(sql, [before, limit]).map(unitFromRow);
   }
 
   /** Only while the unit is still the tombstone of that version. */
   forget(kind: string, key: string, v: string): void {
     this.db.run('DELETE FROM sync_units WHERE kind = ? AND key = ? AND v = ? AND gone = 1', [kind, key, v]);
+  }
+
+  /** For records whose removal another tombstone tells already. */
+  drop(kind: string, keys: readonly string[]): void {
+    const sql = 'DELETE FROM sync_units WHERE kind = ? AND key IN (SELECT value FROM json_each(?))';
+    this.db.run(sql, [kind, toJson(keys)]);
   }
 
   counts(): { units: number; tombstones: number } {

@@ -39,14 +39,14 @@ export class PlayedLink {
     return !next.done;
   }
 
-  /** Sends what waits. */
+  /** Sends what waits, once the link is steady: it may name what the other does not have yet. */
   async flush(fate: Fate = 'arrives'): Promise<void> {
     const { records } = this.from;
     records.settle();
     const places = records.kinds.map(({ name }) => name);
     const units = [...this.pending.values()].sort((a, b) => places.indexOf(a.kind) - places.indexOf(b.kind));
     this.pending.clear();
-    if (units.length > 0 || this.isSteady) await this.#post(fate, units, this.isSteady ? records.vector() : undefined);
+    await this.#post(fate, units, records.vector());
   }
 
   *#linkUp(): Generator<Call> {

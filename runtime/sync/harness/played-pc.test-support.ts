@@ -1,4 +1,5 @@
 import type { Row } from '../../../common/columns.ts';
+import { databaseAt } from '../../../tests/support/database-at.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
 import { givenBefore } from '../../numbers/stores/given-before.ts';
@@ -19,6 +20,19 @@ export type DataFile = Record<string, Row[]>;
 const tables = `devices users spaces agents conversations members tasks messages chat_notes kv stamp_counters
   sync_units sync_seen sync_waiting sync_marks`.split(/\s+/);
 
+/** Numbers go through every table there is when they move, so a company that is only played has few. */
+function smallDatabase(): Database {
+  const db = databaseAt();
+  const kept = [...tables, 'people', 'wakes', 'engine_sessions'];
+  db.run('PRAGMA foreign_keys = OFF');
+  const all = db.all<{ name: string }>("SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'");
+  for (const { name } of all) {
+    if (!kept.includes(name) && !name.startsWith('sqlite_')) db.run(`DROP TABLE "${name}"`);
+  }
+  db.run('PRAGMA foreign_keys = ON');
+  return db;
+}
+
 /** One PC of a company whose PCs all run in this process. */
 export class PlayedPc {
   records: SyncRecords;
@@ -32,8 +46,9 @@ export class PlayedPc {
     readonly now: () => number,
     private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...plainKinds(db)],
   ) {
-    this.#numbered = numberedPc(name);
-    markChanges(this.db, now, { ...sharedTables, users: { key: 'n', quiet: ['facts', 'added_by'] } });
+    this.#numbered = numberedPc(name, 0, smallDatabase());
+    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
+    markChanges(this.db, now, { ...Object.fromEntries(shared), users: { key: 'n', quiet: ['facts', 'added_by'] } });
     const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
     const sync = new CompanySync();
     sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
@@ -76,6 +91,11 @@ export class PlayedPc {
 
   /** Whatever ran on the file is gone. */
   load(file: DataFile): void {
+    this.#fill(file);
+    this.start();
+  }
+
+  #fill(file: DataFile): void {
     const { db } = this;
     db.tx(() => {
       db.run('PRAGMA defer_foreign_keys = ON');
@@ -88,7 +108,6 @@ export class PlayedPc {
         }
       }
     });
-    this.start();
   }
 
   /** Puts an older state back as a restore does: nothing is counted twice. */
@@ -97,7 +116,7 @@ export class PlayedPc {
     const before = givenBefore(this.db);
     const counter = Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters'));
     const device = Math.max(before.device, highest('SELECT max(n) AS n FROM devices'));
-    this.load(file);
+    this.#fill(file);
     new KvStore(this.db).set('numbers', 'given-before', { counter, device }, 0);
     noteRestored(this.db, 0);
     this.start();

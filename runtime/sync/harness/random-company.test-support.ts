@@ -1,9 +1,8 @@
 import type { Row } from '../../../common/columns.ts';
-import type { SyncUnit } from '../../../common/records/sync-unit.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import type { Agreement } from './agreement.test-support.ts';
 import { checkAgreement } from './agreement.test-support.ts';
-import { Cut, type Fate, PlayedLink } from './played-link.test-support.ts';
+import type { Fate } from './played-link.test-support.ts';
+import { PlayedNetwork } from './played-network.test-support.ts';
 import { type DataFile, PlayedPc } from './played-pc.test-support.ts';
 import { RandomWork } from './random-work.test-support.ts';
 
@@ -52,29 +51,26 @@ export function randomScript(seed: number): Script {
   return { pcs, steps };
 }
 
-const expected = /have to be exchanged|have changed|has yet to be placed|numbers differ yet/;
-
 /**
  * Lets a few PCs work apart and together, with lost calls, kills, power cuts, restored backups and clocks that differ. In the
  * end all must be alike, and no word may stand that somebody wrote over.
  */
 export class RandomCompany {
-  readonly all: readonly PlayedPc[];
+  story: string[] = [];
+  readonly #all: readonly PlayedPc[];
   readonly #pristine: DataFile[];
-  readonly #links = new Map<PlayedPc, Map<PlayedPc, PlayedLink>>();
   readonly #saved = new Map<PlayedPc, { file: DataFile; written: number }>();
   readonly #offsets = new Map<PlayedPc, number>();
-  #pcs: PlayedPc[] = [];
-  #work!: RandomWork;
+  #network = new PlayedNetwork([]);
+  #work = new RandomWork();
   #time = 0;
-  story: string[] = [];
 
   constructor() {
-    this.all = ['a', 'b', 'c', 'd'].map((name) => {
+    this.#all = ['a', 'b', 'c', 'd'].map((name) => {
       const pc: PlayedPc = new PlayedPc(name, () => this.#time + (this.#offsets.get(pc) ?? 0));
       return pc;
     });
-    this.#pristine = this.all.map((pc) => pc.save());
+    this.#pristine = this.#all.map((pc) => pc.save());
   }
 
   /** The fault, if there is one. */
@@ -83,54 +79,33 @@ export class RandomCompany {
     this.#time = 1_000_000;
     this.#offsets.clear();
     this.#saved.clear();
-    this.#pcs = this.all.slice(0, pcs);
-    for (const [at, pc] of this.#pcs.entries()) {
-      pc.load(this.#pristine[at] as DataFile);
-      this.#started(pc);
-    }
+    const playing = this.#all.slice(0, pcs);
+    for (const [at, pc] of playing.entries()) pc.load(this.#pristine[at] as DataFile);
+    this.#network = new PlayedNetwork(playing);
     this.#work = new RandomWork();
     try {
       for (const step of steps) await this.#step(step);
       this.story.push('--- all link up');
-      return await this.#settle();
+      return await this.#end();
     } catch (error) {
       return `threw: ${(error as Error).message}`;
     }
   }
 
-  #started(pc: PlayedPc): void {
-    this.#endLinks(pc);
-    for (const links of this.#links.values()) links.delete(pc);
-    pc.records.onVersion = (unit: SyncUnit, from) => {
-      for (const [to, link] of this.#linksOf(pc))
-        if (to.name !== from?.id) link.pending.set(`${unit.kind}/${unit.key}`, unit);
-    };
-    pc.records.onRenumbered = () => this.#endLinks(pc);
-  }
-
-  #linksOf(pc: PlayedPc): Map<PlayedPc, PlayedLink> {
-    const links = this.#links.get(pc) ?? new Map<PlayedPc, PlayedLink>();
-    this.#links.set(pc, links);
-    return links;
-  }
-
-  #endLinks(pc: PlayedPc): void {
-    this.#linksOf(pc).clear();
-  }
-
   async #step([act, who, a, b, c]: Step): Promise<void> {
     this.#time += 1 + (c % 50);
-    const pc = this.#pcs[who % this.#pcs.length] as PlayedPc;
+    const pc = at(this.#network.pcs, who);
     const told = await this.#act(act, pc, a, b, c);
     if (told !== undefined) this.story.push(`${pc.name}: ${act} ${told}`);
   }
 
   async #act(act: string, pc: PlayedPc, a: number, b: number, c: number): Promise<string | undefined> {
+    const network = this.#network;
     switch (act) {
       case 'link': {
-        const to = this.#pcs[a % this.#pcs.length] as PlayedPc;
-        if (to === pc || this.#linksOf(pc).has(to)) return undefined;
-        this.#link(pc, to);
+        const to = at(network.pcs, a);
+        if (to === pc || network.linksOf(pc).has(to)) return undefined;
+        network.link(pc, to);
         return to.name;
       }
       case 'call':
@@ -140,113 +115,79 @@ export class RandomCompany {
       case 'lose answer':
         return this.#call(pc, a, 'loses its answer');
       case 'flush': {
-        const links = [...this.#linksOf(pc).values()];
-        const link = links[a % links.length];
-        if (!link?.isSteady && !link?.pending.size) return undefined;
-        return `${link.to.name} ${await this.#carry(pc, link, () => link.flush())}`;
+        const link = at([...network.linksOf(pc).values()], a);
+        if (!link?.isSteady) return undefined;
+        return link.to.name + (await network.carry(pc, link, () => link.flush()));
       }
       case 'kill':
         pc.start();
-        this.#started(pc);
+        network.join(pc);
         return '';
       case 'kill unstamped': {
-        const acts = ['edit line', 'rename chat', 'edit task', 'say'];
-        const told = this.#work.act(acts[a % acts.length] as string, pc, b, c, a);
+        const told = this.#work.act(at(['edit line', 'rename chat', 'edit task', 'say'], a), pc, b, c, a);
         if (told === undefined) return undefined;
         pc.start();
-        this.#started(pc);
+        network.join(pc);
         return told;
       }
       case 'set clock': {
-        this.#offsets.set(pc, ([0, 3, -5][a % 3] as number) * hourMs);
-        return `${[0, 3, -5][a % 3]} h`;
+        const hours = at([0, 3, -5], a);
+        this.#offsets.set(pc, hours * hourMs);
+        return `${hours} h ahead`;
       }
       case 'save':
         this.#saved.set(pc, { file: pc.save(), written: this.#work.count });
         return '';
       case 'cut power':
-      case 'restore': {
-        const saved = this.#saved.get(pc);
-        if (!saved || (act === 'cut power' && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
-        this.#saved.delete(pc);
-        if (act === 'restore') pc.restore(saved.file);
-        else pc.load(saved.file);
-        // Others may have some of it, so nothing is said of what a restore took back.
-        this.#work.lose(act === 'restore' ? undefined : pc, act === 'restore' ? 0 : saved.written);
-        this.#started(pc);
-        return 'to what was saved';
-      }
+      case 'restore':
+        return this.#setBack(pc, act === 'restore');
       default:
         return this.#work.act(act, pc, a, b, c);
     }
   }
 
-  #link(pc: PlayedPc, to: PlayedPc): PlayedLink {
-    const since = this.#pcs.indexOf(to) + 1;
-    pc.know(to, since);
-    to.know(pc, this.#pcs.indexOf(pc) + 1);
-    const link = new PlayedLink(pc, to);
-    this.#linksOf(pc).set(to, link);
-    return link;
+  async #call(pc: PlayedPc, which: number, fate: Fate): Promise<string | undefined> {
+    const comingUp = [...this.#network.linksOf(pc).values()].filter(({ isSteady }) => !isSteady);
+    const link = at(comingUp, which);
+    return link && link.to.name + (await this.#network.carry(pc, link, () => link.step(fate)));
   }
 
-  async #call(pc: PlayedPc, at: number, fate: Fate): Promise<string | undefined> {
-    const links = [...this.#linksOf(pc).values()].filter(({ isSteady }) => !isSteady);
-    const link = links[at % links.length];
-    return link && `${link.to.name} ${await this.#carry(pc, link, () => link.step(fate))}`;
+  #setBack(pc: PlayedPc, isRestore: boolean): string | undefined {
+    const saved = this.#saved.get(pc);
+    if (!saved || (!isRestore && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
+    this.#saved.delete(pc);
+    if (isRestore) pc.restore(saved.file);
+    else pc.load(saved.file);
+    // Others may have some of what a restore takes back, so nobody can say what stands in the end.
+    this.#work.lose(isRestore ? undefined : pc, isRestore ? 0 : saved.written);
+    this.#network.join(pc);
+    return 'to what was saved';
   }
 
-  /** A call that fails ends its link; so does a renumbering, but for the link over which it came. */
-  async #carry(pc: PlayedPc, link: PlayedLink, step: () => Promise<unknown>): Promise<string> {
-    try {
-      await step();
-      if (!this.#linksOf(pc).has(link.to)) this.#linksOf(pc).set(link.to, link);
-      return '';
-    } catch (error) {
-      this.#linksOf(pc).delete(link.to);
-      if (error instanceof Cut || expected.test((error as Error).message)) return `fails: ${(error as Error).message}`;
-      throw error;
-    }
-  }
-
-  async #settle(): Promise<string | undefined> {
+  async #end(): Promise<string | undefined> {
+    const { pcs } = this.#network;
     for (let round = 0; ; round++) {
-      for (const pc of this.#pcs) {
-        for (const to of this.#pcs) {
-          if (to === pc) continue;
+      for (const [first, pc] of pcs.entries()) {
+        for (const to of pcs.slice(first + 1)) {
           this.#time += 10;
-          const link = this.#link(pc, to);
-          for (let calls = 0; this.#linksOf(pc).get(to) === link && !link.isSteady; calls++) {
-            const told = await this.#carry(pc, link, () => link.step('arrives'));
-            if (told) this.story.push(`${pc.name}: link ${to.name} ${told}`);
-            if (calls > 2000) return 'a link-up without end';
-          }
-          if (!(await this.#flushAll())) return 'pushes without end';
+          await this.#network.meet(pc, to);
         }
       }
-      const agreement: Agreement = checkAgreement(this.#pcs);
+      const agreement = checkAgreement(pcs);
       if (agreement.areAlike) break;
-      if (round < 5) continue;
+      if (round < 3) continue;
       this.story.push(...agreement.differences);
       return agreement.fault;
     }
-    const lost = this.#work.lostWord(this.#pcs[0] as PlayedPc);
+    const lost = this.#work.lostWord(at(pcs, 0));
     if (lost) this.story.push(lost.story);
     return lost?.fault;
   }
+}
 
-  async #flushAll(): Promise<boolean> {
-    for (let times = 0; times < 40; times++) {
-      const busy = this.#pcs.flatMap((pc) =>
-        [...this.#linksOf(pc).values()]
-          .filter(({ pending, isSteady }) => isSteady && pending.size > 0)
-          .map((link) => ({ pc, link })),
-      );
-      if (busy.length === 0) return true;
-      for (const { pc, link } of busy) await this.#carry(pc, link, () => link.flush());
-    }
-    return false;
-  }
+/** One of the list, whatever the number. Of an empty list, nothing. */
+function at<Item>(list: readonly Item[], number: number): Item {
+  return list[number % list.length] as Item;
 }
 
 /** Grows with each commit that a power cut cannot take back. */

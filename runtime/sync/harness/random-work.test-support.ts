@@ -110,6 +110,9 @@ export class RandomWork {
         const chat = this.#pick(pc, 'conversations', a);
         if (!chat) return undefined;
         this.#remove(pc, 'conversations', chat);
+        // Its tasks go on without it: whoever removes it changes them.
+        for (const task of db.all('SELECT * FROM tasks WHERE conversation_id = ?', [String(chat.id)]))
+          this.#edit(pc, 'tasks', task);
         removeChat(db, String(chat.id));
         return String(chat.id);
       }

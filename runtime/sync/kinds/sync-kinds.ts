@@ -1,7 +1,15 @@
 import type { Services } from '../../services.ts';
 import { ContextRecordKind } from '../ledger/record-kind.ts';
+import { listKinds } from './lists/list-kinds.ts';
+import { LoginsKind } from './logins/logins-kind.ts';
+import { PushKeysKind } from './push/push-keys-kind.ts';
+import { SubscriptionsKind } from './push/subscriptions-kind.ts';
+import { ReadingsKind } from './readings/readings-kind.ts';
+import { SecretsKind } from './secrets/secrets-kind.ts';
+import { SettingsKind } from './settings/settings-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
 import { tableKinds } from './tables/table-kinds.ts';
+import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
@@ -9,5 +17,16 @@ import { tableKinds } from './tables/table-kinds.ts';
  * settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
-  return [...tableKinds(services), new ContextRecordKind(services)];
+  return [
+    ...listKinds(services),
+    ...tableKinds(services),
+    new ContextRecordKind(services),
+    new SecretsKind(services),
+    new SettingsKind(services),
+    new SideTabsKind(services),
+    new ReadingsKind(services),
+    new LoginsKind(services),
+    new PushKeysKind(services),
+    new SubscriptionsKind(services),
+  ];
 }

@@ -9,7 +9,6 @@ import { EventBus } from '../../storage/event-bus.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { CompanySync } from '../company-sync.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
-import { ownPcsGates } from '../own-pcs-gates.ts';
 import { markChanges } from '../records/mark-changes.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { syncMethods } from './peer-methods.ts';
@@ -116,6 +115,7 @@ export class LinkedPc {
     const pcs = { store: devices, self: () => devices.self(), linked: () => [], emit: () => {} };
     const mesh = {
       hooks: {},
+      linked: () => {},
       isOnline: (id: string) => !this.offline.has(id),
       call: (to: string, method: string, params: unknown) => {
         if (this.offline.has(to)) throw new OstrelError('unavailable', 'The linked device is offline.');
@@ -144,7 +144,7 @@ export class LinkedPc {
   #start(): void {
     const { sync } = this.services;
     sync.records = new SyncRecords(this.services, [spaces(this.services), this.#filesKind()] satisfies SyncKind[]);
-    sync.gates = ownPcsGates(this.services);
+    sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent() {} };
     sync.links = new SyncLinks(this.services, this.world.timers);
     this.methods = syncMethods(this.services);
   }

@@ -1,12 +1,24 @@
-import { guarded } from '../../../machine/log/log.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { asObject, asObjects } from '../../../common/json.ts';
+import type { NumbersLists } from '../../../common/records/numbers.ts';
+import { ceoDevice } from '../../devices/company/company-rights.ts';
 import { listsWithinRights } from '../../devices/company/lists-within-rights.ts';
-import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { settleDeviceRows } from '../../devices/company/relations.ts';
+import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { awaitsPlace, mayPlaceThis, type Placement, placeOf, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
 
 type Needs = Pick<Services, 'sync' | 'numbers' | 'pcs' | 'devices' | 'log'>;
+type Ask = (ours: unknown) => Promise<unknown>;
+
+class Placed extends Error {
+  constructor(readonly placement: Placement) {
+    super('That device placed this one in the company.');
+  }
+}
 
 /**
  * Keys and stamps name users and devices by number, so two devices agree on those before they exchange anything else, and
@@ -15,27 +27,98 @@ type Needs = Pick<Services, 'sync' | 'numbers' | 'pcs' | 'devices' | 'log'>;
 export class NumbersExchange {
   constructor(private readonly services: Needs) {}
 
-  /** `ask` sends our lists, and gives those of the device. */
-  async ask(peer: SyncPeer, ask: (ours: unknown) => Promise<unknown>): Promise<void> {
+  /** `ask` sends our lists, and gives what the device answers. */
+  async ask({ id }: Pick<SyncPeer, 'id'>, ask: Ask): Promise<void> {
     const { numbers } = this.services;
-    await numbers.exchange(async (ours) => this.#within(peer.id, readLists(await ask(ours))));
-    this.#haveAgreed(peer.id);
+    const known = this.#rows();
+    let answer: unknown;
+    const exchange = () =>
+      numbers.exchange(async (ours) => {
+        answer = await ask(this.#shownTo(id, ours));
+        const placement = readPlacement(answer);
+        if (placement) throw new Placed(placement);
+        return this.#within(id, answer);
+      });
+    try {
+      await exchange();
+    } catch (error) {
+      if (!(error instanceof Placed)) throw error;
+      await this.#join(id, error.placement);
+      await exchange();
+    }
+    this.#haveAgreed(id, answer, known);
   }
 
   async answer(caller: string, params: unknown): Promise<unknown> {
-    const { ours } = await this.services.numbers.answer(this.#within(caller, readLists(params)));
-    this.#haveAgreed(caller);
-    return ours;
+    const { numbers, log } = this.services;
+    const me = placeOf(this.services, caller, readLists(params));
+    if (me) {
+      log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
+      return { ...this.#shownTo(caller, numbers.lists()), me };
+    }
+    const known = this.#rows();
+    const { ours } = await numbers.answer(this.#within(caller, params));
+    this.#haveAgreed(caller, params, known);
+    return this.#shownTo(caller, ours);
   }
 
-  #within(deviceId: string, lists: PeerLists): PeerLists {
+  /** Whether that PC, which our own lists do not know, may know which place this one has. */
+  mayPlace(deviceId: string): boolean {
+    const { joinedAs, revokedAt } = this.services.pcs.store.get(deviceId) ?? {};
+    return joinedAs === 'employee' && revokedAt === undefined && awaitsPlace(this.services);
+  }
+
+  async #join(placerId: string, placement: Placement): Promise<void> {
+    if (!mayPlaceThis(this.services, placerId, placement)) {
+      const text = 'That device placed this one in the company, but it may not place this device.';
+      throw new OstrelError('forbidden', text);
+    }
+    await this.services.numbers.join(placement, placement.me);
+    this.services.log.info('this PC is a device of the company now', { ...placement.me });
+  }
+
+  /** A PC whose port has changed is found again by those that were off meanwhile: others in its reach tell them. */
+  #shownTo(deviceId: string, ours: NumbersLists): NumbersLists {
+    const { pcs, devices: mesh, sync } = this.services;
+    const peer = sync.records.peer(deviceId);
+    const { users, devices } = (peer && sync.gates.lists?.(ours, peer)) ?? ours;
+    const addressesOf = ({ kind, ref }: NumbersLists['devices'][number]) =>
+      kind === 'pc' && mesh.isOnline(ref) ? pcs.store.get(ref)?.addresses : undefined;
+    return { users, devices: devices.map((device) => ({ ...device, addresses: addressesOf(device) })) };
+  }
+
+  #within(deviceId: string, lists: unknown): PeerLists {
     const { numbers, pcs, devices: mesh } = this.services;
     const key = pcs.store.get(deviceId)?.publicKey ?? '';
-    return listsWithinRights(numbers, key, lists, (other) => mesh.hooks.company?.isRemoved(other) ?? false);
+    return listsWithinRights(numbers, key, readLists(lists), (other) => mesh.hooks.company?.isRemoved(other) ?? false);
   }
 
-  #haveAgreed(id: string): void {
-    this.services.sync.records.agree({ id });
-    guarded(this.services.log, 'device relations not settled', () => settleDeviceRelations(this.services));
+  #rows(): Set<string> {
+    return new Set(this.services.pcs.store.list({ includeRevoked: true }).map(({ id }) => id));
+  }
+
+  /** Devices that came with the lists are linked like those that were paired here. */
+  #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): void {
+    const { numbers, pcs, devices: mesh, sync } = this.services;
+    sync.records.agree({ id });
+    const key = pcs.store.get(id)?.publicKey ?? '';
+    const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
+    const told = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
+    for (const device of numbers.devices({ withRemoved: true })) {
+      const { ref, kind } = device;
+      const addresses = counts ? told.get(ref) : undefined;
+      if (!known.has(ref)) {
+        settleDeviceRows(this.services, [{ key: device.key, addresses }]);
+        if (kind === 'pc') mesh.linked(ref, 'inviter');
+        else pcs.emit(ref);
+      } else if (kind === 'pc' && !mesh.isOnline(ref)) this.#follow(ref, addresses);
+    }
+  }
+
+  #follow(pcId: string, addresses: unknown): void {
+    const { pcs } = this.services;
+    const pc = pcs.store.get(pcId);
+    const merged = pc ? mergedAddresses(addresses, pc) : [];
+    if (merged.some((address) => !pc?.addresses.includes(address))) pcs.store.patch(pcId, { addresses: merged });
   }
 }

@@ -38,7 +38,6 @@ export async function sendUnits(
     at += batch.passed;
     const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
     if (batch.wires.length === 0 && !seen) continue;
-    gates.sent(batch.wires, link.peer);
     records.toDisk();
     let answer: unknown;
     try {
@@ -49,6 +48,7 @@ export async function sendUnits(
       throw error;
     }
     isolation.took(link.peer.id, batch.units);
+    gates.sent(batch.wires, link.peer);
     if (claim && seen) link.claimed = JSON.stringify(claim);
     sending.heard(link, answer);
   } while (at < units.length);

@@ -45,6 +45,7 @@ export class SyncLinks {
   readonly #parts: LinkPart[] = [];
   readonly #resends = new WeakMap<SyncLink, { units: Map<string, Pick<SyncUnit, 'kind' | 'key'>>; tries: number }>();
   readonly #linkingUp: LinkingUp;
+  readonly #isAsking = new Set<string>();
   #lookTimer: unknown;
   #lookedAt = -1;
 
@@ -107,9 +108,12 @@ export class SyncLinks {
   online(deviceId: string, refresh = true): void {
     const { sync, log } = this.services;
     const [self, peer] = [sync.records.self(), sync.records.peer(deviceId)];
-    if (!self) return;
-    if (!peer) log.info('sync skips a device without a number', { deviceId });
-    if (!peer || peer.device === self.device) return;
+    if (!self || peer?.device === self.device) return;
+    if (!peer) {
+      if (this.numbers.mayPlace(deviceId)) void this.#askForPlace(deviceId, refresh);
+      else log.info('sync skips a device without a number', { deviceId });
+      return;
+    }
     this.#links.get(deviceId)?.end();
     const link = new SyncLink(peer, this.services, (broken, error) => this.#broke(broken, error));
     this.#links.set(deviceId, link);
@@ -182,6 +186,22 @@ export class SyncLinks {
     this.gossip.stop();
     for (const id of [...this.#links.keys()]) this.offline(id);
     this.retry.stop();
+  }
+
+  /** This PC belongs to the company of that one, and has numbers of its own time. */
+  async #askForPlace(deviceId: string, refresh: boolean): Promise<void> {
+    const { devices: mesh, log } = this.services;
+    if (this.#isAsking.has(deviceId)) return;
+    this.#isAsking.add(deviceId);
+    try {
+      await this.numbers.ask({ id: deviceId }, (ours) => mesh.call(deviceId, 'sync.lists', ours));
+      this.online(deviceId, refresh);
+    } catch (error) {
+      log.info('switch to the company not done', { deviceId, error: errorText(error) });
+      this.retry.later(deviceId, { refresh });
+    } finally {
+      this.#isAsking.delete(deviceId);
+    }
   }
 
   async #linkUp(link: SyncLink, refresh: boolean): Promise<void> {

@@ -10,6 +10,8 @@ export function claimFilter(
 ): (source: string) => boolean {
   if (numbers.device(sender.device)?.kind !== 'pc') return (source) => deviceNumberOf(source) === sender.device;
   const isCeo = (user: number) => numbers.user(user)?.role === 'ceo';
+  // What members wrote stands in the company under its own stamps. Whether their own have all come, only their devices know.
+  if (isCeo(sender.user) && isCeo(receiver.user)) return (source) => isCeo(userNumberOf(source));
   if (sender.user === receiver.user || isCeo(sender.user)) return () => true;
   return (source) => userNumberOf(source) === sender.user;
 }

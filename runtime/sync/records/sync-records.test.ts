@@ -1,37 +1,83 @@
 import { expect, test } from 'vitest';
+import { dayMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
-import { PlayedLink } from '../harness/played-link.test-support.ts';
+import { PlayedNetwork } from '../harness/played-network.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
+import { sweepTombstones } from './tombstones.ts';
 
-async function twoPcs() {
-  let time = 1_000_000;
-  const now = () => time++;
-  const pair = [new PlayedPc('a', now), new PlayedPc('b', now)] as const;
-  const [a, b] = pair;
-  a.know(b);
-  b.know(a);
-  const meet = async () => {
-    for (const link of [new PlayedLink(a, b), new PlayedLink(b, a)]) while (!link.isSteady) await link.step('arrives');
+function company() {
+  const clock = { time: 1_000_000 };
+  const pcs = ['a', 'b', 'c'].map((name) => new PlayedPc(name, () => clock.time++)) as [PlayedPc, PlayedPc, PlayedPc];
+  const network = new PlayedNetwork(pcs);
+  const meetAll = async () => {
+    const [a, b, c] = pcs;
+    for (const pair of [
+      [a, b],
+      [b, c],
+      [a, c],
+      [a, b],
+    ] as const)
+      await network.meet(...pair);
   };
-  const rows = (sql: string) => pair.map(({ db }) => db.all(sql).map((row) => Object.values(row).join(' ')));
-  return { a, b, meet, rows };
+  const rows = (sql: string) => pcs.map(({ db }) => db.all(sql).map((row) => Object.values(row).join(' ')));
+  const problems = () => pcs.flatMap(({ log }) => log.problems());
+  return { pcs, clock, network, meetAll, rows, problems };
 }
 
-test('two PCs give each other their records, edits and removals', async () => {
-  const { a, b, meet, rows } = await twoPcs();
+const everywhere = (...rows: string[]) => [rows, rows, rows];
+
+test('PCs give each other their records, edits and removals', async () => {
+  const { pcs, meetAll, rows, problems } = company();
+  const [a, b] = pcs;
   insertRows(a.db, 'conversations', { id: 'c1', title: 'Plans' }, { id: 'c2', title: 'Old' });
   insertRows(a.db, 'messages', { id: 'm1', conversation_id: 'c1', body: 'Hello' });
   insertRows(b.db, 'tasks', { id: 't1', title: 'Call Ann' });
-  await meet();
-  expect(
-    rows('SELECT title FROM conversations UNION ALL SELECT body FROM messages UNION ALL SELECT title FROM tasks'),
-  ).toEqual(Array(2).fill(['Plans', 'Old', 'Hello', 'Call Ann']));
+  await meetAll();
+  const titles = 'SELECT title FROM conversations UNION SELECT body FROM messages UNION SELECT title FROM tasks';
+  expect(rows(titles)).toEqual(everywhere('Call Ann', 'Hello', 'Old', 'Plans'));
 
   a.db.run("UPDATE tasks SET title = 'Call Bob', conversation_id = 'c1'");
   b.db.run("DELETE FROM conversations WHERE id = 'c2'");
-  await meet();
-  expect(rows('SELECT title, conversation_id FROM tasks UNION ALL SELECT id, title FROM conversations')).toEqual(
-    Array(2).fill(['Call Bob c1', 'c1 Plans']),
-  );
-  expect([...a.log.problems(), ...b.log.problems()]).toEqual([]);
+  await meetAll();
+  expect(rows('SELECT title, conversation_id FROM tasks')).toEqual(everywhere('Call Bob c1'));
+  expect(rows(titles)).toEqual(everywhere('Call Bob', 'Hello', 'Plans'));
+  expect(problems()).toEqual([]);
+});
+
+test('where two write the same words, a third who wrote others in between gets them too', async () => {
+  const { pcs, clock, network, meetAll, rows } = company();
+  const [a, b, c] = pcs;
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
+  await meetAll();
+  network.join(b);
+  const write = ({ db, records }: PlayedPc, title: string) => {
+    clock.time += 100;
+    db.run('UPDATE tasks SET title = ?', [title]);
+    records.settle();
+  };
+  write(a, 'Call Bob');
+  write(c, 'Call Cleo');
+  write(b, 'Call Bob');
+  await network.meet(a, b);
+  expect(rows('SELECT title FROM tasks')).toEqual(everywhere('Call Bob'));
+});
+
+test('a removal outlives the backups in which the record still is', async () => {
+  const { pcs, clock, network, meetAll, rows } = company();
+  const [a, b] = pcs;
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
+  await meetAll();
+  const backup = b.save();
+  a.db.run('DELETE FROM tasks');
+  await meetAll();
+  clock.time += 300 * dayMs;
+  expect(pcs.map(({ records }) => sweepTombstones(records))).toEqual([0, 0, 0]);
+
+  b.restore(backup);
+  network.join(b);
+  b.db.run("UPDATE tasks SET sort = 1 WHERE id = 'other'");
+  await meetAll();
+  expect(rows('SELECT id FROM tasks')).toEqual([[], [], []]);
+  clock.time += 200 * dayMs;
+  expect(pcs.map(({ records }) => sweepTombstones(records))).toEqual([1, 1, 1]);
 });

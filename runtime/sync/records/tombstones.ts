@@ -1,4 +1,3 @@
-import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { vectorHolds } from './read-wire.ts';
@@ -13,17 +12,17 @@ export function sweepTombstones(records: SyncRecords): number {
   return guarded(log, 'tombstones not swept', () => sweep(records)) ?? 0;
 }
 
-function sweep({ units, seen, services, kind }: SyncRecords): number {
+function sweep(records: SyncRecords): number {
+  const { units, seen, services } = records;
   const { db, numbers, clock } = services;
-  const before = clock.now() - keptFor;
-  const old = units.tombstones().filter(({ at }) => at < before);
+  const old = units.tombstones(clock.now() - keptFor);
   if (old.length === 0) return 0;
-  const vectors: VersionVector[] = numbers.devices().map(({ n }) => seen.of(n));
+  const vectors = numbers.devices().map(({ n }) => seen.of(n));
   const held = old.filter(({ v }) => vectors.length > 0 && vectors.every((vector) => vectorHolds(vector, v)));
   db.tx(() => {
-    for (const { kind: name, key, v } of held) {
-      units.forget(name, key, v);
-      kind(name)?.forget?.(key);
+    for (const { kind, key, v } of held) {
+      units.forget(kind, key, v);
+      records.kind(kind)?.forget?.(key);
     }
   });
   return held.length;

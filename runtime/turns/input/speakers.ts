@@ -23,7 +23,8 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   // A script's line stands under the person's name.
   const authors = said.map(({ authorId, meta }) => (meta.via === 'script' ? scriptId : authorId));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
-  const colleagues = [...authors.filter(isColleague), ...colleaguesBehind(services, ...runIds)];
+  const spokenFor = said.flatMap(({ meta }) => meta.behind ?? []);
+  const colleagues = [...authors.filter(isColleague), ...spokenFor, ...colleaguesBehind(services, ...runIds)];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
 }
 

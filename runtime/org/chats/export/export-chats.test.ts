@@ -60,7 +60,7 @@ test('an export holds every settled line by month, masked, and each stored file 
   ]);
   expect(JSON.parse(readFileSync(join(dir, folder, 'chat.json'), 'utf8'))).toMatchObject({
     format: 'ostrel-chat',
-    members: [{ name: 'Owner' }, { name: 'Mara', role: 'lead' }, { name: 'Ann', leftAt: first.createdAt }],
+    members: [{ name: 'Owner' }, { name: 'Mara', role: 'lead' }, { name: 'Ann', leftAt: first.createdAt + 1 }],
   });
   expect(linesOf(join(dir, folder, 'messages/2026-03.jsonl'))[0]).toEqual({
     ...{ id: first.id, seq: 1, kind: 'text', level: 'important', body: 'It is [masked]!', attachments },

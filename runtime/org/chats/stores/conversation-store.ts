@@ -20,6 +20,7 @@ interface ChatFilter {
  * no members, and `system` closes it to a colleague who reads all open chats.
  */
 const buried = '{"buried":true,"system":true}';
+export const isBuried = `settings = '${buried}'`;
 
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';

@@ -4,8 +4,9 @@ import { type Message, messageFromRow } from '../../../../common/records/message
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
-import type { Database, SqlParams } from '../../../storage/database.ts';
+import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
+import { isBuried } from './conversation-store.ts';
 import { noticedLine } from './line-conditions.ts';
 
 export interface PageOptions {
@@ -235,15 +236,12 @@ export class MessageStore {
 
   /** Gives their ids. */
   deleteWithFiles(chatId: string): string[] {
-    const sql = `DELETE FROM messages WHERE conversation_id = ? AND ${mayHoldFiles} RETURNING id`;
-    return this.db.all(sql, [chatId]).map(({ id }) => String(id));
+    return this.#deleteThose(`conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
   }
 
-  /** Gives the ids of those that were left. They must be out of the search already. */
+  /** Gives the ids of the next lines of a chat, which are gone. */
   deleteSome(chatId: string, count: number): string[] {
-    const sql = `DELETE FROM messages
-      WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ? LIMIT +?) RETURNING id`;
-    return this.db.all(sql, [chatId, count]).map(({ id }) => String(id));
+    return this.#deleteThose('conversation_id = ? LIMIT +?', [chatId, count]);
   }
 
   /** The best matches first, the newest among equals. */
@@ -258,6 +256,7 @@ export class MessageStore {
          WHERE messages_fts MATCH :match AND (:chat IS NULL OR m.conversation_id = :chat)
            AND (:member IS NULL OR m.conversation_id IN (
              SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
+           AND m.conversation_id NOT IN (SELECT id FROM conversations WHERE ${isBuried})
            AND (:excluded IS NULL OR m.conversation_id NOT IN (SELECT value FROM json_each(:excluded)))
          ORDER BY score, at DESC, hit DESC LIMIT +:limit
        ) CROSS JOIN messages ON messages.rowid = hit ORDER BY score, at DESC, hit DESC`,
@@ -269,6 +268,14 @@ export class MessageStore {
         limit: clamp(Math.floor(limit) || 1, 1, maxHits),
       },
     );
+  }
+
+  #deleteThose(condition: string, params: SqlValue[]): string[] {
+    const rows = this.db.all(`SELECT rowid, id FROM messages WHERE ${condition}`, params);
+    const rowids = toJson(rows.map(({ rowid }) => rowid));
+    for (const table of ['messages_fts', 'messages'])
+      this.db.run(`DELETE FROM ${table} WHERE rowid IN (SELECT value FROM json_each(?))`, [rowids]);
+    return rows.map(({ id }) => String(id));
   }
 
   #addToIndex(rowid: number | bigint, line: Message): void {

@@ -5,8 +5,8 @@ import type { Conversation, Member } from '../../../../common/records/conversati
 import type { Person } from '../../../../common/records/person.ts';
 import type { Services } from '../../../services.ts';
 import { ceoSeesChat } from '../../../visibility/ceo-chats.ts';
+import { classifyMembers, requireAgentInSpaces } from '../../../visibility/person-rights.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
-import { classifyMembers, requireAgentInSpaces } from './person-rights.ts';
 
 export function changeMembersAsPerson(services: Services, person: Person, params: ParamsOf<'chats.members'>): Member[] {
   const caller = personChatView(services, person);

@@ -88,6 +88,13 @@ export class SecretStore {
     return this.db.all<{ id: string }>(sql).map(({ id }) => id);
   }
 
+  /** Of these, what only this PC uses: its bridges' tokens, and the sign-ins that the app made for its calendars. */
+  idsOfThisPc(): string[] {
+    const sql = `SELECT secret_id AS id FROM bridges
+      UNION SELECT id FROM secrets WHERE created_by = 'system' AND id IN (SELECT secret_id FROM calendar_sources)`;
+    return this.db.all<{ id: string }>(sql).map(({ id }) => id);
+  }
+
   /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
   putSecret(row: Written<SecretRow>): void {
     this.#write(

@@ -12,8 +12,9 @@ import { retireOwnManager } from './retire-first-manager.ts';
 type Announce = (services: Services, id: string, arrival?: Arrival, existed?: boolean) => void;
 
 /** Once for all of a chat's lines that came together. */
-const announceChat = collect('synced chats not announced', (services, chatIds) => {
-  for (const chat of services.chats.summaries(chatIds)) emitArrived(services, 'conversation.upserted', chat);
+const announceChat = collect<string>('synced chats not announced', (services, chatIds) => {
+  for (const chat of services.chats.summaries([...new Set(chatIds)]))
+    emitArrived(services, 'conversation.upserted', chat);
 });
 
 /** How this PC's pages and services hear of a record that another PC changed. */

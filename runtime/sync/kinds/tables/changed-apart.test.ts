@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
-import { hourMs } from '../../../../common/time/durations.ts';
+import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { sharedRecords, twoPcs } from './two-pcs.test-support.ts';
 
@@ -27,9 +27,9 @@ test('of each member of a chat the last joining or leaving counts, whatever else
   const change = ({ chats }: Services, changes: { add?: string[]; remove?: string[] }) =>
     chats.setMembers(chatId, changes, humanId, { quiet: true });
 
-  home.clock.advance(1);
+  home.clock.advance(secondMs);
   change(home, { add: [ida!] });
-  laptop.clock.advance(2);
+  laptop.clock.advance(2 * secondMs);
   change(laptop, { remove: [ben!] });
   laptop.chats.update(chatId, { title: 'Lift-off' }, humanId);
   await meet();
@@ -87,4 +87,21 @@ test('a removal takes along what stood there, and not what others added meanwhil
     expect(tasks.get(added)?.title).toBe('Label');
   }
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('a long chat that is removed elsewhere is gone at once, and its lines follow in steps that nobody waits for', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  for (let n = 0; n < 450; n++)
+    home.chats.send({ conversationId: chatId, authorId: humanId, body: `Line ${n}`, deliver: false });
+  await meet();
+  expect(laptop.chats.search('line')).toHaveLength(20);
+
+  home.chats.remove(chatId);
+  const rounds = await meet();
+  expect([laptop.chats.get(chatId), laptop.chats.search('line')]).toEqual([undefined, []]);
+  await expect.poll(() => laptop.chats.messageStore.idsIn(chatId)).toEqual([]);
+  // No line needs a tombstone of its own.
+  expect(rounds.flat()).toEqual([`conversations/${chatId}`, `reads/${chatId}`]);
+  expect((await meet()).flat()).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { isCompanyRoom } from '../../../../common/ids.ts';
 import { asObjects, type JsonObject } from '../../../../common/json.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import { markCompanyRoom } from '../../../org/chats/chat-settings.ts';
-import { deleteChat } from '../../../org/chats/remove-chat.ts';
+import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import type { Services } from '../../../services.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
@@ -38,7 +38,7 @@ export function conversationRules(services: Services): TableRules {
         db.run("UPDATE conversations SET settings = json_remove(settings, '$.parentId') WHERE id = ?", [subChatId]);
         services.chats.emitConversation(subChatId);
       }
-      deleteChat(services, chat);
+      removeLikeElsewhere(services, chat);
     },
   };
 }

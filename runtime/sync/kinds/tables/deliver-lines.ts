@@ -8,30 +8,30 @@ import { collect } from './collect.ts';
 
 const answeredWithinMs = 3 * dayMs;
 
-/** The agents of this PC answer what was written on a member's PC, or for a member's PC on the company's. */
+/** The agents of this PC answer what a member wrote on a PC of their own, and on a member's PC what came for them. */
 export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
-  const { numbers, delivery } = services;
-  const isCeo = (user: number | undefined) => user !== undefined && numbers.user(user)?.role === 'ceo';
-  if (person) delivery.onMessage(line);
-  else if (!first && isCeo(from.user) && !isCeo(numbers.self()?.user)) deliverSoon(services, line.id);
+  if (person) services.delivery.onMessage(line);
+  else if (!first && line.authorKind === 'human') deliverSoon(services, { line, writer: from.user });
 }
 
 /** Of all lines that came to a chat together, only the newest is still to be answered. */
-const deliverSoon = collect('synced lines not delivered', (services, lineIds) => {
-  const chatIds = new Set(lineIds.flatMap((id) => services.chats.message(id)?.conversationId ?? []));
-  for (const chatId of chatIds) {
+const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not delivered', (services, arrived) => {
+  const { numbers, chats, delivery, log } = services;
+  const isCeo = (user = 0) => numbers.user(user)?.role === 'ceo';
+  if (isCeo(numbers.self()?.user) || !isCeo(arrived[0]?.writer)) return;
+  for (const conversationId of new Set(arrived.map(({ line }) => line.conversationId))) {
     const deliver = () => {
-      const line = services.chats.messageStore.lastVisibleLine(chatId);
-      if (line && lineIds.includes(line.id) && awaitsAnswer(services, line)) services.delivery.onMessage(line);
+      const newest = chats.messageStore.lastVisibleLine(conversationId);
+      const isNew = arrived.some(({ line }) => line.id === newest?.id);
+      if (newest && isNew && awaitsAnswer(services, newest)) delivery.onMessage(newest);
     };
-    guarded(services.log, 'synced line not delivered', deliver, { conversationId: chatId });
+    guarded(log, 'synced line not delivered', deliver, { conversationId });
   }
 });
 
-function awaitsAnswer({ chats, clock }: Services, { authorKind, createdAt, conversationId, seq }: Message): boolean {
-  if (authorKind !== 'human' || createdAt < clock.now() - answeredWithinMs) return false;
+function awaitsAnswer({ chats, clock }: Services, { createdAt, conversationId, seq }: Message): boolean {
   const members = chats.members(conversationId);
   const agentIds = agentIdsOf(members);
   const hasRead = members.some(({ memberId, readSeq }) => agentIds.includes(memberId) && readSeq >= seq);
-  return agentIds.length > 0 && !hasRead;
+  return agentIds.length > 0 && !hasRead && createdAt >= clock.now() - answeredWithinMs;
 }

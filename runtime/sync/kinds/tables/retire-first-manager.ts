@@ -15,7 +15,7 @@ export function retireOwnManager(services: Services, { from, first }: Arrival): 
   if (first && isNewcomer && numbers.user(from.user)?.role === 'ceo') retireSoon(services, from.id);
 }
 
-const retireSoon = collect('own first-run Manager not retired', (services, [deviceId = '']) => {
+const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
   const { org, chats, pcs, clock, log } = services;
   const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
   const agents = org.list();

@@ -62,8 +62,8 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       for (const column of quiet) delete counting[column];
       return counting;
     },
-    write: (id, came, arrival) => {
-      const existed = isHere(id);
+    write: (id, came, arrival, known) => {
+      const existed = rules.drop ? known : isHere(id);
       const state = waiting.setAside(table, id, came);
       const store = (cells: JsonObject, local?: Record<string, SqlValue>) =>
         existed ? columns.update(id, cells) : columns.insert(id, cells, local);

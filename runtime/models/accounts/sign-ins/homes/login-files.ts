@@ -57,7 +57,7 @@ export function copyNewerLogin([first, ...others]: string[], fromHome: string, t
 }
 
 /** A login that names no owner may be an API key, which must not take a plan's place. */
-function compareLogins(current: HeldLogin | undefined, incoming: HeldLogin): 'take' | 'older' | 'other' {
+export function compareLogins(current: HeldLogin | undefined, incoming: HeldLogin): 'take' | 'older' | 'other' {
   if (!current) return 'take';
   if (current.who && current.who !== incoming.who) return 'other';
   if (current.email && !sameEmail(current.email, incoming.email)) return 'other';
@@ -76,7 +76,8 @@ function readLoginFile(path: string): { login: HeldLogin; bytes: Buffer } | unde
   });
 }
 
-function loginIdentity(json: JsonObject): LoginIdentity {
+/** As far as the CLI's first file says it. */
+export function loginIdentity(json: JsonObject): LoginIdentity {
   const tokens = asObject(json.tokens ?? json);
   const [, payload = ''] = asText(tokens.id_token).split('.');
   const claims = asObject(tryParseJson(Buffer.from(payload, 'base64url').toString()));

@@ -1,11 +1,11 @@
-import { OstrelError } from '../../../../common/errors.ts';
-import { humanId, isPersonId } from '../../../../common/ids.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import type { Person } from '../../../../common/records/person.ts';
-import { isActivePerson } from '../../../org/people/people-store.ts';
-import type { Services } from '../../../services.ts';
-import { idFromPerson } from '../../../visibility/person-ids.ts';
-import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
+import { OstrelError } from '../../common/errors.ts';
+import { humanId, isPersonId } from '../../common/ids.ts';
+import type { JsonObject } from '../../common/json.ts';
+import type { Person } from '../../common/records/person.ts';
+import { isActivePerson } from '../org/people/people-store.ts';
+import type { Services } from '../services.ts';
+import { idFromPerson } from './person-ids.ts';
+import { spaceInPersonScopes } from './visible-agents.ts';
 
 export function requireStartChats({ scopes }: Person): void {
   if (scopes.startChats) return;

@@ -1,0 +1,207 @@
+import type { BrowserContext, Frame, Page } from 'playwright-core';
+import { errorData } from '../../../common/errors.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';
+import { answerWithin } from '../../browser/steps/answer-within.ts';
+import type { Services } from '../../services.ts';
+import {
+  type BrowserState,
+  completed,
+  contains,
+  cookieKey,
+  digestOf,
+  type KeptState,
+  madeFrom,
+  overlaid,
+  putTogether,
+  readKeptState,
+  type StateFacts,
+} from './browser-state.ts';
+import { otherHomes } from './other-homes.ts';
+import { maxStateSize, StateFiles, type StateRecord } from './state-files.ts';
+
+const openingMs = 20 * secondMs;
+const closingMs = 8 * secondMs;
+/** The runtime itself has little time to end. */
+const shutdownMs = 2 * secondMs;
+const maxTries = 3;
+
+interface OpenBrowser {
+  context: BrowserContext;
+  /** The sites of which the driver tells. */
+  visited: Set<string>;
+}
+
+type Needs = Pick<Services, 'org' | 'pcs' | 'paths' | 'host' | 'log'>;
+
+/** Keeps an agent's sign-ins alike on the person's PCs that it works on. */
+export class BrowserStates implements ProfileKeeper {
+  readonly files: StateFiles;
+  /** Hears of each state that others should have. */
+  onChange: (agentId: string) => void = () => {};
+  readonly #open = new Map<string, OpenBrowser>();
+  readonly #queues = new Map<string, SerialQueue>();
+
+  constructor(private readonly services: Needs) {
+    this.files = new StateFiles(services);
+  }
+
+  async opened(agentId: string, context: BrowserContext): Promise<void> {
+    const open = { context, visited: followSites(context) };
+    this.#open.set(agentId, open);
+    context.once('close', () => {
+      if (this.#open.get(agentId) === open) this.#open.delete(agentId);
+    });
+    if (!this.#isShared(agentId) || !this.files.has(agentId)) return;
+    await this.#step(agentId, 'browser state not put in', openingMs, async () => {
+      await this.#bringBackSession(agentId, open);
+      await this.#putIn(agentId, open);
+    });
+  }
+
+  async closing(agentId: string, _: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void> {
+    const open = this.#open.get(agentId);
+    this.#open.delete(agentId);
+    if (open) await this.#keep(agentId, open, reason === 'shutdown' ? shutdownMs : closingMs);
+  }
+
+  /** What the open browser has now, for a PC that the agent is about to move to. */
+  async keepNow(agentId: string): Promise<void> {
+    const open = this.#open.get(agentId);
+    if (open) await this.#keep(agentId, open, closingMs);
+  }
+
+  /** The version that others get: what waits contains all that was here before. */
+  current(agentId: string): StateFacts | undefined {
+    const { base, waiting } = this.files.record(agentId);
+    return waiting ?? base;
+  }
+
+  /** A state of another PC. Says whether what is here now holds more than it. */
+  async take(agentId: string, text: string): Promise<boolean> {
+    const incoming = readKeptState(text);
+    if (!incoming) throw new Error('that is no browser state');
+    return this.#queueOf(agentId).run(async () => {
+      const record = this.files.record(agentId);
+      const [waiting, base] = [await this.files.state(agentId, 'waiting'), await this.files.state(agentId, 'base')];
+      const ours = waiting ?? base;
+      if (ours && contains(ours, incoming)) return digestOf(ours) !== digestOf(incoming);
+      const isApart = waiting !== undefined && !contains(incoming, waiting);
+      const next = isApart ? madeFrom(overlaid(waiting, incoming), incoming, waiting) : incoming;
+      this.files.note(agentId, { base: record.base, waiting: await this.files.write(agentId, 'waiting', next) });
+      this.services.log.info('browser state came', { agentId, bytes: text.length });
+      const open = this.#open.get(agentId);
+      if (open) await answerWithin(openingMs, this.#putIn(agentId, open)).catch(() => {});
+      return this.current(agentId)?.d !== digestOf(incoming);
+    });
+  }
+
+  /** Of agents that work on no other PC any more. */
+  prune(agentIds: readonly string[]): void {
+    for (const id of agentIds) if (!this.#isShared(id)) this.files.forget(id);
+  }
+
+  #isShared(agentId: string): boolean {
+    return otherHomes(this.services, agentId).length > 0;
+  }
+
+  async #keep(agentId: string, open: OpenBrowser, ms: number): Promise<void> {
+    if (!this.#isShared(agentId)) return;
+    await this.#step(agentId, 'browser state not kept', ms, async () => {
+      const record = this.files.record(agentId);
+      const base = await this.files.state(agentId, 'base');
+      const here = await this.#read(open, base);
+      if (!here) {
+        this.services.log.info('browser state not read', { agentId });
+        return;
+      }
+      if (base && record.base?.d === digestOf(here)) return;
+      const kept = madeFrom(here, base);
+      const waiting = await this.files.state(agentId, 'waiting');
+      // The browser never had what waits, so it waits on, now with what has changed here.
+      const merged = waiting && madeFrom(putTogether(here, waiting, base), waiting, kept);
+      const next: StateRecord = { base: await this.files.write(agentId, 'base', kept) };
+      if (merged) next.waiting = await this.files.write(agentId, 'waiting', merged);
+      this.files.note(agentId, { ...next, tries: merged && record.tries });
+      this.services.log.info('browser state kept', { agentId, bytes: next.base?.size });
+      this.onChange(agentId);
+    });
+  }
+
+  /** What a browser forgets at its end was not removed: on another PC the agent is still signed in by it. */
+  async #bringBackSession(agentId: string, { context }: OpenBrowser): Promise<void> {
+    const base = await this.files.state(agentId, 'base');
+    const here = new Set((await context.cookies()).map((cookie) => cookieKey({ ...cookie })));
+    const lost = base?.cookies.filter((cookie) => cookie.expires === -1 && !here.has(cookieKey(cookie))) ?? [];
+    if (lost.length > 0) await context.addCookies(lost as Parameters<BrowserContext['addCookies']>[0]);
+  }
+
+  async #putIn(agentId: string, open: OpenBrowser): Promise<void> {
+    const { log } = this.services;
+    const record = this.files.record(agentId);
+    const { tries = 0 } = record;
+    const waiting = tries < maxTries ? await this.files.state(agentId, 'waiting') : undefined;
+    if (!waiting) return;
+    const base = await this.files.state(agentId, 'base');
+    const here = await this.#read(open, base);
+    if (!here) return;
+    const merged = putTogether(here, waiting, base);
+    try {
+      if (digestOf(merged) !== digestOf(here)) await set(open, merged, here);
+    } catch (error) {
+      this.files.note(agentId, { ...record, tries: tries + 1 });
+      log.info('browser state not put in', { agentId, tries: tries + 1, error: errorData(error).code });
+      // It may have been emptied first.
+      await set(open, here, merged).catch(() => {});
+      return;
+    }
+    const isAsItCame = contains(waiting, base) && digestOf(merged) === digestOf(waiting);
+    const kept: KeptState = isAsItCame ? waiting : madeFrom(merged, waiting, base);
+    this.files.note(agentId, { base: await this.files.write(agentId, 'base', kept) });
+    log.info('browser state put in', { agentId });
+    this.onChange(agentId);
+  }
+
+  /** Nothing for one that is too large to travel. */
+  async #read({ context, visited }: OpenBrowser, base: KeptState | undefined): Promise<BrowserState | undefined> {
+    for (const indexedDB of [true, false]) {
+      const state = completed(await context.storageState({ indexedDB }), base, visited);
+      if (JSON.stringify(state).length < maxStateSize) return state;
+    }
+    return undefined;
+  }
+
+  async #step(agentId: string, failure: string, ms: number, work: () => Promise<void>): Promise<void> {
+    try {
+      await answerWithin(ms, this.#queueOf(agentId).run(work));
+    } catch (error) {
+      this.services.log.info(failure, { agentId, error: errorData(error).code });
+    }
+  }
+
+  #queueOf(agentId: string): SerialQueue {
+    const queue = this.#queues.get(agentId) ?? new SerialQueue();
+    this.#queues.set(agentId, queue);
+    return queue;
+  }
+}
+
+/** `before`: what the profile had. The driver empties only the sites that it is told of. */
+async function set({ context, visited }: OpenBrowser, state: BrowserState, before: BrowserState): Promise<void> {
+  const kept = new Set(state.origins.map(({ origin }) => origin));
+  const emptied = before.origins.flatMap(({ origin }) => (kept.has(origin) ? [] : { origin, localStorage: [] }));
+  const given = { cookies: state.cookies, origins: [...state.origins, ...emptied] };
+  await context.setStorageState(given as Parameters<BrowserContext['setStorageState']>[0]);
+  for (const { origin } of given.origins) visited.add(origin);
+}
+
+function followSites(context: BrowserContext): Set<string> {
+  const visited = new Set<string>();
+  const note = (frame: Frame) => visited.add(tryParseUrl(frame.url())?.origin ?? '');
+  const follow = (page: Page) => page.on('framenavigated', note);
+  for (const page of context.pages()) follow(page);
+  context.on('page', follow);
+  return visited;
+}

@@ -1,0 +1,107 @@
+import { asNumber, type JsonObject } from '../../../../common/json.ts';
+import type { NumberedList } from '../../../../common/records/numbers.ts';
+import { entryWithinRights, type ListedEntry } from '../../../devices/company/company-rights.ts';
+import type { Services } from '../../../services.ts';
+import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+
+type Needs = Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus'>;
+
+/** The company's users and devices, each entry by itself under its number. */
+export function listKinds(services: Needs): RecordKind[] {
+  return [new ListKind(services, 'users'), new ListKind(services, 'devices')];
+}
+
+/** What the device says of a user or device, as far as it may. Nothing for what is not for it to say. */
+export function admittedEntry(
+  { numbers, clock }: Needs,
+  given: { k: string; id: string; s: JsonObject | null },
+  from: { device: number },
+): ListedEntry | undefined {
+  const entry = given.s && readEntry(given.k === 'users' ? 'users' : 'devices', given.id, given.s);
+  return entry ? entryWithinRights(numbers, entry, { by: from.device, now: clock.now() }) : undefined;
+}
+
+class ListKind implements RecordKind {
+  constructor(
+    private readonly services: Needs,
+    readonly name: NumberedList,
+  ) {}
+
+  keys(): string[] {
+    const { numbers } = this.services;
+    const entries = this.name === 'users' ? numbers.users() : numbers.devices({ withRemoved: true });
+    return entries.map(({ n }) => String(n));
+  }
+
+  read(key: string): JsonObject | undefined {
+    const { numbers } = this.services;
+    const n = numberOf(key);
+    const entry = n === undefined ? undefined : this.name === 'users' ? numbers.user(n) : numbers.device(n);
+    return entry && { ...entry };
+  }
+
+  has(key: string): boolean {
+    return this.read(key) !== undefined;
+  }
+
+  write(key: string, state: JsonObject, { from }: Arrival): Written {
+    const { numbers, clock, devices: mesh } = this.services;
+    const given = admittedEntry(this.services, { k: this.name, id: key, s: state }, from);
+    if (!given) throw new Error('that device has no say in this');
+    // Whoever heard of a removal before the device itself must not let it in.
+    const isGone =
+      given.list === 'devices' && !numbers.device(given.entry.n) && mesh.hooks.company?.isRemoved(given.entry.key);
+    if (isGone && given.list === 'devices') given.entry.removedAt ??= clock.now();
+    numbers.put(given);
+    const isRemovedHere = this.name === 'devices' && this.read(key)?.removedAt !== undefined;
+    return isRemovedHere && state.removedAt === undefined ? 'merged' : undefined;
+  }
+
+  /** An entry stays for good: a removed device is one that says so. */
+  drop(): void {}
+
+  emit(key: string): void {
+    const { pcs, numbers } = this.services;
+    const device = this.name === 'devices' ? numbers.device(Number(key)) : undefined;
+    if (device) pcs.emit(device.ref);
+  }
+
+  /** All else is marked by the write itself. */
+  listen(report: ReportChange): () => void {
+    const { bus, numbers } = this.services;
+    if (this.name === 'devices') return () => {};
+    return bus.on('settings.updated', () => report('users', String(numbers.self()?.user ?? '')));
+  }
+}
+
+function numberOf(key: string): number | undefined {
+  return /^(0|[1-9]\d{0,8})$/.test(key) ? Number(key) : undefined;
+}
+
+function readEntry(list: NumberedList, key: string, state: JsonObject): ListedEntry {
+  const { n, name, ref, addedAt = 0 } = state;
+  const isNamed = n === numberOf(key) && n !== undefined && typeof name === 'string' && typeof ref === 'string';
+  if (list === 'users') {
+    const { kind, role, status, manager } = state;
+    const isEntry =
+      isOneOf(kind, 'human', 'ai') &&
+      isOneOf(role, 'ceo', 'member') &&
+      isOneOf(status, 'active', 'archived', 'removed') &&
+      (manager === undefined || Number.isSafeInteger(manager));
+    if (!isNamed || !isEntry) throw new Error('not a user entry');
+  } else {
+    const { user, kind, key: publicKey, commOnly, removedAt, addedBy } = state;
+    const isEntry =
+      Number.isSafeInteger(user) &&
+      isOneOf(kind, 'pc', 'phone', 'web') &&
+      typeof publicKey === 'string' &&
+      typeof commOnly === 'boolean' &&
+      [removedAt, addedBy].every((value) => value === undefined || asNumber(value) !== undefined);
+    if (!isNamed || !isEntry || asNumber(addedAt) === undefined) throw new Error('not a device entry');
+  }
+  return { list, entry: { ...state, addedAt } } as ListedEntry;
+}
+
+function isOneOf(value: unknown, ...options: string[]): boolean {
+  return typeof value === 'string' && options.includes(value);
+}

@@ -1,0 +1,179 @@
+import { canonicalJson } from '../../../../common/canonical-json.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
+import type { SecretKind } from '../../../../common/records/secret.ts';
+import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
+import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret-refusal.ts';
+import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
+import type { Services } from '../../../services.ts';
+import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
+import { ChangeTimes } from '../change-times.ts';
+import { addsTo, laterOf } from '../dated-values.ts';
+import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import { partsOf, printsOf, withParts } from './entry-parts.ts';
+import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
+
+type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
+
+/** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them anew. */
+export class SecretsKind implements OutsideKind {
+  readonly name = 'secrets';
+  readonly isOutside = true;
+
+  readonly #times: ChangeTimes;
+
+  constructor(private readonly services: Needs) {
+    this.#times = new ChangeTimes(services, 'sync.secrets-times');
+  }
+
+  async keys(): Promise<string[]> {
+    const { store } = this.services.secrets;
+    const own = ownCredentialIds(this.services);
+    const alone = store.oldestFirst().flatMap(({ id, groupId }) => (groupId || own.has(id) ? [] : id));
+    return [...store.ids('secret_groups').map(({ id }) => id), ...alone];
+  }
+
+  async read(key: string): Promise<JsonObject | undefined> {
+    const entry = this.#shared(key);
+    const state = entry && (await readWithValues(this.services.secrets, entry));
+    if (!state) return undefined;
+    const prints = printsOf(entry, state);
+    const at = this.#times.of(key, prints);
+    this.#times.note(key, prints, at);
+    return { ...state, at };
+  }
+
+  compared(state: JsonObject): JsonObject {
+    return withoutValues(state);
+  }
+
+  async has(key: string): Promise<boolean> {
+    return entryOf(this.services.secrets, key) !== undefined;
+  }
+
+  async write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+    const isEntry =
+      typeof state.label === 'string' && typeof state.kind === 'string' && typeof state.group === 'boolean';
+    if (!isEntry) throw new Error('not a secret unit');
+    if (existed && !this.#shared(key)) return undefined;
+    try {
+      return await this.#merge(key, state, arrival, existed);
+    } catch (error) {
+      // The failure's own text may quote the value.
+      throw new Error(`secret not stored (${error instanceof OstrelError ? error.code : 'failed'})`);
+    }
+  }
+
+  async drop(key: string): Promise<void> {
+    const { secrets } = this.services;
+    const entry = this.#shared(key);
+    if (entry?.group) secrets.removeGroup(key);
+    else if (entry) secrets.remove(key);
+    this.#times.forget(key);
+  }
+
+  emit(): void {}
+
+  listen(report: ReportChange): () => void {
+    const { secrets } = this.services;
+    return secrets.observe((id) => {
+      const key = secrets.store.secret(id)?.groupId ?? id;
+      report(this.name, key, entryOf(secrets, key) === undefined);
+      // A field that is gone no longer says whose it was.
+      if (!secrets.store.hasId(id)) void this.refresh(report);
+    });
+  }
+
+  /** Opens no value. */
+  async refresh(report: ReportChange): Promise<void> {
+    const { secrets, sync } = this.services;
+    for (const key of await this.keys()) {
+      const [entry, unit] = [entryOf(secrets, key), sync.records.units.get(this.name, key)];
+      if (!entry || !unit) continue;
+      const facts = factsOf(entry);
+      const at = this.#times.of(key, printsOf(entry, facts));
+      if (unit.h !== canonicalHash({ ...facts, at })) report(this.name, key);
+    }
+  }
+
+  #shared(key: string): Entry | undefined {
+    const entry = entryOf(this.services.secrets, key);
+    return entry && !ownCredentialIds(this.services).has(key) ? entry : undefined;
+  }
+
+  /** Two PCs that changed different fields of one login keep both. */
+  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+    const isFirst = arrival.at === 0 && arrival.local?.at === 0;
+    if (existed && isFirst) await this.#keepOwn(key, state);
+    const own = existed && !isFirst ? await this.read(key) : undefined;
+    const ours = own ? partsOf(own, arrival.at) : {};
+    const theirs = partsOf(state, arrival.at);
+    if (state.at === undefined) for (const name in ours) theirs[name] ??= { value: null, at: arrival.at };
+    const merged = laterOf(ours, theirs);
+    const route = await this.#save(key, withParts(state, merged));
+    if (route === 'protected' && ours.route) merged.route = ours.route;
+
+    const saved = entryOf(this.services.secrets, key);
+    const prints = saved ? printsOf(saved, factsOf(saved)) : {};
+    const times = Object.keys({ ...prints, ...merged }).map((name) => [name, merged[name]?.at ?? 0]);
+    this.#times.note(key, prints, Object.fromEntries(times));
+    return addsTo(ours, theirs) ? 'merged' : undefined;
+  }
+
+  /** Both PCs had this id before they knew each other, each for a secret of its own. */
+  async #keepOwn(key: string, incoming: JsonObject): Promise<void> {
+    const { secrets, log } = this.services;
+    const { store } = secrets;
+    const own = await this.read(key);
+    if (!own || valuesIn(own) === valuesIn(incoming)) return;
+    const copy = newSecretId(store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
+    await this.#save(copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
+    log.info("own secret kept beside the linked device's", { id: key, copy });
+  }
+
+  async #save(key: string, state: JsonObject): Promise<'protected' | undefined> {
+    const { secrets } = this.services;
+    const stored = entryOf(secrets, key);
+    const protectedRoute = this.#protectedRoute(stored, state);
+    const filed = {
+      ...{ id: key, label: asText(state.label), description: asText(state.description) },
+      tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
+      // Empty, for one that is left out would stay.
+      source: asText(state.source),
+      route: protectedRoute ?? (asText(state.route) || undefined),
+    };
+    if (!state.group) {
+      await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
+      return protectedRoute && 'protected';
+    }
+    const had = stored?.rows.map(({ id }) => id) ?? [];
+    const fields = asObjects(state.fields)
+      .filter(({ id, value }) => asText(value) || had.includes(asText(id)))
+      .map(({ id, field, kind, value }) => ({
+        ...{ id: asText(id) || undefined, field: asText(field), kind: asText(kind) },
+        value: asText(value) || undefined,
+      }));
+    const remove = had.filter((id) => !fields.some((field) => field.id === id));
+    await secrets.saveGroup({ ...filed, kind: stored ? undefined : asText(state.kind), fields, remove });
+    return protectedRoute && 'protected';
+  }
+
+  /** An agent of a milder PC may have taken payment data out of Payment. Here it stays in. */
+  #protectedRoute(stored: Entry | undefined, state: JsonObject): 'payment' | undefined {
+    const [row] = stored?.rows ?? [];
+    if (!stored || !row || !guardsPayment(this.services.security.current())) return undefined;
+    const groupKind = stored.group?.kind;
+    // The fields of a group keep their kinds.
+    const kindNow = groupKind ? 'text' : row.kind;
+    const kindThen = groupKind ? 'text' : (asText(state.kind) as SecretKind);
+    const pays = isPaymentSecret({ kind: kindNow, groupKind, route: (stored.group ?? row).route });
+    return pays && !isPaymentSecret({ kind: kindThen, groupKind, route: asText(state.route) }) ? 'payment' : undefined;
+  }
+}
+
+function valuesIn({ group, kind, value, fields }: JsonObject): string {
+  const values = group
+    ? asObjects(fields).map((field) => canonicalJson([field.field, field.kind, field.value]))
+    : [canonicalJson([kind, value])];
+  return values.sort().join('\n');
+}

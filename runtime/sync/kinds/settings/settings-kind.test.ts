@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
+
+const profileOf = ({ settings }: TestPc) => settings.get().profile;
+
+test('two PCs that change different settings of one section keep both, and what belongs to one PC stays there', async () => {
+  const { home, laptop, meet } = await twoPcs((home, laptop) => {
+    home.settings.update({ profile: { name: 'Sam', language: 'de' }, preferences: { sidebarWidth: 300 } });
+    laptop.settings.update({
+      profile: { name: 'Somebody', company: 'Acme' },
+      security: { mode: 'secure' },
+      pwa: { bind: 'lan' },
+    });
+  });
+  expect(await meet()).toEqual([]);
+  expect(profileOf(laptop)).toMatchObject({ name: 'Sam', language: 'de', company: 'Acme' });
+  expect(profileOf(home)).toEqual(profileOf(laptop));
+
+  home.clock.advance(3_600_000);
+  home.settings.update({ profile: { company: 'Acme Ltd' }, providers: { one: { url: 'https://one.example.com/v1' } } });
+  laptop.settings.update({
+    profile: { name: 'Sam B.', notes: 'Be brief' },
+    providers: { two: { url: 'https://two.example.com/v1', models: ['m'] } },
+  });
+  expect(await meet()).toEqual([]);
+  for (const pc of [home, laptop]) {
+    expect(profileOf(pc)).toMatchObject({ name: 'Sam B.', company: 'Acme Ltd', notes: 'Be brief' });
+    expect(Object.keys(pc.settings.get().providers ?? {}).sort()).toEqual(['one', 'two']);
+  }
+  laptop.settings.update({ providers: { one: null }, profile: { notes: null } });
+  await meet();
+  expect(Object.keys(home.settings.get().providers ?? {})).toEqual(['two']);
+  expect(profileOf(home).notes).toBeUndefined();
+  const { security, pwa, preferences } = home.settings.get();
+  expect([security, pwa.bind, preferences.sidebarWidth]).toEqual([undefined, 'localhost', 300]);
+});
+
+test('an agent that switches paid use on in Trust AI mode does not do so for a PC in Secure mode', async () => {
+  const { home, laptop, meet } = await twoPcs((_, laptop) => laptop.settings.update({ security: { mode: 'secure' } }));
+  await meet();
+  home.settings.update({ routing: { allowPaidFallback: true, costMode: 'best' }, security: { money: 'yes' } });
+  await meet();
+  expect(laptop.settings.get().routing).toMatchObject({ allowPaidFallback: false, costMode: 'best' });
+  expect(laptop.settings.get().security).toEqual({ mode: 'secure' });
+
+  laptop.settings.update({ routing: { costMode: 'economy' } });
+  await meet();
+  expect(home.settings.get().routing).toMatchObject({ allowPaidFallback: true, costMode: 'economy' });
+  laptop.settings.update({ security: { mode: 'trust' } });
+  expect(laptop.settings.get().routing.allowPaidFallback).toBe(true);
+});
+
+test('what this version of the app does not know is kept for the others', async () => {
+  const { home, laptop, give, lacking } = await twoPcs();
+  const [{ v = '', at = 0 } = {}] = await lacking(home, laptop);
+  const unit = (id: string, value: unknown) => ({
+    k: 'settings',
+    id,
+    v: v.replace(/\d+$/, '900'),
+    at: at + 1,
+    s: { value },
+  });
+  const units = [
+    unit('rooms', { floor: 2 }),
+    unit('profile', { name: 'Sam', mood: 'calm' }),
+    unit('pwa', { bind: 'lan' }),
+    unit('security.mode', 'trust'),
+    unit('day', { workStart: '25:00' }),
+  ];
+  expect(await give(home, laptop, units)).toEqual([]);
+  expect(profileOf(laptop).name).toBe('Sam');
+  expect(laptop.settings.get().day.workStart).toBe('08:00');
+  const kind = laptop.sync.records.kind('settings');
+  expect(await kind?.read('rooms')).toEqual({ value: { floor: 2 } });
+  expect(await kind?.read('profile')).toMatchObject({ value: { name: 'Sam', mood: 'calm' } });
+  for (const key of ['pwa', 'security.mode']) expect(await kind?.read(key)).toBeUndefined();
+});

@@ -1,0 +1,147 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { canonicalJson } from '../../../../common/canonical-json.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Services } from '../../../services.ts';
+import { addsTo, type Dated, type DatedValues, datedValues, laterOf, stateOf } from '../dated-values.ts';
+import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import { isLoosening } from './loosening.ts';
+import { SettingTimes } from './setting-times.ts';
+import { isOfNewerApp, replacing, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
+
+const maxHeldUnits = 100;
+const maxHeldLength = 65_536;
+/** In place of a name, for a unit that this version of the app does not know. */
+const whole = '';
+
+type Needs = Pick<Services, 'settings' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
+
+/** What of settings.json is the company's, merged setting by setting. */
+export class SettingsKind implements RecordKind {
+  readonly name = 'settings';
+  readonly #times: SettingTimes;
+  /** What was last told, so that a window that is drawn wider makes no work. */
+  readonly #told = new Map<string, string>();
+  #taking = false;
+
+  constructor(private readonly services: Needs) {
+    this.#times = new SettingTimes(services);
+  }
+
+  keys(): string[] {
+    for (const unit of settingsUnits.values()) if (!this.#times.isNoted(unit)) this.#times.note(unit);
+    return [...settingsUnits.keys(), ...this.#times.heldKeys().filter((key) => !settingsUnits.has(key))];
+  }
+
+  read(key: string): JsonObject | undefined {
+    const unit = settingsUnits.get(key);
+    if (unit) return stateOf(this.#times.all(unit), unit.single);
+    return this.#times.held(key)[whole]?.value as JsonObject | undefined;
+  }
+
+  has(key: string): boolean {
+    return this.read(key) !== undefined;
+  }
+
+  settle(key: string): void {
+    const unit = settingsUnits.get(key);
+    if (unit) this.#times.note(unit);
+  }
+
+  write(key: string, state: JsonObject, arrival: Arrival): Written {
+    const unit = settingsUnits.get(key);
+    if (!unit) {
+      if (isOfNewerApp(key)) this.#hold(key, state, arrival.at);
+      return undefined;
+    }
+    const ours = this.#times.all(unit);
+    const names = Object.keys(valuesOf(this.services.settings.get(), unit));
+    const theirs = datedValues(state, names, arrival.at, unit.single);
+    this.#take(unit, laterOf(ours, theirs));
+    return addsTo(ours, theirs) ? 'merged' : undefined;
+  }
+
+  drop(): void {}
+
+  emit(): void {}
+
+  listen(report: ReportChange): () => void {
+    const { bus, sync } = this.services;
+    for (const [key, unit] of settingsUnits) {
+      // Somebody may have edited the file while the app was closed.
+      if (this.#times.isNews(unit) && sync.records.units.get(this.name, key)) report(this.name, key);
+      this.#isNewsOf(unit);
+    }
+    this.#takeHeld();
+    return bus.on('settings.updated', () => {
+      if (this.#taking) return;
+      for (const [key, unit] of settingsUnits) if (this.#isNewsOf(unit)) report(this.name, key);
+      this.#takeHeld();
+    });
+  }
+
+  #isNewsOf(unit: SettingsUnit): boolean {
+    const now = JSON.stringify(valuesOf(this.services.settings.get(), unit));
+    if (this.#told.get(unit.key) === now) return false;
+    this.#told.set(unit.key, now);
+    return true;
+  }
+
+  #hold(key: string, state: JsonObject, at: number): void {
+    const isKnown = this.read(key) !== undefined;
+    if (!isKnown && this.#times.heldKeys().length >= maxHeldUnits) return;
+    if (JSON.stringify(state).length <= maxHeldLength) this.#times.hold(key, { [whole]: { value: state, at } });
+  }
+
+  /** Follows all that it may and can; the rest is held for the other PCs, and for later. */
+  #take(unit: SettingsUnit, wanted: DatedValues): void {
+    const { settings } = this.services;
+    const before = this.#times.own(unit);
+    const values = valuesOf(settings.get(), unit);
+    const isStrict = this.#isStrict();
+    const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
+    const open = changes.filter(
+      ([name, { value }]) => unit.holds(name) && !(isStrict && isLoosening(`${unit.section}.${name}`, value)),
+    );
+    this.#taking = true;
+    try {
+      const update = (some: [string, Dated][]) => {
+        const patch = some.map(([name, { value }]) => [name, replacing(values[name], value)]);
+        return attempt(() => settings.update({ [unit.section]: Object.fromEntries(patch) })) !== undefined;
+      };
+      const taken = open.length === 0 || update(open) ? open : open.filter((one) => update([one]));
+      const held = changes.filter((change) => !taken.includes(change));
+      const followed = { ...wanted };
+      for (const [name] of held) {
+        delete followed[name];
+        if (before[name]) followed[name] = before[name];
+      }
+      this.#times.note(unit, followed);
+      this.#times.hold(unit.key, Object.fromEntries(held));
+    } finally {
+      this.#taking = false;
+    }
+    this.#isNewsOf(unit);
+  }
+
+  /** The app or its security settings may be others by now. */
+  #takeHeld(): void {
+    for (const key of this.#times.heldKeys()) {
+      const unit = settingsUnits.get(key);
+      const held = this.#times.held(key);
+      if (!unit) continue;
+      const state = held[whole];
+      const known = state ? datedValues(state.value as JsonObject, [], state.at, unit.single) : held;
+      this.#take(unit, laterOf(this.#times.own(unit), known));
+    }
+  }
+
+  /** Here an agent would have to ask before it changes settings, so what one may have changed elsewhere waits too. */
+  #isStrict(): boolean {
+    const { mode, setup } = this.services.security.current();
+    return mode === 'secure' && setup !== 'yes';
+  }
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  return canonicalJson(a) === canonicalJson(b);
+}

@@ -1,0 +1,75 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { onTestFinished } from 'vitest';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { Environment } from '../../outside/addresses.ts';
+import type { Services } from '../../services.ts';
+import { SyncRecords } from '../records/sync-records.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { syncKinds } from './sync-kinds.ts';
+
+export type TestPc = Awaited<ReturnType<typeof testServices>>;
+
+/** Two PCs of one owner, with what each had before they met. Records travel when the test says so. */
+export async function twoPcs(before?: (home: TestPc, laptop: TestPc) => unknown, env: Environment = {}) {
+  const pcs = [await testServices({}, env), await testServices({}, env)] as const;
+  const [home, laptop] = pcs;
+  // The company began at home.
+  home.db.run('UPDATE devices SET added_at = added_at - 5000 WHERE self');
+  await before?.(home, laptop);
+  await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  home.pcs.emit(laptop.pcs.self()?.id ?? '');
+  laptop.pcs.emit(home.pcs.self()?.id ?? '');
+  for (const services of pcs) {
+    services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
+    services.sync.records = new SyncRecords(services, syncKinds(services));
+    onTestFinished(services.sync.records.attach());
+    await services.sync.records.stamped();
+    await services.sync.records.stampOutside();
+  }
+
+  /** What the other PC lacks, as it leaves this one. */
+  async function lacking(from: Services, to: Services): Promise<SyncUnitWire[]> {
+    const { records } = from.sync;
+    records.settle();
+    const units: SyncUnitWire[] = [];
+    for (const { name } of records.kinds) {
+      for (const unit of records.units.lacking(name, to.sync.records.vector(), undefined, 10_000)) {
+        const wire = await records.wireOf(unit);
+        if (wire) units.push(structuredClone(wire));
+      }
+    }
+    return units;
+  }
+
+  async function give(from: Services, to: Services, units: SyncUnitWire[]): Promise<string[]> {
+    const sender = to.sync.records.peer(from.pcs.self()?.id ?? '') as SyncPeer;
+    to.sync.records.agree(sender);
+    const params = { units, seen: from.sync.records.vector() };
+    const { failed = [] } = await to.sync.records.apply(params, sender);
+    return failed.map(({ k, id, why }) => `${k}/${id}: ${why}`);
+  }
+
+  return {
+    home,
+    laptop,
+    lacking,
+    give,
+    /** Both ways until neither has anything to say. Gives what failed, and fails itself when they never come to rest. */
+    async meet(): Promise<string[]> {
+      const failed: string[] = [];
+      for (let round = 0, quiet = 0; quiet < 2; round++) {
+        const [from, to] = round % 2 === 0 ? [home, laptop] : [laptop, home];
+        // What lies outside the database is stamped in its own time.
+        await sleep(5);
+        const units = await lacking(from, to);
+        const refused = await give(from, to, units);
+        failed.push(...refused);
+        quiet = units.length === refused.length ? quiet + 1 : 0;
+        if (round === 12)
+          throw new Error(`They never come to rest: ${units.map(({ k, id }) => `${k}/${id}`).join(' ')}`);
+      }
+      return failed;
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { isSharedAmongOwn } from './own-devices.ts';
+import type { Seat } from './seat.ts';
+
+const namespace = 'sync.homes';
+
+/** An agent's home project and browser go to each PC on which it is at home from now on. */
+export async function bringAgentHome(services: Services, seats: [Seat, Seat], peer: SyncPeer): Promise<void> {
+  for (const { id } of services.org.list()) {
+    const isAtHome = isSharedAmongOwn(services, { k: 'browser', id }, seats, peer);
+    await bringOnce(services, peer, `home/${id}`, isAtHome, () => [
+      ...keysUnder(services, 'home', `${id}:`),
+      ...keysUnder(services, 'home', `${id}@`),
+      { k: 'browser', id },
+    ]);
+  }
+}
+
+/** What an agent did for the member goes along to their PC. */
+export async function bringRecord(services: Services, peer: SyncPeer): Promise<void> {
+  for (const { id, deviceId } of services.org.list())
+    await bringOnce(services, peer, `record/${id}`, deviceId === peer.id, () =>
+      keysUnder(services, 'record', `${id}/`),
+    );
+}
+
+type Key = { k: string; id: string };
+
+async function bringOnce(
+  { kv, clock, sync }: Services,
+  { id: deviceId, device }: SyncPeer,
+  what: string,
+  belongs: boolean,
+  keys: () => Key[],
+): Promise<void> {
+  const mark = `${device}/${what}`;
+  if (!belongs) {
+    if (kv.has(namespace, mark)) kv.delete(namespace, mark);
+    return;
+  }
+  if (!kv.has(namespace, mark) && (await sync.links.send(deviceId, keys()))) kv.set(namespace, mark, true, clock.now());
+}
+
+function keysUnder({ db }: Services, kind: string, prefix: string): Key[] {
+  const sql = `SELECT kind AS k, key AS id FROM sync_units
+    WHERE kind = :kind AND key >= :prefix AND key < :prefix || x'ff' AND gone = 0`;
+  return db.all(sql, { kind, prefix });
+}

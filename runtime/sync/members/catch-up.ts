@@ -1,0 +1,95 @@
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { personReadsFrom } from '../../visibility/chat-access.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { bringAgentHome } from './bring-agent-home.ts';
+import type { CompanyGates } from './company-gates.ts';
+import { handUnconfirmed } from './hand-unconfirmed.ts';
+import { ReadChats, reviewMember } from './review-member.ts';
+import { rememberSeat } from './seat.ts';
+import { isMember } from './to-members.ts';
+
+const pauseMs = 300;
+
+/**
+ * A device is sent what is newer than all it has seen. What its person may read only since then, or no longer, is looked
+ * for here: after each link-up, and once agents, people or the members of a chat have changed.
+ */
+export class CatchUp {
+  readonly #steady = new Map<string, SyncPeer>();
+  readonly #due = new Set<SyncPeer>();
+  readonly #reads: ReadChats;
+  #timer: unknown;
+
+  constructor(
+    private readonly services: Services,
+    private readonly gates: CompanyGates,
+    private readonly timers: Timers = unrefTimers,
+  ) {
+    this.#reads = new ReadChats(services);
+  }
+
+  /** Follows links and events. Gives what ends that. */
+  attach(): () => void {
+    const { bus, sync } = this.services;
+    const all = () => this.#later([...this.#steady.values()]);
+    rememberSeat(this.services);
+    const stops = [
+      bus.on('numbers.changed', () => rememberSeat(this.services)),
+      sync.links.join({
+        steady: (peer, { isFresh }) => {
+          this.#steady.set(peer.id, peer);
+          return this.look(peer, isFresh);
+        },
+        offline: (deviceId) => void this.#steady.delete(deviceId),
+      }),
+      bus.on('agent.upserted', all),
+      bus.on('person.upserted', all),
+      bus.on('conversation.upserted', ({ id }) => this.#later(this.#concerned(id))),
+    ];
+    return () => {
+      this.timers.clear(this.#timer);
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** `isFresh`: the device has just been sent all that its person reads. */
+  async look(peer: SyncPeer, isFresh = false): Promise<void> {
+    const { services, gates } = this;
+    const seats = gates.seats(peer);
+    if (!seats) return;
+    const [here, there] = seats;
+    if (here.person === there.person) return bringAgentHome(services, seats, peer);
+    if (here.person) return handUnconfirmed(services, gates.company, peer);
+    if (isMember(there)) {
+      const { given } = gates;
+      return reviewMember(services, { peer, person: there.person, given, reads: this.#reads, isFresh });
+    }
+  }
+
+  /** Whoever reads another part of the chat than before. */
+  #concerned(chatId: string): SyncPeer[] {
+    const { db } = this.services;
+    return [...this.#steady.values()].filter((peer) => {
+      const [here, there] = this.gates.seats(peer) ?? [];
+      if (here?.person) return !there?.person && this.gates.company.isNew(chatId);
+      const person = there?.person;
+      return person !== undefined && this.#reads.from(peer, chatId) !== personReadsFrom(db, person, chatId);
+    });
+  }
+
+  #later(peers: readonly SyncPeer[]): void {
+    for (const peer of peers) this.#due.add(peer);
+    if (this.#due.size === 0) return;
+    this.#timer ??= this.timers.set(() => {
+      this.#timer = undefined;
+      const due = [...this.#due];
+      this.#due.clear();
+      for (const peer of due) {
+        if (this.services.sync.links.steady(peer.id))
+          void guardedAsync(this.services.log, 'a device was not given what it may read', () => this.look(peer));
+      }
+    }, pauseMs);
+  }
+}

@@ -1,0 +1,106 @@
+import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import type { Services } from '../../services.ts';
+import { admittedEntry } from '../kinds/lists/list-kinds.ts';
+import type { Admitted, SyncGates } from '../sync-gates.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { CompanyRecords } from './company-records.ts';
+import { fromCompany } from './from-company.ts';
+import { fromMember } from './from-members.ts';
+import { GivenRecords } from './given-records.ts';
+import { memberReads } from './member-reads.ts';
+import { fitsOnPhone, isPlanShared, isSharedAmongOwn } from './own-devices.ts';
+import { type Seat, seatOf } from './seat.ts';
+import { settledUnit } from './settled-unit.ts';
+import { toCompany } from './to-company.ts';
+import { isMember, toMember } from './to-members.ts';
+
+/** Which device gets a record, and what is taken from it. */
+export class CompanyGates implements SyncGates {
+  readonly given: GivenRecords;
+  readonly company: CompanyRecords;
+  readonly #seats = new Map<number, Seat | undefined>();
+  #readAt = -1;
+
+  constructor(private readonly services: Services) {
+    this.given = new GivenRecords(services);
+    this.company = new CompanyRecords(services);
+  }
+
+  outgoing(unit: SyncUnitWire, to: SyncPeer): SyncUnitWire | undefined {
+    const { services } = this;
+    const seats = this.seats(to);
+    if (!seats) return undefined;
+    const [here, there] = seats;
+    if (!there.isPc && !fitsOnPhone(unit, services.clock.now())) return undefined;
+    if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
+    if (unit.k === 'users' && unit.s) return { ...unit, s: { ...this.#listed(unit.s as unknown as UserEntry, seats) } };
+    if (unit.k === 'users' || unit.k === 'devices') return unit;
+    if (here.person === there.person) {
+      if (!isSharedAmongOwn(services, unit, seats, to)) return undefined;
+      return here.person ? this.company.withOrigin(unit) : unit;
+    }
+    if (isMember(there)) return here.person ? undefined : toMember(services, this.given, unit, to, [here, there]);
+    return toCompany(services, this.company, unit, to, here.user);
+  }
+
+  incoming(unit: SyncUnitWire, from: SyncPeer): Admitted | undefined {
+    const { services } = this;
+    const seats = this.seats(from);
+    if (!seats) return undefined;
+    const [here, there] = seats;
+    if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
+    if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
+    if (unit.k === 'users' || unit.k === 'devices') {
+      const entry = admittedEntry(services, unit, from)?.entry;
+      return entry && { wire: { ...unit, s: { ...entry } }, person: here.person ? undefined : there.person };
+    }
+    if (here.person === there.person) {
+      if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
+      if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
+      return { wire: here.person ? unit : settledUnit(services, unit, from) };
+    }
+    if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
+    return fromCompany(services, this.company, unit, from);
+  }
+
+  sent(units: readonly SyncUnitWire[], to: SyncPeer): void {
+    const seats = this.seats(to);
+    if (!seats || seats[0].person || !isMember(seats[1])) return;
+    for (const unit of units) this.given.note(to, unit);
+  }
+
+  /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */
+  lists({ users, devices }: NumbersLists, to: SyncPeer): NumbersLists {
+    const seats = this.seats(to);
+    return { users: seats ? users.map((user) => this.#listed(user, seats)) : users, devices };
+  }
+
+  #listed(user: UserEntry, [here, there]: [Seat, Seat]): UserEntry {
+    if (user.kind !== 'ai' || here.person === there.person) return user;
+    const agent = { k: 'agents', id: user.ref };
+    const isKnown = isMember(there)
+      ? !here.person && memberReads(this.services, agent, there.person)
+      : this.company.has(agent);
+    return isKnown ? user : { ...user, name: '', title: undefined };
+  }
+
+  /** This device's and the other one's. */
+  seats({ device }: SyncPeer): [Seat, Seat] | undefined {
+    const [here, there] = [this.#seat(this.services.numbers.self()?.device ?? 0), this.#seat(device)];
+    return here && there && [here, there];
+  }
+
+  #seat(device: number): Seat | undefined {
+    const { db } = this.services;
+    if (this.#readAt !== db.writes) this.#seats.clear();
+    this.#readAt = db.writes;
+    if (!this.#seats.has(device)) this.#seats.set(device, seatOf(db, device));
+    return this.#seats.get(device);
+  }
+}
+
+function isPlanData({ k }: SyncUnitWire): boolean {
+  return k === 'readings' || k === 'logins';
+}

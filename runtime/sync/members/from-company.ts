@@ -1,0 +1,79 @@
+import { asNumber, asObjects, type JsonObject } from '../../../common/json.ts';
+import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import type { Services } from '../../services.ts';
+import type { Admitted } from '../sync-gates.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import type { CompanyRecords } from './company-records.ts';
+import { isFarewell } from './given-records.ts';
+import { formsForMembers } from './record-for-member.ts';
+
+/** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
+export function fromCompany(
+  services: Services,
+  company: CompanyRecords,
+  unit: SyncUnitWire,
+  from: SyncPeer,
+): Admitted | undefined {
+  const { k, id } = unit;
+  if (k === 'record') return services.pcs.agentElsewhere(id.split('/')[0] ?? '') ? undefined : { wire: unit };
+  const kind = formsForMembers[k] && services.sync.records.kind(k);
+  if (!kind || kind.isOutside) return undefined;
+  const here = kind.has(id) ? kind.read(id) : undefined;
+  if (!here && unit.s && isFarewell(unit.s)) return undefined;
+
+  dropOwnVersion(services, company, unit, here);
+  if (k !== 'messages') {
+    company.noteOrigin(unit, from.id);
+    const received = company.received(unit);
+    if (!received || compareUnits(unit, received) > 0) company.noteReceived(unit);
+  }
+  return { wire: { ...unit, s: mergedState(unit, here, from) } };
+}
+
+/**
+ * What was changed here of a record that is the company's to change is no version of it: it would keep the company's out.
+ * Of the member's own tasks it is one.
+ */
+function dropOwnVersion(
+  { sync: { records } }: Services,
+  company: CompanyRecords,
+  { k, id }: SyncUnitWire,
+  here: JsonObject | undefined,
+): void {
+  const [unit, received] = [records.units.get(k, id), company.received({ k, id })];
+  const isTheirs = k === 'tasks' && here?.assignee_kind === 'human' && here.assignee_id === null;
+  if (!unit || !received || isTheirs || parseStamp(unit.v)?.user !== records.self()?.user) return;
+  records.units.put(k, id, { ...unit, v: received.v, at: received.at });
+}
+
+function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, from: SyncPeer): JsonObject | null {
+  if (!here) return s;
+  // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
+  if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
+  if (k !== 'conversations') return { ...here, ...s };
+  const members = asObjects(here.members);
+  if (!isFarewell(s)) return { ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
+  const [own] = asObjects(s.members);
+  return {
+    ...here,
+    members: members.map((member) => (member.member_id === own?.member_id ? { ...member, ...own } : member)),
+  };
+}
+
+/** The company says who is in its chats: nobody else is, and no later time here says otherwise. */
+function settledMembers(here: JsonObject[], came: JsonObject[]): JsonObject[] {
+  const lastMove = ({ joined_at, left_at }: JsonObject) => Math.max(asNumber(joined_at) ?? 0, asNumber(left_at) ?? 0);
+  const before = new Map(here.map((member) => [member.member_id, member]));
+  const settled = came.map((member) => {
+    const known = before.get(member.member_id);
+    before.delete(member.member_id);
+    if (!known || lastMove(known) <= lastMove(member)) return member;
+    const at = lastMove(known) + 1;
+    return member.left_at === null ? { ...member, joined_at: at } : { ...member, left_at: at };
+  });
+  return [
+    ...settled,
+    ...[...before.values()].map((member) => ({ ...member, left_at: member.left_at ?? lastMove(member) + 1 })),
+  ];
+}

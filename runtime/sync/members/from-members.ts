@@ -1,0 +1,113 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Person } from '../../../common/records/person.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
+import type { Admitted } from '../sync-gates.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+
+import { withRoomOfCompany } from './company-room.ts';
+import type { GivenRecords } from './given-records.ts';
+import { stampAnew } from './stamp-anew.ts';
+import { takenChat } from './taken-chats.ts';
+import { takenLine } from './taken-lines.ts';
+import { changeTask, takenTask } from './taken-tasks.ts';
+
+interface Offer {
+  unit: SyncUnitWire & { s: JsonObject };
+  from: SyncPeer;
+  person: Person;
+}
+
+/**
+ * What a member's device wrote, as far as that member could do it on the page. It becomes a version of this PC's own:
+ * no stamp of their devices gets in, so none can be made up.
+ */
+export function fromMember(
+  services: Services,
+  given: GivenRecords,
+  wire: SyncUnitWire,
+  from: SyncPeer,
+  personId: string,
+): Admitted | undefined {
+  const mapped = withRoomOfCompany(wire);
+  const person = services.people.repo.get(personId);
+  if (!mapped?.s || !person || person.status === 'revoked') return undefined;
+  // What they only pass on is here already.
+  if (parseStamp(mapped.v)?.user !== from.user) return undefined;
+  // Clocks differ, but a time from far ahead would keep every later change out.
+  const at = Math.min(mapped.at, services.clock.now() + dayMs);
+  const unit = { ...mapped, at, s: mapped.s };
+  const offer = { unit, from, person };
+  if (unit.k === 'tasks' && services.tasks.repo.get(unit.id)) {
+    takeChange(services, given, offer);
+    return undefined;
+  }
+  const state = unlessRefused(() => taken(services, offer));
+  return state && asOwnVersion(services, offer, state);
+}
+
+function taken(services: Services, { unit, from, person }: Offer): JsonObject | undefined {
+  const { k, id, s } = unit;
+  if (k === 'messages') return takenLine(services, id, s, { person: person.id, deviceId: from.id });
+  if ((k !== 'tasks' && k !== 'conversations') || !isNewOfTheirs(services, unit, from)) return undefined;
+  return k === 'tasks' ? takenTask(services, id, s, person) : takenChat(services, id, s, person);
+}
+
+/**
+ * Ids can be guessed. Who named a record of others that this PC lacks yet would be in it once it comes, and who opened the
+ * room of a task could read that task.
+ */
+function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: SyncPeer): boolean {
+  const maker = numbers.device(parseStamp(id)?.device ?? 0);
+  const { units } = sync.records;
+  return maker?.user === from.user && !units.get('conversations', id) && !units.get('tasks', id);
+}
+
+function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonObject): Admitted | undefined {
+  const { records } = services.sync;
+  const { k, id, at } = unit;
+  const kind = records.kind(k);
+  if (!kind || kind.isOutside) return undefined;
+  const wire = { ...unit, s: { ...kind.read(id), ...state } };
+  const known = records.units.get(k, id);
+  if (known && !known.gone && known.h === records.hash(kind, wire.s)) {
+    stampAnew(services, unit, at);
+    return undefined;
+  }
+  if (k !== 'tasks') return { wire, person: person.id };
+  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
+  return { wire, person: person.id, follow };
+}
+
+/** A later change of theirs is made here as a step of theirs. Whatever came of it goes back to them. */
+function takeChange(services: Services, given: GivenRecords, { unit, from, person }: Offer): void {
+  const { db, sync } = services;
+  const had = given.get(from, unit);
+  const known = sync.records.units.get(unit.k, unit.id);
+  if (!had && !personCanSeeTask(db, person.id, unit)) return;
+  if (known && known.at >= unit.at) return;
+  db.afterCommit(() => stepFor(services, person, () => changeTask(services, unit.id, unit.s, person, had?.status)));
+  stampAnew(services, unit, unit.at);
+}
+
+/** What follows from it is for that person too. */
+function stepFor({ log }: Services, person: Person, step: () => void): void {
+  inTurnFor(() => [person.id], step).catch((error) =>
+    log.info("a member's change was refused", { personId: person.id, error: String(error) }),
+  );
+}
+
+/** Where the page refuses, the record is left alone. */
+function unlessRefused<Result>(step: () => Result): Result | undefined {
+  try {
+    return step();
+  } catch (error) {
+    if (error instanceof OstrelError) return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,54 @@
+import { asObjects, type JsonObject } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { withRoomOfCompany } from './company-room.ts';
+
+interface Given {
+  v: string;
+  /** It was taken from the device again. */
+  gone?: true;
+  /** Of a task. */
+  status?: unknown;
+}
+
+const namespace = 'sync.given';
+const kinds = ['conversations', 'agents', 'tasks'];
+
+/**
+ * Which of the company's chats, agents and tasks each device of a member has: what its person may no longer read is taken
+ * from it. Lines stay with who has read them.
+ */
+export class GivenRecords {
+  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
+
+  get({ device }: SyncPeer, { k, id }: Pick<SyncUnitWire, 'k' | 'id'>): Given | undefined {
+    return this.services.kv.get<Given>(namespace, `${device}/${k}/${id}`);
+  }
+
+  /** By id. */
+  list({ device }: SyncPeer, kind: string): Map<string, Given> {
+    const prefix = `${device}/${kind}/`;
+    const entries = this.services.kv.list<Given>(namespace, prefix);
+    return new Map(entries.flatMap(({ key, value }) => (value ? [[key.slice(prefix.length), value]] : [])));
+  }
+
+  /** In the form in which it went out. */
+  note({ device }: SyncPeer, wire: SyncUnitWire): void {
+    if (!kinds.includes(wire.k)) return;
+    const { kv, clock } = this.services;
+    const { k, id, v, s } = withRoomOfCompany(wire) ?? wire;
+    const given: Given = !s || isFarewell(s) ? { v, gone: true } : { v, status: s.status };
+    kv.set(namespace, `${device}/${k}/${id}`, given, clock.now());
+  }
+}
+
+/** All that a member learns of a chat that they have left: that they did. Their own PC keeps what they have read. */
+export function farewell({ id, created_at, updated_at }: JsonObject, own: JsonObject): JsonObject {
+  return { id, title: '', created_by: '', created_at, updated_at, members: [own] };
+}
+
+export function isFarewell({ title, members }: JsonObject): boolean {
+  const [own, other] = asObjects(members);
+  return title === '' && own !== undefined && !other && own.left_at !== null;
+}

@@ -1,0 +1,29 @@
+import { asNumber, asText } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import type { Services } from '../../services.ts';
+import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
+
+/** Whether the page would show the record to that colleague now. */
+export function memberReads(
+  services: Services,
+  { k, id, s }: Pick<SyncUnitWire, 'k' | 'id'> & Partial<SyncUnitWire>,
+  person: string,
+): boolean {
+  const { db, org, people } = services;
+  switch (k) {
+    case 'conversations':
+      return personReadsFrom(db, person, id) !== undefined;
+    case 'messages':
+      return (asNumber(s?.created_at) ?? 0) >= (personReadsFrom(db, person, asText(s?.conversation_id)) ?? Infinity);
+    case 'tasks':
+      return personCanSeeTask(db, person, { id });
+    case 'agents': {
+      const [reader, agent] = [people.repo.get(person), org.get(id)];
+      return reader !== undefined && agent !== undefined && agentsVisibleTo(db, reader)(agent);
+    }
+    default:
+      return false;
+  }
+}

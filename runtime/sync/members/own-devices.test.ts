@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Device } from '../../../common/records/device.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { syncKinds } from '../kinds/sync-kinds.ts';
+import { SyncRecords } from '../records/sync-records.ts';
+import { CompanyGates } from './company-gates.ts';
+
+test("the owner's devices get what is theirs: a PC all but what is bound to another, a phone the last days", async () => {
+  const { services, mara, ben } = await testCompany();
+  services.sync.records = new SyncRecords(services, syncKinds(services));
+  const gates = new CompanyGates(services);
+  const now = services.clock.now();
+  const add = (name: string, fields: Partial<Device>) => {
+    services.pcs.store.upsert(testDevice(name, { user: 1, ...fields }));
+    return { id: name, device: services.numbers.deviceByRef(name)!.n, user: 1 };
+  };
+  const [laptop, phone] = [add('Laptop', {}), add('Phone', { kind: 'phone' })];
+  services.org.update(ben, { homes: [services.pcs.self()!.id] });
+
+  const cases: [kind: string, id: string, state: JsonObject | null, ...goes: [laptop: boolean, phone: boolean]][] = [
+    ['users', '1', {}, true, true],
+    ['conversations', 'ch', {}, true, true],
+    ['messages', 'new', { created_at: now - 13 * dayMs }, true, true],
+    ['messages', 'old', { created_at: now - 15 * dayMs }, true, false],
+    ['messages', 'gone', null, true, true],
+    ['tasks', 'open', { status: 'waiting', updated_at: 1 }, true, true],
+    ['tasks', 'done', { status: 'done', updated_at: 1 }, true, false],
+    ['knowledge', 'kn', {}, true, false],
+    ['reads', 'ch', {}, true, true],
+    ['record', `${mara}/ch/1`, {}, true, false],
+    ['secrets', 'sec', {}, true, false],
+    ['settings', 'profile', {}, true, false],
+    ['tabs', 'global', {}, true, false],
+    ['home', `${mara}:notes`, {}, true, false],
+    ['browser', ben, {}, false, false],
+    ['unheard-of', '1', {}, false, false],
+  ];
+  for (const [k, id, s, ...goes] of cases) {
+    const unit = { k, id, v: '1.1.5', at: now, s };
+    const got = [laptop, phone].map((device) => gates.outgoing(unit, device) !== undefined);
+    expect({ k, id, goes: got }).toEqual({ k, id, goes });
+  }
+  const line = (device: number) => ({ k: 'messages', id: 'm', v: `1.${device}.5`, at: now, s: {} });
+  expect(gates.incoming(line(phone.device), phone)).toEqual({ wire: line(phone.device) });
+  expect(gates.incoming(line(laptop.device), phone), 'a phone speaks for another device').toBeUndefined();
+});

@@ -1,0 +1,65 @@
+import { asNumber, asText, type JsonObject } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
+import type { Services } from '../../services.ts';
+import { sharedTables } from '../shared-tables.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import type { Seat } from './seat.ts';
+
+/** How far back a phone's replica reaches. */
+const phoneDays = 14;
+
+/** For a record that may go at all. A removal always fits. */
+export function fitsOnPhone({ k, s }: Pick<SyncUnitWire, 'k' | 's'>, now: number): boolean {
+  if (k === 'knowledge') return false;
+  const isRecent = (at: unknown) => (asNumber(at) ?? 0) > now - phoneDays * dayMs;
+  if (!s) return true;
+  if (k === 'messages') return isRecent(s.created_at);
+  return k !== 'tasks' || !isOver(s) || isRecent(s.updated_at);
+}
+
+function isOver({ status }: JsonObject): boolean {
+  return ['done', 'dropped', 'cancelled'].includes(asText(status));
+}
+
+/** Whether two devices that keep the same records share this one. The same for sending and for taking. */
+export function isSharedAmongOwn(
+  services: Pick<Services, 'org' | 'pcs'>,
+  { k, id }: Pick<SyncUnitWire, 'k' | 'id'>,
+  [here, there]: [Seat, Seat],
+  peer: SyncPeer,
+): boolean {
+  if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
+  const areOnesOwn = here.user === there.user;
+  if (k === 'reads') return areOnesOwn;
+  if (!here.isPc || !there.isPc) return false;
+  if (k === 'record') return true;
+  if (k === 'tabs') return areOnesOwn;
+  if (k === 'home' || k === 'browser') return isAtHomeOnBoth(services, id.split(/[:@]/)[0] ?? '', peer.id);
+  return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
+}
+
+/** An agent is at home on all of the person's PCs, unless it has some of its own, and on the one that it runs on. */
+function isAtHomeOnBoth({ org, pcs }: Pick<Services, 'org' | 'pcs'>, agentId: string, deviceId: string): boolean {
+  const agent = org.get(agentId);
+  const here = pcs.self()?.id;
+  if (!agent || !here || !pcs.isOwn(deviceId)) return false;
+  const isAt = (id: string) => (agent.deviceId ?? here) === id || !agent.homes || agent.homes.includes(id);
+  return isAt(here) && isAt(deviceId);
+}
+
+/** A plan's usage and its login go to the owner's PCs, and with a plan of the company to the members' PCs and back. */
+export function isPlanShared(
+  { accounts, kv }: Pick<Services, 'accounts' | 'kv'>,
+  id: string,
+  here: Seat,
+  there: Seat,
+): boolean {
+  const account = accounts.get(id);
+  if (!here.isPc || !there.isPc || account?.thisPcOnly) return false;
+  if (here.person === there.person) return true;
+  if (account?.auth !== 'cli' || !ownHomeProvider(account.provider)) return false;
+  const isFromCompany = kv.has('sync.origin', `accounts/${id}`);
+  return here.person ? !there.person && isFromCompany : !isFromCompany;
+}

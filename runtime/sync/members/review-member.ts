@@ -1,0 +1,109 @@
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import type { Services } from '../../services.ts';
+import { readsFrom } from '../../visibility/chat-access.ts';
+import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
+import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { bringRecord } from './bring-agent-home.ts';
+import type { GivenRecords } from './given-records.ts';
+import { stampAnew } from './stamp-anew.ts';
+
+type Key = Pick<SyncUnitWire, 'k' | 'id'>;
+
+const namespace = 'sync.backfill';
+const linesAtOnce = 2000;
+
+/** From when on each device of a member has the lines of a chat. */
+export class ReadChats {
+  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
+
+  from({ device }: SyncPeer, chatId: string): number | undefined {
+    return this.services.kv.get<number>(namespace, `${device}/${chatId}`);
+  }
+
+  note({ device }: SyncPeer, chatId: string, from: number | undefined): void {
+    const { kv, clock } = this.services;
+    if (from === undefined) kv.delete(namespace, `${device}/${chatId}`);
+    else kv.set(namespace, `${device}/${chatId}`, from, clock.now());
+  }
+
+  list({ device }: SyncPeer): string[] {
+    return this.services.kv.list(namespace, `${device}/`).map(({ key }) => key.slice(`${device}/`.length));
+  }
+}
+
+interface Review {
+  peer: SyncPeer;
+  person: string;
+  given: GivenRecords;
+  reads: ReadChats;
+  isFresh: boolean;
+}
+
+/** Gives a member's device what became readable to them, and takes back what is so no longer. */
+export async function reviewMember(services: Services, review: Review): Promise<void> {
+  const { db, sync } = services;
+  const { peer, person, reads, isFresh } = review;
+  sync.records.settle();
+  const chats = db.all<{ id: string; from: number }>(
+    `SELECT c.id, ${readsFrom} AS "from" FROM conversations c, people p WHERE p.id = ? AND ${readsFrom} IS NOT NULL`,
+    [person],
+  );
+  const changed = ['agents', 'conversations', 'tasks'].flatMap((kind) => changedFor(services, review, kind, chats));
+  if (changed.length > 0 && !(await sync.links.send(peer.id, changed))) return;
+
+  const readable = new Set(chats.map(({ id }) => id));
+  for (const id of reads.list(peer)) if (!readable.has(id)) reads.note(peer, id, undefined);
+  for (const { id, from } of chats) {
+    if (reads.from(peer, id) === from) continue;
+    if (!isFresh && !(await sendLines(services, peer, id, from))) return;
+    reads.note(peer, id, from);
+  }
+  await bringRecord(services, peer);
+}
+
+/** Records that the device lacks though they are readable, or has though they are not. */
+function changedFor(services: Services, { peer, person, given }: Review, k: string, chats: { id: string }[]): Key[] {
+  const { units } = services.sync.records;
+  const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, person));
+  const had = given.list(peer, k);
+  const wrong = [
+    ...[...readable].filter((id) => had.get(id)?.gone !== undefined || !had.has(id)),
+    ...[...had].flatMap(([id, { gone }]) => (gone || readable.has(id) ? [] : id)),
+  ];
+  return wrong.flatMap((id) => {
+    const unit = units.get(k, id);
+    if (!unit || unit.gone) return [];
+    if (had.get(id)?.v === unit.v) stampAnew(services, { k, id }, unit.at);
+    return { k, id };
+  });
+}
+
+function readableIds({ db, org, people }: Services, kind: string, person: string): string[] {
+  if (kind === 'agents') {
+    const reader = people.repo.get(person);
+    return reader
+      ? org
+          .list({ includeArchived: true })
+          .filter(agentsVisibleTo(db, reader))
+          .map(({ id }) => id)
+      : [];
+  }
+  const { sql, params } = readableTasksFilter(person);
+  return db.all<{ id: string }>(`SELECT t.id FROM tasks t WHERE ${sql}`, params).map(({ id }) => id);
+}
+
+/** In the order of the chat, so that they are numbered alike there. */
+async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, from: number): Promise<boolean> {
+  for (let seq = 0; ; ) {
+    const lines = db.all<{ id: string; seq: number }>(
+      'SELECT id, seq FROM messages WHERE conversation_id = ? AND created_at >= ? AND seq > ? ORDER BY seq LIMIT +?',
+      [chatId, from, seq, linesAtOnce],
+    );
+    const last = lines.at(-1);
+    if (!last) return true;
+    const keys = lines.map(({ id }) => ({ k: 'messages', id }));
+    if (!(await sync.links.send(peer.id, keys))) return false;
+    seq = last.seq;
+  }
+}

@@ -1,0 +1,53 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+
+/**
+ * Whose app runs on a device. In the company's records "human" is the owner, on a member's devices it is that member:
+ * without a `person` the device keeps the company's own records.
+ */
+export interface Seat {
+  device: number;
+  user: number;
+  isPc: boolean;
+  /** The id of the member's entry. */
+  person?: string;
+}
+
+interface SeatRow {
+  user: number;
+  kind: string;
+  ref: string;
+  isCeo: number;
+  wasMember: number;
+}
+
+const seatKey = ['sync', 'member-since'] as const;
+
+/**
+ * The owner's devices keep the company's records, and so do the PCs of other CEOs. On a phone a CEO is a person of their
+ * own, and a PC that joined as a member's stays one until it joins anew: whoever is made a CEO later has private chats there.
+ */
+export function seatOf(db: Database, device: number): Seat | undefined {
+  const row = db.get<SeatRow>(
+    `SELECT u.n AS user, d.kind, u.ref,
+       CASE WHEN p.id IS NULL THEN u.facts ->> '$.role' ELSE p.scopes ->> '$.role' END IS 'ceo' AS isCeo,
+       d.added_at < coalesce(p.scopes ->> '$.since', 0)
+         OR (d.self AND EXISTS (SELECT 1 FROM kv WHERE ns = ? AND key = ? AND value = CAST(d.added_at AS TEXT))) AS wasMember
+     FROM devices d JOIN users u ON u.n = d.user_n LEFT JOIN people p ON p.id = u.ref
+     WHERE d.n = ?`,
+    [...seatKey, device],
+  );
+  if (!row) return undefined;
+  const { user, kind, ref, isCeo, wasMember } = row;
+  const isPc = kind === 'pc';
+  const isCompanys = ref === humanId || (isPc && isCeo === 1 && wasMember !== 1);
+  return { device, user, isPc, ...(!isCompanys && { person: ref }) };
+}
+
+/** While its person is a member, this PC writes down that it is a member's. */
+export function rememberSeat({ db, kv, clock, numbers }: Pick<Services, 'db' | 'kv' | 'clock' | 'numbers'>): void {
+  const self = numbers.device(numbers.self()?.device ?? 0);
+  if (!self || !seatOf(db, self.n)?.person || kv.get(...seatKey) === self.addedAt) return;
+  kv.set(...seatKey, self.addedAt, clock.now());
+}

@@ -1,0 +1,51 @@
+import { humanId } from '../../../common/ids.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { stampAnew } from './stamp-anew.ts';
+
+/**
+ * Between PCs of the company: what one of them has settled for good stands, however late the other's version is. It then
+ * goes out anew from here.
+ */
+export function settledUnit(services: Services, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
+  if (unit.k === 'people') return stillRemoved(services, unit);
+  return unit.k === 'messages' ? withBothLines(services, unit, from) : unit;
+}
+
+/** Who was removed comes back only as somebody who is invited anew. */
+function stillRemoved(services: Services, unit: SyncUnitWire): SyncUnitWire {
+  const person = services.people.repo.get(unit.id);
+  if (!unit.s || person?.status !== 'revoked' || unit.s.status === 'revoked') return unit;
+  stampAnew(services, unit, unit.at);
+  return { ...unit, s: { ...unit.s, status: 'revoked', revoked_at: person.revokedAt ?? unit.at } };
+}
+
+/**
+ * A member can give their line the id of somebody else's, on a PC that lacks that one. Both stay: that of the later author
+ * goes on under an id that every PC makes alike.
+ */
+function withBothLines(services: Services, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
+  const kind = services.sync.records.kind('messages');
+  if (!unit.s || !kind || kind.isOutside || !kind.has(unit.id)) return unit;
+  const here = kind.read(unit.id);
+  if (!here || here.author_id === unit.s.author_id) return unit;
+  if (rank(here) < rank(unit.s)) {
+    stampAnew(services, unit, unit.at);
+    return apart(unit.id, unit.s, unit);
+  }
+  const { id, s } = apart(unit.id, here, unit);
+  if (!kind.has(id)) kind.write(id, s, { from, at: unit.at, first: false }, false);
+  return unit;
+}
+
+function apart(lineId: string, line: JsonObject, unit: SyncUnitWire): SyncUnitWire & { s: JsonObject } {
+  const id = `${lineId}~${asText(line.author_id)}`;
+  return { ...unit, id, s: { ...line, id } };
+}
+
+/** The owner's line is never the one that moves. */
+function rank({ author_id }: JsonObject): string {
+  return author_id === humanId ? '' : asText(author_id);
+}

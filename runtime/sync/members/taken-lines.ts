@@ -1,0 +1,95 @@
+import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
+import { hasMember } from '../../../common/chats/members.ts';
+import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import { personLineMeta } from '../../../common/dictation/spoken-line.ts';
+import { isFileId, isId } from '../../../common/ids.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
+import {
+  type Attachment,
+  attachmentOf,
+  type Message,
+  type MessageMeta,
+  messageFromRow,
+} from '../../../common/records/message.ts';
+import type { Services } from '../../services.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
+import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
+import { idFromPerson } from '../../visibility/person-ids.ts';
+import { NotHereYet } from '../kinds/sync-kind.ts';
+import type { Reader } from './record-for-member.ts';
+
+const maxFileName = 200;
+
+/**
+ * A line that a member's PC wrote, as it may stand here: what that member could post or edit on the page. An agent that
+ * runs on their PC speaks for them. Nothing for any other line.
+ */
+export function takenLine(services: Services, id: string, state: JsonObject, reader: Reader): JsonObject | undefined {
+  const { chats, db } = services;
+  const { person } = reader;
+  const given = messageFromRow({ ...state, id });
+  const { conversationId: chatId, body } = given;
+  const authorId = idFromPerson(person, given.authorId);
+  const isPersons = authorId === person;
+  if (given.kind !== 'text' || given.state !== 'final' || body.length > maxBodyLength) return undefined;
+  if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
+
+  const access = personChatAccess(db, person, chatId);
+  if (!access && !chats.get(chatId)) throw new NotHereYet('its chat is not here', 'conversations', chatId);
+  const members = chats.members(chatId);
+  if (!access?.member || access.chat.archivedAt !== undefined || !hasMember(members, authorId)) return undefined;
+
+  const known = chats.message(id);
+  if (known) {
+    const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
+    return isTheirs ? { body, edited_at: orNull(given.editedAt) } : undefined;
+  }
+  const attachments = jsonList(state.attachments).slice(0, maxAttachments);
+  const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
+  if (!isId(id, 'msg') || attached.length < attachments.length || !(body.trim() || attached.length > 0))
+    return undefined;
+  return {
+    id,
+    conversation_id: chatId,
+    author_id: authorId,
+    author_kind: isPersons ? 'human' : 'agent',
+    kind: 'text',
+    body,
+    attachments: toJson(attached),
+    mentions: toJson(given.mentions.map((it) => idFromPerson(person, it)).filter((it) => hasMember(members, it))),
+    priority: given.priority === 'important' && !given.silent ? 'important' : 'normal',
+    reply_to: replyTo(services, given, access.from),
+    state: 'final',
+    silent: boolToInt(given.silent),
+    meta: toJson(isPersons ? personMeta(state, body) : { behind: [person] }),
+    created_at: Math.min(given.createdAt, services.clock.now()),
+  };
+}
+
+function runsThere({ org }: Services, agentId: string, { deviceId }: Reader): boolean {
+  const agent = org.get(agentId);
+  return agent?.deviceId === deviceId && agent.archivedAt === undefined;
+}
+
+/** Nothing for a file that is hidden from the member. One that nobody has here is their own. */
+function attachedFile({ db, files }: Services, person: string, given: JsonObject): Attachment | undefined {
+  const fileId = asText(given.fileId);
+  const file = files.get(fileId);
+  if (file) return personMaySeeFile(db, person, fileId) ? attachmentOf(fileForPerson(db, person, file)) : undefined;
+  if (!isFileId(fileId)) return undefined;
+  const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
+  return dropUndefined({
+    ...{ fileId, name: name || 'file', mime: mime || 'application/octet-stream', size: asNumber(given.size) ?? 0 },
+    ...{ width: asNumber(given.width), height: asNumber(given.height), durationMs: asNumber(given.durationMs) },
+  });
+}
+
+function replyTo({ chats }: Services, { replyTo: id, conversationId }: Message, from: number): string | null {
+  const answered = id === undefined ? undefined : chats.message(id);
+  return answered?.conversationId === conversationId && answered.createdAt >= from ? answered.id : null;
+}
+
+function personMeta(state: JsonObject, body: string): MessageMeta {
+  const { ultra, speech, marks } = jsonObject<MessageMeta>(state.meta) ?? {};
+  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, marks);
+}

@@ -1,0 +1,90 @@
+import { jsonObject, toJson } from '../../../common/columns.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { taskPatchField } from '../../../common/methods/task-fields.ts';
+import { chatOrigin, originChatId } from '../../../common/origin.ts';
+import type { Person } from '../../../common/records/person.ts';
+import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../services.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
+import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
+
+/** The columns whose changes a member's PC hands over, and what the page calls them. */
+export const changeable = {
+  title: 'title',
+  notes: 'notes',
+  at: 'at',
+  minutes: 'minutes',
+  priority: 'priority',
+  done_when: 'doneWhen',
+} as const;
+
+/** A task that the member made for themselves in a chat that they read. */
+export function takenTask(services: Services, id: string, state: JsonObject, person: Person): JsonObject | undefined {
+  const given = taskFromRow({ ...state, id });
+  const chatId = given.conversationId ?? originChatId(given.origin);
+  const access = chatId ? personChatAccess(services.db, person.id, chatId) : undefined;
+  if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
+  if (given.parentId) personTask(services, person, given.parentId);
+
+  const { title, notes, at, minutes, priority, doneWhen } = readPatch(state, changeable);
+  const now = services.clock.now();
+  const { source, label } = chatOrigin(access.chat.id, access.chat.title);
+  return {
+    id,
+    kind: given.kind,
+    title,
+    notes: notes ?? '',
+    at,
+    minutes,
+    priority: priority ?? 0,
+    done_when: doneWhen,
+    conversation_id: given.conversationId ?? null,
+    parent_id: given.parentId ?? null,
+    status: 'open',
+    assignee_kind: 'human',
+    assignee_id: person.id,
+    created_by: person.id,
+    ledger: toJson({ movedAt: now, behind: [person.id] }),
+    source,
+    source_label: label,
+    sort: asNumber(state.sort) ?? 0,
+    created_at: Math.min(given.createdAt, now),
+    updated_at: now,
+  };
+}
+
+/**
+ * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
+ * refuse it. `given` is the status that their device last got: another one is their doing.
+ */
+export function changeTask(services: Services, id: string, state: JsonObject, person: Person, given: unknown): void {
+  const task = services.tasks.require(id);
+  const changed = Object.entries(changeable).filter(
+    ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
+  );
+  if (changed.length > 0) updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed)));
+  moveTask(services, task, state, person, given);
+}
+
+function moveTask(
+  services: Services,
+  { id, status: now }: Task,
+  state: JsonObject,
+  person: Person,
+  given: unknown,
+): void {
+  const { status } = state;
+  if (status === undefined || status === now || status === (given ?? now)) return;
+  if (status === 'open') return void updateAsPerson(services, person, id, { status });
+  if (status !== 'done' && status !== 'dropped') return;
+  const { summary, answer } = asObject(jsonObject(state.result));
+  const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
+  if (!isClosedStatus(now))
+    finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+}
+
+function readPatch(state: JsonObject, columns: Record<string, string>) {
+  const patch = Object.fromEntries(Object.entries(columns).map(([column, field]) => [field, state[column] ?? null]));
+  return taskPatchField.read({ patch }, 'patch');
+}

@@ -1,0 +1,103 @@
+import { hasMember } from '../../../common/chats/members.ts';
+import { jsonObject, toJson } from '../../../common/columns.ts';
+import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import { originChatId } from '../../../common/origin.ts';
+import type { Member } from '../../../common/records/conversation.ts';
+import type { MessageMeta } from '../../../common/records/message.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { taskFromRow } from '../../../common/records/task.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import type { CompanyRecords } from './company-records.ts';
+import { pick } from './record-for-member.ts';
+
+/** What a member's PC hands to a PC of the company: what the member said and did in its chats and tasks. */
+export function toCompany(
+  services: Services,
+  company: CompanyRecords,
+  unit: SyncUnitWire,
+  to: SyncPeer,
+  user: number,
+): SyncUnitWire | undefined {
+  const { k, v, s } = unit;
+  // A removal here is this PC's own matter, and what came from the company is there.
+  if (!s || parseStamp(v)?.user !== user) return undefined;
+  const handed = handedForms[k]?.(services, company, { ...unit, s }, to);
+  return handed && { ...unit, s: handed };
+}
+
+type Handed = (
+  services: Services,
+  company: CompanyRecords,
+  unit: SyncUnitWire & { s: JsonObject },
+  to: SyncPeer,
+) => JsonObject | undefined;
+
+const lineColumns = [
+  ...['id', 'conversation_id', 'author_id', 'author_kind', 'kind', 'body', 'attachments', 'mentions', 'priority'],
+  ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
+];
+
+const lineOf: Handed = (services, company, { s }, to) => {
+  const [chatId, authorId] = [asText(s.conversation_id), asText(s.author_id)];
+  const isSaid = s.kind === 'text' && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
+  if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
+    return undefined;
+  const { ultra, speech, marks } = jsonObject<MessageMeta>(s.meta) ?? {};
+  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks }) };
+};
+
+function speaksHere({ org }: Services, company: CompanyRecords, authorId: string): boolean {
+  if (authorId === humanId) return true;
+  const agent = org.get(authorId);
+  return agent?.archivedAt === undefined && !agent?.deviceId && company.has({ k: 'agents', id: authorId });
+}
+
+/** The company itself changes what it knows of a chat. */
+const chatOf: Handed = (services, company, { k, id, s }) =>
+  company.has({ k, id }) || !isWithCompany(services, company, id)
+    ? undefined
+    : pick(s, ['id', 'title', 'title_named', 'settings', 'created_at', 'members']);
+
+const taskColumns = [
+  ...['id', 'conversation_id', 'parent_id', 'kind', 'title', 'notes', 'status', 'assignee_kind', 'assignee_id'],
+  ...['priority', 'at', 'minutes', 'done_when', 'result', 'sort', 'created_at', 'source'],
+];
+
+/** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
+const taskOf: Handed = (services, company, unit, to) => {
+  const { k, id, s } = unit;
+  const { assigneeKind, assigneeId, conversationId, origin } = taskFromRow({ ...s, id });
+  if (assigneeKind !== 'human' || assigneeId !== undefined) return undefined;
+  const cells = company.received({ k, id })?.cells;
+  if (!cells) {
+    const chatId = conversationId ?? originChatId(origin) ?? '';
+    return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
+  }
+  if (!company.goesThrough({ k, id }, to)) return undefined;
+  const changed = Object.keys(cells).filter((name) => s[name] !== cells[name]);
+  return { id, ...pick(s, changed), ...(changed.includes('status') && pick(s, ['result'])) };
+};
+
+function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
+  const chat = { k: 'conversations', id: chatId };
+  return company.has(chat) ? company.goesThrough(chat, to) : isWithCompany(services, company, chatId);
+}
+
+/** A chat that the member started with people or agents of the company, and nobody else. */
+function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+  const members = services.chats.members(chatId);
+  const others = members.filter(({ memberId }) => memberId !== humanId);
+  if (isCompanyRoom(chatId) || others.length === 0 || others.length === members.length) return false;
+  return others.every((member) => isOfCompany(services, company, member));
+}
+
+function isOfCompany({ numbers, people }: Services, company: CompanyRecords, { memberId, kind }: Member): boolean {
+  if (kind === 'agent') return company.has({ k: 'agents', id: memberId });
+  if (kind !== 'human') return false;
+  return memberId === ownerEntryId || (!people.repo.get(memberId) && numbers.userOf(memberId)?.status === 'active');
+}
+
+const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };

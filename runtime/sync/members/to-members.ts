@@ -1,0 +1,59 @@
+import { asObjects } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { isThreadFor } from '../../../common/threads.ts';
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { withRoomForMembers } from './company-room.ts';
+import { farewell, type GivenRecords } from './given-records.ts';
+import { memberReads } from './member-reads.ts';
+import { isPlanShared } from './own-devices.ts';
+import { formsForMembers, memberCells } from './record-for-member.ts';
+import type { Seat } from './seat.ts';
+
+export interface Member extends Seat {
+  person: string;
+}
+
+/** What a device of a member gets of the company's record: what their page shows, or that they may read it no longer. */
+export function toMember(
+  services: Services,
+  given: GivenRecords,
+  unit: SyncUnitWire,
+  to: SyncPeer,
+  [here, there]: [Seat, Member],
+): SyncUnitWire | undefined {
+  const { k, id, s } = unit;
+  const { person, isPc } = there;
+  if (k === 'record') return isPc && goesAlong(services, unit, to, person) ? unit : undefined;
+  const form = formsForMembers[k];
+  if (!form) return undefined;
+  if (!s) return withRoomForMembers(unit);
+  const reads = k === 'accounts' ? isPlanShared(services, id, here, there) : memberReads(services, unit, person);
+  if (reads) return withRoomForMembers({ ...unit, s: form(services, s, { person, deviceId: to.id }) });
+  return takenBack(given, unit, to, there);
+}
+
+function takenBack(
+  given: GivenRecords,
+  unit: SyncUnitWire,
+  to: SyncPeer,
+  { person, isPc }: Member,
+): SyncUnitWire | undefined {
+  const { k, s } = unit;
+  const had = given.get(to, unit);
+  if (!s || !had || had.gone) return undefined;
+  const own =
+    k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === person) : undefined;
+  const hasLeft = own !== undefined && own.left_at !== null;
+  return withRoomForMembers({ ...unit, s: hasLeft ? farewell(s, memberCells(own, person)) : null });
+}
+
+/** An agent that goes on on a member's PC takes along what it did for that member, and nothing of what it did for others. */
+function goesAlong({ org }: Services, { id }: SyncUnitWire, to: SyncPeer, person: string): boolean {
+  const [agentId = '', thread = ''] = id.split('/');
+  return org.get(agentId)?.deviceId === to.id && isThreadFor(thread, person);
+}
+
+export function isMember(seat: Seat): seat is Member {
+  return seat.person !== undefined;
+}
