@@ -1,4 +1,5 @@
 import { notBuilt } from '../not-built.ts';
+import type { PieceServer } from './files/pieces/piece-servers.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
 import type { AgentMoves } from './moves/agent-moves.ts';
@@ -12,6 +13,6 @@ export class CompanySync {
   links = notBuilt<SyncLinks>('sync.links');
   ledger = notBuilt<LedgerSync>('sync.ledger');
   moves = notBuilt<AgentMoves>('sync.moves');
-  /** Each writes out what an agent has on this PC beside its records (files, sign-ins), right before it moves away. */
-  readonly beforeMove: ((agentId: string) => Promise<unknown>)[] = [];
+  /** By the `op` with which other PCs ask for a file. */
+  readonly pieceServers = new Map<string, PieceServer>();
 }

@@ -1,4 +1,6 @@
 import type { Services } from '../../services.ts';
+import { DataFilesKind } from '../files/data/data-files-kind.ts';
+import { HomeProjectsKind } from '../files/home/home-kind.ts';
 import { ContextRecordKind } from '../ledger/record-kind.ts';
 import { listKinds } from './lists/list-kinds.ts';
 import { LoginsKind } from './logins/logins-kind.ts';
@@ -26,6 +28,8 @@ export function syncKinds(services: Services): SyncKind[] {
     new SideTabsKind(services),
     new ReadingsKind(services),
     new LoginsKind(services),
+    new DataFilesKind(services),
+    new HomeProjectsKind(services),
     new PushKeysKind(services),
     new SubscriptionsKind(services),
   ];

@@ -3,12 +3,12 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { flushAgentFiles } from '../files/pieces/piece-servers.ts';
 import { leftNote } from './move-lines.ts';
 
 /** Longer than a turn gets to come to the end of its step. */
 const stopMs = 40 * secondMs;
 const flushMs = 20 * secondMs;
-const filesMs = 10 * secondMs;
 
 /** Ends the agent's work here, and sends out all that its next turn needs. */
 export async function leavePc(services: Services, agent: Agent, to: string): Promise<void> {
@@ -21,12 +21,9 @@ export async function leavePc(services: Services, agent: Agent, to: string): Pro
     guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
   );
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
-  const flush = () => guardedAsync(log, 'record not flushed', () => sync.links.flush(), { agentId });
-  await waitAtMost(flushMs, flush());
-  const files = sync.beforeMove.map((writeOut) =>
-    guardedAsync(log, 'files of a moving agent not written out', () => writeOut(agentId), { agentId }),
-  );
-  if (files.length > 0) await waitAtMost(filesMs, Promise.all(files).then(flush));
+  const flush = () => sync.links.flush();
+  await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));
+  await flushAgentFiles(services, agentId);
   log.info('agent moved away', { agentId, to, stopped: isStopped });
 }
 

@@ -200,7 +200,7 @@ export class PlayedPc {
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },
       turns: { mainTurn: () => undefined, leave: () => this.leave() },
       dispatcher: { takeUp: () => this.look(), takeUpAll: () => this.look() },
-      sync: { records, links, ledger, beforeMove: [] },
+      sync: { records, links, ledger, pieceServers: new Map() },
     });
     services.wakes = new WakeQueue(db, clock);
     services.scheduler = new Scheduler(services, { timers: new ManualTimers(new ManualClock()) });
