@@ -53,8 +53,8 @@ test('an agent that moves ends its turn at the step, and its work goes on on the
   services.org.update(ben, { deviceId: 'laptop' });
   expect(await call('agents.handover', { agentId: ben })).toEqual({ ok: true });
   expect(turn.signal.aborted).toBe(true);
-  const about = { agentId: ben, conversationId: room, reason: 'message' };
-  expect(sent).toMatchObject([about, { ...about, note: expect.stringContaining('when I moved to another PC') }]);
+  expect(sent).toMatchObject(Array(2).fill({ agentId: ben, conversationId: room, reason: 'message' }));
+  expect(JSON.stringify(sent)).toContain('My last turn was stopped when I moved to another PC');
 
   say(room, 'And the tables');
   await settled();
