@@ -1,5 +1,4 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { newId } from '../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { normalizeOrigin, type Origin, originScheduleId } from '../../../common/origin.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
@@ -23,13 +22,14 @@ export interface WakeWire {
   joined?: { id: string; hop: number }[];
 }
 
-export function wakeToWire(wake: Wake, now: number): WakeWire {
+/** `ownId`: for what has never travelled. */
+export function wakeToWire(wake: Wake, ownId: string, now: number): WakeWire {
   const { agentId, reason, conversationId, taskId, note, origin, wokenBy, dueAt, trips = { '': 0 } } = wake;
-  const [{ id, hop }, ...joined] = Object.entries(trips).map(([id, hop]) => ({ id: id || newId('wt', now), hop })) as [
-    { id: string; hop: number },
-  ];
+  const hops = new Map<string, number>();
+  for (const [id, hop] of Object.entries(trips)) hops.set(id || ownId, Math.max(hop, hops.get(id || ownId) ?? 0));
+  const [first = { id: ownId, hop: 0 }, ...joined] = [...hops].map(([id, hop]) => ({ id, hop }));
   return dropUndefined({
-    ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, id, hop },
+    ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
     dueIn: dueAt > now ? dueAt - now : undefined,
     joined: joined.length > 0 ? joined : undefined,
   });

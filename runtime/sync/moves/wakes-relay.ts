@@ -1,5 +1,6 @@
+import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
-import { originScheduleId } from '../../../common/origin.ts';
+import { type Origin, originScheduleId } from '../../../common/origin.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -8,7 +9,7 @@ import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
-import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import type { Wake, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
@@ -101,11 +102,9 @@ export class WakesRelay {
       for (const wake of wakes.waiting([agentId])) {
         const shown = isMembers ? wakeForMember(this.services, pc.personId, wake) : wake;
         if (!shown) continue;
-        const wire = wakeToWire(shown, clock.now());
+        const wire = wakeToWire(shown, this.#newId(wake), clock.now());
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         kv.set(sentNamespace, `${pcId}/${wire.id}`, wire, clock.now());
-        const scheduleId = originScheduleId(wake.origin);
-        if (scheduleId) this.#know({ [reminderKey(scheduleId)]: 0 });
         wakes.done([wake.id]);
       }
     });
@@ -142,7 +141,7 @@ export class WakesRelay {
   #news(request: WakeRequest, trips: WakeTrips, caller: string): WakeTrips | undefined {
     const news = Object.entries(trips).filter(([id, hop]) => {
       const known = this.services.kv.get<number>(knownNamespace, id);
-      return known === undefined ? !this.#isTwin(request, caller) : known < hop;
+      return (known === undefined || known < hop) && !this.#isTwin(request, caller, hop, known);
     });
     return news.length > 0 ? Object.fromEntries(news) : undefined;
   }
@@ -151,13 +150,23 @@ export class WakesRelay {
    * The PCs could not see each other, and both let the agent's reminder fire. One of the two wakes stays: the one here, or
    * if it has left already and they passed each other, that of the PC with the lower id.
    */
-  #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string): boolean {
-    const { db, wakes, kv, pcs } = this.services;
-    const schedules = new ScheduleStore(db);
-    const { id, spec } = schedules.get(originScheduleId(origin) ?? '') ?? {};
-    if (!id || !spec || !isOnceSpec(spec) || !schedules.hasRun(id)(Math.ceil(spec.at))) return false;
+  #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string, hop: number, known?: number): boolean {
+    const { db, wakes, pcs } = this.services;
+    const reminder = this.#reminder(origin);
+    if (!reminder || !new ScheduleStore(db).hasRun(reminder.id)(reminder.at)) return false;
     if (wakes.hasKey(agentId, coalesceKey)) return false;
-    return !kv.has(knownNamespace, coalesceKey) || (pcs.self()?.id ?? '') < caller;
+    return known === undefined || (known === hop - 1 && (pcs.self()?.id ?? '') < caller);
+  }
+
+  /** A reminder that fires once has the same id on all PCs. */
+  #newId({ origin }: Wake): string {
+    const reminder = this.#reminder(origin);
+    return reminder ? `${reminderKey(reminder.id)}:${reminder.at}` : newId('wt', this.services.clock.now());
+  }
+
+  #reminder(origin: Origin | undefined): { id: string; at: number } | undefined {
+    const { id, spec } = new ScheduleStore(this.services.db).get(originScheduleId(origin) ?? '') ?? {};
+    return id && spec && isOnceSpec(spec) ? { id, at: Math.ceil(spec.at) } : undefined;
   }
 
   #know(trips: WakeTrips = {}): void {
