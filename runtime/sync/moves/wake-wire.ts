@@ -1,19 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { normalizeOrigin, type Origin, originScheduleId } from '../../../common/origin.ts';
+import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
-import type { Wake, WakeReason, WakeRequest, WakeTrips, WokenBy } from '../../tasks/wakes/wake.ts';
+import type { Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 
 /** A wake on its way to the PC where its agent works. */
-export interface WakeWire {
-  agentId: string;
-  reason: WakeReason;
-  conversationId?: string;
-  taskId?: string;
-  note?: string;
-  origin?: Origin;
-  wokenBy?: WokenBy[];
+export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 'trips'> {
   /** The milliseconds until it is due, for clocks differ. */
   dueIn?: number;
   id: string;

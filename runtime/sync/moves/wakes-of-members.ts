@@ -6,15 +6,15 @@ type Chats = Pick<Services, 'db' | 'chats'>;
 
 /**
  * What a colleague's PC may wake an agent for: new lines of a chat that both are in. What it says beside that is no word
- * of this side, and the turn has the colleague's rights.
+ * of this side, nor may it name a wake that others are to send; the turn has the colleague's rights.
  */
 export function wakeByMember(
   services: Chats,
   personId: string | undefined,
-  { agentId, conversationId, coalesceKey, trips }: WakeRequest,
+  { agentId, conversationId, coalesceKey }: WakeRequest,
 ): WakeRequest | undefined {
   if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
-  return { agentId, reason: 'message', conversationId, coalesceKey, trips, wokenBy: [{ id: personId }] };
+  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: [{ id: personId }] };
 }
 
 /** What a colleague's PC learns of a wake for an agent that works there: that there are new lines in a chat of theirs. */

@@ -1,15 +1,12 @@
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
-import { type Origin, originScheduleId } from '../../../common/origin.ts';
-import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
-import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
-import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
-import type { Wake, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { singleReminder } from './single-reminder.ts';
 import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
@@ -102,7 +99,8 @@ export class WakesRelay {
       for (const wake of wakes.waiting([agentId])) {
         const shown = isMembers ? wakeForMember(this.services, pc.personId, wake) : wake;
         if (!shown) continue;
-        const wire = wakeToWire(shown, this.#newId(wake), clock.now());
+        const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
+        const wire = wakeToWire(shown, ownId, clock.now());
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         kv.set(sentNamespace, `${pcId}/${wire.id}`, wire, clock.now());
         wakes.done([wake.id]);
@@ -152,21 +150,8 @@ export class WakesRelay {
    */
   #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string, hop: number, known?: number): boolean {
     const { db, wakes, pcs } = this.services;
-    const reminder = this.#reminder(origin);
-    if (!reminder || !new ScheduleStore(db).hasRun(reminder.id)(reminder.at)) return false;
-    if (wakes.hasKey(agentId, coalesceKey)) return false;
+    if (!singleReminder(db, origin)?.firedHere || wakes.hasKey(agentId, coalesceKey)) return false;
     return known === undefined || (known === hop - 1 && (pcs.self()?.id ?? '') < caller);
-  }
-
-  /** A reminder that fires once has the same id on all PCs. */
-  #newId({ origin }: Wake): string {
-    const reminder = this.#reminder(origin);
-    return reminder ? `${reminderKey(reminder.id)}:${reminder.at}` : newId('wt', this.services.clock.now());
-  }
-
-  #reminder(origin: Origin | undefined): { id: string; at: number } | undefined {
-    const { id, spec } = new ScheduleStore(this.services.db).get(originScheduleId(origin) ?? '') ?? {};
-    return id && spec && isOnceSpec(spec) ? { id, at: Math.ceil(spec.at) } : undefined;
   }
 
   #know(trips: WakeTrips = {}): void {
