@@ -102,7 +102,8 @@ export class WakesRelay {
         const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
         const wire = wakeToWire(shown, ownId, clock.now());
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
-        kv.set(sentNamespace, `${pcId}/${wire.id}`, wire, clock.now());
+        // It may have come around while the same PC still owes its word for the first time.
+        kv.set(sentNamespace, `${pcId}/${wire.id}/${wire.hop}`, wire, clock.now());
         wakes.done([wake.id]);
       }
     });
