@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { company, join } from './danas-company.ts';
 import { allOwnPcs } from './two-pcs.ts';
 
 test('three PCs of one person have the same lines and to-dos, also those that were off meanwhile', async () => {
@@ -39,4 +40,38 @@ test('three PCs of one person have the same lines and to-dos, also those that we
   await say(laptopAgain, 'after the start');
   await haveAll(home, laptopAgain);
   await haveAll(await launchRuntime({ data: studio.data, peer: 'lan' }));
+});
+
+test('a phone is filled with the lines of the last days, and hears of new ones', async () => {
+  const { home, phone } = await company();
+  const { id: conversationId } = await home.call('chats.create', { title: 'Trip', agentIds: [] });
+  await home.call('messages.send', { conversationId, body: 'long ago' });
+  home.withData((db) => db.run("UPDATE messages SET created_at = 1 WHERE body = 'long ago'"));
+  await home.call('messages.send', { conversationId, body: 'Hello' });
+
+  const danas = phone();
+  await join(home, danas, 1);
+  const link = await danas.dial();
+  const words: unknown[] = [];
+  const answers: Record<string, (params: { units?: { k: string; s: { body?: string } }[]; seen?: object }) => object> =
+    {
+      'sync.lists': () => ({ users: [], devices: [] }),
+      'sync.have': () => ({ seen: {}, all: {} }),
+      'sync.units': ({ units = [], seen = {} }) => {
+        words.push(...units.flatMap(({ k, s }) => (k === 'messages' ? (s.body ?? []) : [])));
+        return { seen };
+      },
+      'sync.seen': () => ({ ok: true }),
+    };
+  const listen = async (until: string) => {
+    while (!words.includes(until)) {
+      const { id, method, params } = await link.receive();
+      const answer = answers[String(method)]?.(params as object);
+      if (answer) link.send(JSON.stringify({ id, result: answer }));
+    }
+  };
+  await listen('Hello');
+  await home.call('messages.send', { conversationId, body: 'On my way' });
+  await listen('On my way');
+  expect(words).toEqual(['Hello', 'On my way']);
 });
