@@ -13,8 +13,8 @@ import { SyncRecords } from '../records/sync-records.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { plainKinds } from './plain-kinds.test-support.ts';
-import { realKinds } from './real-kinds.test-support.ts';
 import { plainUsers } from './plain-users.test-support.ts';
+import { realKinds } from './real-kinds.test-support.ts';
 
 export type DataFile = Record<string, Row[]>;
 
@@ -24,7 +24,21 @@ const tables = `devices users spaces agents conversations members tasks messages
 /** Numbers go through every table there is when they move, so a company that is only played has few. */
 function smallDatabase(): Database {
   const db = databaseAt();
-  const kept = [...tables, 'people', 'wakes', 'engine_sessions', 'messages_fts', 'tasks_fts', 'files', 'media', 'drafts', 'schedules', 'accounts', 'knowledge', 'bridges'];
+  const kept = [
+    ...tables,
+    'people',
+    'wakes',
+    'engine_sessions',
+    'messages_fts',
+    'tasks_fts',
+    'files',
+    'media',
+    'drafts',
+    'schedules',
+    'accounts',
+    'knowledge',
+    'bridges',
+  ];
   db.run('PRAGMA foreign_keys = OFF');
   const all = db.all<{ name: string }>("SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'");
   for (const { name } of all) {

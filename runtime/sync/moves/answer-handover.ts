@@ -6,6 +6,7 @@ import type { Services } from '../../services.ts';
 import { takeNotes } from './move-lines.ts';
 
 const hearMs = 50 * secondMs;
+const flushMs = 2 * secondMs;
 
 /** Another PC is about to run the agent: answers once this one has ended its work for it, with what it was to be told. */
 export async function answerHandover(
@@ -14,7 +15,7 @@ export async function answerHandover(
   caller: string,
   leaving: (agentId: string) => Promise<void> | undefined,
 ): Promise<{ ok: boolean; notes?: string[] }> {
-  const { org, pcs } = services;
+  const { org, pcs, sync } = services;
   const agentId = asText(asObject(params).agentId);
   const agent = org.get(agentId);
   const pc = pcs.store.get(caller);
@@ -24,6 +25,11 @@ export async function answerHandover(
   const isHere = () => !pcs.agentElsewhere(agentId);
   if (isHere() && !leaving(agentId)) await waitAtMost(hearMs, heardOfMove(services, agentId));
   await leaving(agentId);
+  // A reminder that has just fired here must not fire there.
+  await waitAtMost(
+    flushMs,
+    sync.links.flush().catch(() => {}),
+  );
   if (isHere() || isMembers) return { ok: true };
   const notes = takeNotes(services, agentId);
   return { ok: true, ...(notes.length > 0 && { notes }) };

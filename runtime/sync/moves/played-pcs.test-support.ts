@@ -280,6 +280,7 @@ export class PlayedPc {
       .list()
       .filter(({ id }) => !fired(this, id));
     fire();
+    this.tellAll();
     for (const { id, title } of before.filter((schedule) => fired(this, schedule.id))) {
       const others = company.pcs.filter((pc) => pc !== this && fired(pc, id));
       if (others.some((pc) => company.linkOf(this, pc) === undefined)) company.firedApart.add(title);
