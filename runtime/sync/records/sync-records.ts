@@ -21,6 +21,7 @@ import { SyncSeen } from './sync-seen.ts';
 const editStep = 10;
 const latestTime = 8.64e15;
 const marksAtOnce = 500;
+const selfMs = 20;
 
 interface Mark {
   kind: string;
@@ -55,6 +56,7 @@ export class SyncRecords {
   readonly #agreed = new Set<string>();
   #stamped: Promise<unknown> = Promise.resolve();
   #saidNoNumber = false;
+  #self?: { peer: SyncPeer | undefined; until: number };
   #onDisk = -1;
 
   constructor(
@@ -74,6 +76,13 @@ export class SyncRecords {
   }
 
   self(): SyncPeer | undefined {
+    // It is asked for at each step of each record.
+    const now = performance.now();
+    if (!this.#self?.peer || now > this.#self.until) this.#self = { peer: this.#readSelf(), until: now + selfMs };
+    return this.#self.peer;
+  }
+
+  #readSelf(): SyncPeer | undefined {
     const { numbers, pcs, log } = this.services;
     const [own, row] = [numbers.self(), pcs.self()];
     if (own && row && numbers.user(own.user)) return { id: row.id, ...own };
@@ -332,10 +341,12 @@ export class SyncRecords {
   /** Within the transaction that moves numbers and ids. */
   renumber(moves: NumberingResult): void {
     const { db, log } = this.services;
+    this.#self = undefined;
     if (moves.users.length + moves.devices.length + moves.ids.length + (moves.owners?.length ?? 0) === 0) return;
     renumberVersions(db, moves);
     db.afterCommit(() => {
       this.epoch++;
+      this.#self = undefined;
       this.#agreed.clear();
       this.holes.clear();
       const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => freshenHashes(this));
