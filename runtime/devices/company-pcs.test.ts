@@ -17,7 +17,6 @@ test.each<[string, Partial<Device>[], { own: number; duties: boolean; humanHere:
   ['at an employer', [{ ...online, joinedAs: 'employee' }], { own: 0, duties: false, humanHere: true }],
 ])('what a PC does %s', async (_, others, expected) => {
   const { pcs } = (await testCompany()).services;
-  pcs.sharesRecords = true;
   for (const other of others) pcs.store.upsert(testDevice('a-pc', other));
   expect({
     own: pcs.own().length,

@@ -7,8 +7,6 @@ import { linkRole } from './link-role.ts';
 export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
-  /** Set by whoever keeps the PCs' records alike. Until then each PC looks after its own. */
-  sharesRecords = false;
 
   constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org'>) {
     this.store = new DeviceStore(services.db, services.clock);
@@ -64,12 +62,11 @@ export class CompanyPcs {
 
   /** Whether this PC does what a company needs done once: ringing to-dos, placing work, the company picture. */
   keepsCompanyDuties(): boolean {
-    return !this.sharesRecords || (!this.hasEmployer() && this.#leadsOwn());
+    return !this.hasEmployer() && this.#leadsOwn();
   }
 
   /** Of the person's PCs that see each other, the one with the lowest id leads. */
   #leadsOwn(): boolean {
-    if (!this.sharesRecords) return true;
     const ownId = this.self()?.id ?? '';
     return !this.own().some(({ id, status }) => status === 'online' && id < ownId);
   }

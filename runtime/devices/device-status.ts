@@ -6,9 +6,9 @@ import type { Device, DeviceView } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { weekMs } from '../../common/time/durations.ts';
-import { refuseNotBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import type { Finding, StatusEntry } from '../storage/status-entry.ts';
+import { syncLag } from '../sync/records/sync-lag.ts';
 import { listPhones, type ReachablePhone } from './phones/list-phones.ts';
 
 export interface DeviceFact {
@@ -48,8 +48,8 @@ export function deviceStatusLines(services: StatusServices): StatusEntry[] {
 }
 
 /** Nothing without another PC. */
-export function syncStatusLine(_services: Services): StatusEntry | undefined {
-  return syncFinding(refuseNotBuilt('syncLag'));
+export function syncStatusLine(services: Pick<Services, 'db' | 'numbers'>): StatusEntry | undefined {
+  return syncFinding(syncLag(services));
 }
 
 export function deviceFacts(services: StatusServices): DeviceFact[] {

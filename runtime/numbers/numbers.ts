@@ -92,12 +92,12 @@ export class Numbers {
 
   users(): UserEntry[] {
     if (unnumberedUsers(this.db).length > 0) this.#giveMissing();
-    return userEntries(this.db, this.options.ownerName());
+    return userEntries(this.db, this.options.ownerName);
   }
 
   user(n: number): UserEntry | undefined {
     const row = userRow(this.db, n);
-    return row && userEntry(this.db, this.options.ownerName(), row);
+    return row && userEntry(this.db, this.options.ownerName, row);
   }
 
   userOf(ref: string): UserEntry | undefined {

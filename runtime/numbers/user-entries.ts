@@ -8,7 +8,7 @@ import { type UserRecord, userRecord, userRecords } from './stores/user-records.
 import { ceoNumber, type UserRow, userNumberOf, userRows } from './stores/user-rows.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
-export function userEntries(db: Database, profileName: string): UserEntry[] {
+export function userEntries(db: Database, profileName: () => string): UserEntry[] {
   const rows = userRows(db);
   const records = userRecords(db);
   const numbers = new Map(rows.map(({ ref, n }) => [ref, n]));
@@ -17,7 +17,7 @@ export function userEntries(db: Database, profileName: string): UserEntry[] {
 }
 
 /** The same of one user, without reading all the others. */
-export function userEntry(db: Database, profileName: string, row: UserRow): UserEntry {
+export function userEntry(db: Database, profileName: () => string, row: UserRow): UserEntry {
   const known = { record: (ref: string) => userRecord(db, ref), number: (ref: string) => userNumberOf(db, ref) };
   return entryReader(db, profileName, known)(row);
 }
@@ -27,10 +27,10 @@ interface Known {
   number(ref: string): number | undefined;
 }
 
-function entryReader(db: Database, profileName: string, known: Known): (row: UserRow) => UserEntry {
+function entryReader(db: Database, profileName: () => string, known: Known): (row: UserRow) => UserEntry {
   const ceo = ceoNumber(db);
   const ownUser = ownNumbers(db)?.user ?? ceo;
-  const ownName = () => profileName.trim() || known.record(humanId)?.name.trim();
+  const ownName = () => profileName().trim() || known.record(humanId)?.name.trim();
   const human = isMemberUser(db, ownUser) ? ownUser : known.number(humanId);
   const numberOf = (ref: string) => {
     if (ref === ownerEntryId) return ceo;

@@ -5,9 +5,15 @@ import type { RuntimeOptions, RuntimeProcess } from '../support/runtime-process.
 
 /** Dana's and Ann's, each with a company of its own, on one network. They find each other under loopback addresses. */
 export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[RuntimeProcess, RuntimeProcess]> {
+  const [hers, anns] = await pcsOfOneNetwork(['Dana', 'Ann'], options);
+  return [hers, anns] as [RuntimeProcess, RuntimeProcess];
+}
+
+async function pcsOfOneNetwork(names: string[], options: Partial<RuntimeOptions>): Promise<RuntimeProcess[]> {
   // Of their own: a test that runs beside this one searches too.
-  const [hers, anns] = [loopbackAddress(), loopbackAddress()];
-  const pcs = await Promise.all([pc([hers, anns], 'Dana', options), pc([anns, hers], 'Ann', options)]);
+  const addresses = names.map(() => loopbackAddress());
+  const targets = (own: number) => [addresses[own] ?? '', ...addresses.filter((_, at) => at !== own)];
+  const pcs = await Promise.all(names.map((name, at) => pc(targets(at), name, options)));
   for (const runtime of pcs)
     await expect.poll(async () => (await runtime.call('remote.state')).self.findable).toBe(true);
   return pcs;
@@ -22,17 +28,27 @@ export async function sayYes(laptop: RuntimeProcess): Promise<void> {
 
 /** Two PCs of Dana's, linked. */
 export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[RuntimeProcess, RuntimeProcess]> {
-  const [home, laptop] = await twoPcs(options);
+  return (await allOwnPcs(['Laptop'], options)) as [RuntimeProcess, RuntimeProcess];
+}
+
+/** Dana's PC, and these that she adds to it. All are linked. */
+export async function allOwnPcs(names: string[], options: Partial<RuntimeOptions> = {}): Promise<RuntimeProcess[]> {
+  const pcs = await pcsOfOneNetwork(['Dana', ...names], options);
+  const [home, ...others] = pcs as [RuntimeProcess, ...RuntimeProcess[]];
   const { myId = '' } = (await home.call('remote.state')).self;
-  await laptop.call('remote.connect', { code: myId });
-  const [request] = (await home.call('remote.state')).incoming;
-  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
-  await sayYes(laptop);
-  for (const each of [home, laptop])
+  for (const [at, other] of others.entries()) {
+    await other.call('remote.connect', { code: myId });
+    const [request] = (await home.call('remote.state')).incoming;
+    await home.call('remote.decide', { id: request?.id, accept: true, name: names[at] });
+    await sayYes(other);
+  }
+  for (const each of pcs)
     await expect
-      .poll(async () => (await each.call('devices.list')).find(({ self }) => !self)?.status, { timeout: 15_000 })
-      .toBe('online');
-  return [home, laptop];
+      .poll(async () => (await each.call('devices.list')).filter(({ self, status }) => !self && status === 'online'), {
+        timeout: 15_000,
+      })
+      .toHaveLength(names.length);
+  return pcs;
 }
 
 export function loopbackAddress(): string {

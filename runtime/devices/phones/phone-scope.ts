@@ -1,17 +1,18 @@
 import { humanId } from '../../../common/ids.ts';
 import type { DeviceScope, PersonScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
+import { seatOf } from '../../sync/members/seat.ts';
 import { relationOf } from '../company/relations.ts';
 import { isLinkablePhone } from './linkable-phone.ts';
 
 /** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */
 export function phoneScope(
-  { pcs, numbers, people, devices }: Pick<Services, 'pcs' | 'numbers' | 'people' | 'devices'>,
+  { db, pcs, numbers, people, devices }: Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>,
   deviceId: string,
 ): DeviceScope | PersonScope | undefined {
   const phone = pcs.store.get(deviceId);
   if (!isLinkablePhone(phone) || devices.hooks.company?.isRemoved(phone.publicKey)) return undefined;
-  const personId = personOf({ pcs, numbers }, phone);
+  const personId = personOf({ db, pcs, numbers }, phone);
   if (personId === undefined) return undefined;
   const person = personId ? people.get(personId) : undefined;
   if (personId && (!person || person.status === 'revoked')) return undefined;
@@ -21,7 +22,7 @@ export function phoneScope(
 
 /** Empty for a phone whose person leads here; nothing when the phone has no place at this PC. */
 function personOf(
-  { pcs, numbers }: Pick<Services, 'pcs' | 'numbers'>,
+  { db, pcs, numbers }: Pick<Services, 'db' | 'pcs' | 'numbers'>,
   phone: { id: string; publicKey: string },
 ): string | undefined {
   const [self, listed] = [numbers.self(), numbers.deviceByKey(phone.publicKey)];
@@ -29,7 +30,7 @@ function personOf(
   const user = numbers.user(listed.user);
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
   const { joinedAs, personId = '' } = relationOf(numbers, self.user, listed.user, 'phone');
-  // The owner of this PC's records is somebody else, as long as each PC has its own.
-  const isForeign = personId === humanId && !pcs.sharesRecords;
+  // On a PC that joined as a member's, "human" is that member, also once they lead.
+  const isForeign = personId === humanId && seatOf(db, self.device)?.person !== undefined;
   return joinedAs || isForeign ? undefined : personId;
 }

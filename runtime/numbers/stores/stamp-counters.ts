@@ -8,11 +8,10 @@ export function counterOf(db: Database, user: number): number {
 }
 
 export function takeCounter(db: Database, user: number): number {
-  return db.tx(() => {
-    const counter = counterOf(db, user) + 1;
-    raiseCounter(db, user, counter);
-    return counter;
-  });
+  const { counter: given } = givenBefore(db);
+  const sql = `INSERT INTO stamp_counters (user, counter) VALUES (:user, :given + 1)
+    ON CONFLICT (user) DO UPDATE SET counter = max(counter, :given) + 1 RETURNING counter`;
+  return Number(db.get(sql, { user, given })?.counter);
 }
 
 export function raiseCounter(db: Database, user: number, counter: number): void {

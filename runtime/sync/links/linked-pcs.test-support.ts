@@ -1,9 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Device } from '../../../common/records/device.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
+import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
 import { EventBus } from '../../storage/event-bus.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -153,8 +155,18 @@ export class LinkedPc {
     return this.services.sync.links;
   }
 
-  know(other: LinkedPc): void {
-    this.services.pcs.store.upsert(testDevice(other.name, { user: 1, pairedAt: this.services.clock.now() }));
+  know(other: LinkedPc, relation: Partial<Device> = {}): void {
+    const pairedAt = this.services.clock.now();
+    this.services.pcs.store.upsert(testDevice(other.name, { user: 1, pairedAt, ...relation }));
+  }
+
+  /** A member with a PC, known here alone. Gives the member's number. */
+  addMember(id: string, pc: string): number {
+    const { db, pcs, clock } = this.services;
+    insertRows(db, 'people', { id, name: id, status: 'active', created_at: 1 });
+    const user = ensureUserNumber(db, id, 'human', 1) ?? 0;
+    pcs.store.upsert(testDevice(pc, { user, personId: id, pairedAt: clock.now() }));
+    return user;
   }
 
   attach(): void {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { type LinkedPc, LinkedPcs } from './linked-pcs.test-support.ts';
 
 async function linkedPcs(...names: string[]) {
@@ -91,4 +92,63 @@ test('a device that has not exchanged the lists of numbers, or belongs to nobody
   await expect(send(laptop.name)).rejects.toThrow('exchanged first');
   await expect(send('stranger')).rejects.toThrow('takes no sync from that device');
   expect(home.spaces.x).toBeUndefined();
+});
+
+test('a member’s PC brings in devices of that member alone, and stops nobody by what it says to have seen', async () => {
+  const { home } = await linkedPcs('laptop');
+  const ann = home.addMember('per_ann', 'anns-pc');
+  const { numbers } = home.services;
+  const own = numbers.lists();
+  const device = (name: string, user: number, more: object = {}) => {
+    const publicKey = testDevice(name).publicKey;
+    return { n: 20 + own.devices.length, user, kind: 'pc', name, key: publicKey, ref: name, addedAt: 1, ...more };
+  };
+  const said = {
+    users: [...own.users, { n: 50, ref: 'per_bob', kind: 'human', name: 'Bob', role: 'ceo', status: 'active' }],
+    devices: [
+      ...own.devices,
+      device('anns-phone', ann, { n: 20, kind: 'phone', addedBy: 1 }),
+      device('of-the-owner', 1, { n: 21 }),
+      device('of-bob', 50, { n: 22 }),
+      // The owner's laptop by its key, as a device of Ann's.
+      device('laptop', ann, { n: 23, ref: 'twin' }),
+    ],
+  };
+  await home.methods['sync.lists']?.(said, 'anns-pc');
+  const annsPc = numbers.deviceByRef('anns-pc')?.n;
+  expect(numbers.devices().map(({ ref, user, addedBy }) => [ref, user, addedBy])).toEqual([
+    ['home', 1, undefined],
+    ['laptop', 1, 1],
+    ['anns-pc', ann, 1],
+    ['anns-phone', ann, annsPc],
+  ]);
+  expect(numbers.userOf('per_bob')?.role).toBe('member');
+
+  const last = 999_999_999_999_999;
+  await home.methods['sync.have']?.(
+    { seen: { '1.1': last }, all: { 1: { '1.1': last }, 2: { '1.1': last } } },
+    'anns-pc',
+  );
+  home.write('c');
+  home.services.sync.records.settle();
+  expect(home.services.sync.records.units.get('spaces', 'c')?.v).toMatch(/^1\.1\.\d{1,3}$/);
+  expect(home.services.sync.records.seen.of(2)['1.1']).toBeLessThan(1000);
+});
+
+test('a PC that still counts by itself takes its place in the company that it joined, and in no other', async () => {
+  const world = new LinkedPcs();
+  const [home, anns] = [world.add('home'), world.add('anns-pc')];
+  const ann = home.addMember('per_ann', 'anns-pc');
+  anns.know(home, { joinedAs: 'colleague', user: undefined });
+  anns.attach();
+  home.attach();
+  const ask = (ours: unknown) => world.call('anns-pc', 'home', 'sync.lists', ours);
+  await expect(anns.links.numbers.ask({ id: 'home' }, ask)).rejects.toThrow('it may not place this device');
+  expect(anns.services.numbers.self()).toEqual({ user: 1, device: 1 });
+
+  anns.know(home, { joinedAs: 'employee', user: undefined });
+  anns.links.online('home');
+  await world.settle();
+  expect(anns.services.numbers.self()).toEqual({ user: ann, device: 2 });
+  expect(anns.links.steady('home')).toBe(true);
 });

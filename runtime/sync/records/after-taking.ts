@@ -1,8 +1,11 @@
 import { errorText } from '../../../common/errors.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import type { SyncPeer } from '../sync-peer.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { followConsequences, type Taken } from './take-unit.ts';
+
+/** How long other calls wait for a slice of records. */
+export const sliceMs = 15;
 
 /** What a record named may have come after it. */
 export async function completePartial(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
@@ -19,7 +22,7 @@ export async function completePartial(records: SyncRecords, taken: readonly Take
         db.tx(() => {
           if (!isCurrent()) return;
           kind.write(id, s, arrival, true);
-          followConsequences(records, unit);
+          followConsequences(records);
           const state = kind.read(id);
           if (state) records.units.put(kind.name, id, { ...unit, h: records.hash(kind, state) });
         });
@@ -30,22 +33,30 @@ export async function completePartial(records: SyncRecords, taken: readonly Take
   }
 }
 
-/** Tells this PC of what came, and then the other devices. */
-export function announce(records: SyncRecords, taken: readonly Taken[], from: SyncPeer): void {
-  const told = ({ unit: { kind, key } }: Taken, step: () => void) =>
-    guarded(records.services.log, 'synced unit not announced', step, { kind, key });
-  for (const item of taken) {
+/** Tells this PC of what came, in pauses: its pages and services look at each record. */
+export async function announce(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
+  await eachInSlices(taken, (item) => {
     const { kind, admitted, arrival, existed, unit } = item;
-    if (admitted.wire.s === null) continue;
-    told(item, () => {
+    if (admitted.wire.s === null) return;
+    told(records, item, () => {
       admitted.arrived?.(existed);
       kind.emit(unit.key, arrival, existed);
     });
-  }
-  for (const item of taken) {
-    const { admitted, existed, written, unit } = item;
-    told(item, () => admitted.follow?.(existed));
-    const isOwn = admitted.person !== undefined || written === 'merged' || written === 'kept';
-    if (!isOwn) records.onVersion(unit, from);
+  });
+  await eachInSlices(taken, (item) => told(records, item, () => item.admitted.follow?.(item.existed)));
+}
+
+function told({ services }: SyncRecords, { unit: { kind, key } }: Taken, step: () => void): void {
+  guarded(services.log, 'synced unit not announced', step, { kind, key });
+}
+
+async function eachInSlices<Item>(items: readonly Item[], step: (item: Item) => void): Promise<void> {
+  let until = performance.now() + sliceMs;
+  for (const item of items) {
+    if (performance.now() > until) {
+      await nextRound();
+      until = performance.now() + sliceMs;
+    }
+    step(item);
   }
 }

@@ -5,15 +5,13 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, completePartial } from './after-taking.ts';
+import { announce, completePartial, sliceMs } from './after-taking.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
-import { type Taken, takeOutside, takeRecord } from './take-unit.ts';
+import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
-/** How long other calls wait for a slice of records. */
-const sliceMs = 15;
 const togetherAtOnce = 16;
 
 export interface ApplyAnswer {
@@ -51,7 +49,7 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   } finally {
     if (records.epoch === epoch) {
       await completePartial(records, taken);
-      announce(records, taken, from);
+      await announce(records, taken);
     }
   }
   if (seen !== undefined) takeClaim(records, readVector(seen), from);
@@ -93,6 +91,7 @@ function takeSlice(
           failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
       }
     }
+    followConsequences(records);
   });
   if (otherNumbers !== undefined) throw otherNumbers;
 }

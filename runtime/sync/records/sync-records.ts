@@ -199,10 +199,14 @@ export class SyncRecords {
     return unit;
   }
 
-  /** The same words under a later stamp, which others would never get if it ended here. */
-  adopt(version: SyncUnit, from: SyncPeer): void {
+  /**
+   * A version of another device, which goes on to the others, even when it says nothing new here. Again in the same step:
+   * whichever device claims it next, this one then says that it holds it.
+   */
+  adopt(version: SyncUnit, from: SyncPeer): SyncUnit {
     this.units.put(version.kind, version.key, version);
     this.services.db.afterCommit(() => this.onVersion(version, from));
+    return version;
   }
 
   /** This device made all stamps up to that one, and holds what they stand for. */
@@ -280,9 +284,11 @@ export class SyncRecords {
    * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
    * record of the database comes in this very step.
    */
-  wireOf(unit: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(unit.kind);
-    if (!kind) return undefined;
+  wireOf({ kind: name, key, v }: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(name);
+    // What follows from other records changes its hash, but not its version.
+    const unit = this.units.get(name, key);
+    if (!kind || unit?.v !== v) return undefined;
     const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
     return state instanceof Promise
       ? state.then((read) => this.#wireWith(kind, unit, read))

@@ -20,18 +20,22 @@ export class SyncSeen {
   raise(device: number, vector: VersionVector): boolean {
     const stored = this.of(device);
     const risen = Object.entries(vector).filter(([src, c]) => c > (stored[src] ?? 0));
-    const sql = `INSERT INTO sync_seen (device, src, c) VALUES (?, ?, ?)
-      ON CONFLICT (device, src) DO UPDATE SET c = max(c, excluded.c)`;
     if (risen.length > 0)
       this.db.tx(() => {
-        for (const [src, c] of risen) this.db.run(sql, [device, src, c]);
+        for (const [src, c] of risen) this.#raiseOne(device, src, c);
       });
     return risen.length > 0;
   }
 
   note(device: number, stamp: string): boolean {
     const [source, counter] = [stampSource(stamp), parseStamp(stamp)?.counter];
-    return source !== undefined && counter !== undefined && this.raise(device, { [source]: counter });
+    return source !== undefined && counter !== undefined && this.#raiseOne(device, source, counter);
+  }
+
+  #raiseOne(device: number, source: string, counter: number): boolean {
+    const sql = `INSERT INTO sync_seen (device, src, c) VALUES (?, ?, ?)
+      ON CONFLICT (device, src) DO UPDATE SET c = excluded.c WHERE excluded.c > c`;
+    return this.db.run(sql, [device, source, counter]).changes > 0;
   }
 
   holds(device: number, stamp: string): boolean {

@@ -5,6 +5,7 @@ import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kin
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareForApply } from './compare-for-apply.ts';
+import { unmark } from './mark-changes.ts';
 import { staleHash } from './renumber-versions.ts';
 import type { SyncRecords } from './sync-records.ts';
 
@@ -32,8 +33,9 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   let written: Written;
   if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
   else if (existed) kind.drop(wire.id, arrival);
-  const stored = store(records, kind, admitted, written, wire.s === null ? undefined : kind.read(wire.id));
-  followConsequences(records, stored);
+  const here = wire.s === null ? undefined : kind.read(wire.id);
+  const stored = store(records, kind, admitted, { from, written, here });
+  unmark(records.services.db, kind.name, wire.id);
   return [{ kind, admitted, arrival, existed, written, unit: stored }];
 }
 
@@ -52,7 +54,8 @@ export function takeOutside(
     let written: Written;
     if (wire.s) written = await kind.write(wire.id, wire.s, arrival, existed);
     else if (existed) await kind.drop(wire.id, arrival);
-    const stored = store(records, kind, admitted, written, wire.s === null ? undefined : await kind.read(wire.id));
+    const here = wire.s === null ? undefined : await kind.read(wire.id);
+    const stored = store(records, kind, admitted, { from, written, here });
     return [{ kind, admitted, arrival, existed, written, unit: stored }];
   });
 }
@@ -100,32 +103,27 @@ function store(
   records: SyncRecords,
   kind: SyncKind,
   { wire, person }: Admitted,
-  written: Written,
-  here: JsonObject | undefined,
+  { from, written, here }: { from: SyncPeer; written: Written; here: JsonObject | undefined },
 ): SyncUnit {
   const isOwn = written === 'kept' || written === 'merged';
   const state = here ?? (isOwn ? undefined : wire.s);
   const h = state ? records.hash(kind, state) : '';
   const version = { kind: kind.name, key: wire.id, at: wire.at, gone: isRemoved(kind, state), h };
   if (person || isOwn) return records.stamp({ ...version, at: wire.at + 1 });
-  const unit = { ...version, v: wire.v };
-  records.units.put(kind.name, wire.id, unit);
-  return unit;
+  return records.adopt({ ...version, v: wire.v }, from);
 }
 
 /**
- * What applying one record changed in others is no news: every PC draws the same consequences. They keep their stamps, for
- * a newer one would beat what others have written since.
+ * What applying records changed in others is no news: every PC draws the same consequences. They keep their stamps, for a
+ * newer one would beat what others have written since.
  */
-export function followConsequences(records: SyncRecords, applied: SyncUnit): void {
+export function followConsequences(records: SyncRecords): void {
   const { db } = records.services;
   for (const { kind: name, key } of db.all<{ kind: string; key: string }>('SELECT kind, key FROM sync_marks')) {
     const kind = records.kind(name);
     const unit = records.units.get(name, key);
-    const isApplied = name === applied.kind && key === applied.key;
-    if (!kind || kind.isOutside || (!unit && !isApplied)) continue;
-    db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [name, key]);
-    if (!unit || isApplied) continue;
+    if (!kind || kind.isOutside || !unit) continue;
+    unmark(db, name, key);
     const state = kind.read(key);
     const h = state ? records.hash(kind, state) : '';
     records.units.put(name, key, { ...unit, gone: isRemoved(kind, state), h });

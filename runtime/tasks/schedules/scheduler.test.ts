@@ -214,7 +214,6 @@ test('refuses what cannot be scheduled, and an agent’s schedule beyond its lim
 
 test('only schedules whose owner runs on this PC keep a planned time, and none is replayed', async () => {
   const { services, timers, agentId, remind, post, woken, posted } = await testScheduler();
-  services.pcs.sharesRecords = true;
   remind(hourly);
   post(hourly);
   const laptop = services.pcs.store.upsert(testDevice('a-laptop', { status: 'online' }));

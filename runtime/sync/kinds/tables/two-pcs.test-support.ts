@@ -11,7 +11,8 @@ import type { SyncPeer } from '../../sync-peer.ts';
 export async function twoPcs() {
   const pcs = [await testServices(), await testServices()] as const;
   const [home, laptop] = pcs;
-  await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  const exchangeLists = () => laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
+  await exchangeLists();
   for (const { pcs: devices } of pcs) for (const { id } of devices.linked()) devices.emit(id);
   for (const services of pcs) {
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
@@ -26,6 +27,7 @@ export async function twoPcs() {
   /** Carries over what the other PC lacks, or only some kinds of it. Gives the records that went. */
   async function carry(from: Services, to: Services, only?: string): Promise<string[]> {
     const { records } = from.sync;
+    await exchangeLists();
     records.settle();
     const units: SyncUnitWire[] = [];
     for (const { name } of records.kinds.filter((kind) => !only || kind.name === only)) {

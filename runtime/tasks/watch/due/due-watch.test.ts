@@ -87,7 +87,6 @@ test('a to-do for a day rings when that day starts, also when the start was move
 
 test('a ring that cannot be written down comes later, and one that is another PC’s duty not at all', async () => {
   const { services, timers, add, rung, inMs } = await ringing();
-  services.pcs.sharesRecords = true;
   add('Call Bo', inMs(1000));
   vi.spyOn(services.tasks.repo, 'save').mockReturnValueOnce(false);
   await timers.pass(1000);
