@@ -2,6 +2,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { PeerMethod } from '../devices/company/company-rights.ts';
 import type { Services } from '../services.ts';
 import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
+import { clearStoredHomes } from './files/home/clear-stored-homes.ts';
 import { serveFiles } from './files/serve-files.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { followDevices } from './links/follow-devices.ts';
@@ -22,7 +23,12 @@ export function startSync(services: Services): () => void {
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(serveFiles(services), new CatchUp(services, gates).attach(), followDevices(services));
+  stops.push(
+    serveFiles(services),
+    clearStoredHomes(services),
+    new CatchUp(services, gates).attach(),
+    followDevices(services),
+  );
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };
