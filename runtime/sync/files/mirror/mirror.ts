@@ -203,6 +203,7 @@ export class Mirror {
         disk.removeFile(this.files.full(path));
       } else {
         disk.rename(this.files.full(path), this.files.full(copy));
+        this.host.kept?.(path, copy);
         this.host.later([copy]);
       }
       return;
