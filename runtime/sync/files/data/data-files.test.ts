@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -86,6 +87,44 @@ test('a file keeps its time and its right to run; one that is replaced keeps its
   chmodSync(here, 0o644);
   await exchange();
   expect(statSync(there).mode & 0o111).toBe(0);
+});
+
+test('a workspace whose disk is away, or was replaced, has lost no skills', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const skill = 'skills/pay/SKILL.md';
+  const [here, there] = [home, laptop].map(({ services }) => services.paths.workspace) as [string, string];
+  writeFiles(here, { [skill]: 'Pay.' });
+  await exchange();
+  renameSync(here, `${here} away`);
+  await exchange();
+  expect(existsSync(join(there, skill))).toBe(true);
+  mkdirSync(here);
+  await exchange();
+  expect([here, there].map((folder) => existsSync(join(folder, skill)))).toEqual([true, true]);
+});
+
+test('what a power cut took from a file comes back, and another file moved in its place is an edit', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home, laptop].map(({ services }) => join(services.paths.data, 'theme.css')) as [
+    string,
+    string,
+  ];
+  writeFileSync(here, 'one');
+  utimesSync(here, 1e9, 1e9);
+  await exchange();
+  writeFileSync(there, '');
+  utimesSync(there, 1e9, 1e9);
+  await expect
+    .poll(async () => {
+      await exchange();
+      return [here, there].map((file) => readFileSync(file, 'utf8'));
+    })
+    .toEqual(['one', 'one']);
+  writeFileSync(`${here}.tmp`, 'two');
+  utimesSync(`${here}.tmp`, 1e9, 1e9);
+  renameSync(`${here}.tmp`, here);
+  await exchange();
+  expect(readFileSync(there, 'utf8')).toBe('two');
 });
 
 test('nothing that arrives lands where this PC keeps its own, or behind a link', async () => {
