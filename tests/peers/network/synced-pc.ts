@@ -1,10 +1,13 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Row } from '../../../common/columns.ts';
-import { sharedTables } from '../../../runtime/sync/shared-tables.ts';
+import { type SharedTable, sharedTables } from '../../../runtime/sync/shared-tables.ts';
 import type { RuntimeProcess } from '../../support/runtime-process.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import type { Host, Lab } from './lab.ts';
+
+/** An agent that works here has no PC in its row, and what it does now is nobody else's news. */
+const ofThisPc = ['device_id', 'status'];
 
 /** A PC on a host of its own, whose cable can be pulled, whose clock can be wrong and which can lose its power. */
 export class SyncedPc {
@@ -53,25 +56,29 @@ export class SyncedPc {
     this.isCut = way === 'out';
   }
 
-  /** Every row of the shared tables, without what is of this PC alone. */
+  /** What all PCs must hold alike: the hash of each record, and what it says. */
   records(): Record<string, string[]> {
-    return this.runtime.withData((db) =>
-      Object.fromEntries(
-        Object.entries(sharedTables).flatMap(([name, { key = 'id', quiet = [], parts = {} }]) => [
-          [name, db.all(`SELECT * FROM ${name} ORDER BY ${key}`).map((row) => textOf(row, quiet))],
-          ...Object.entries(parts).map(([table, part]) => [
-            table,
+    return this.runtime.withData((db) => ({
+      units: db
+        .all(`SELECT kind, key, h FROM sync_units WHERE NOT gone ORDER BY kind, key`)
+        .map((row) => Object.values(row).join(' ')),
+      ...Object.fromEntries(
+        Object.entries<SharedTable>(sharedTables).map(([kind, { table = kind, key = 'id', ...columns }]) => {
+          const own = new Set([...(columns.local ?? []), ...(columns.quiet ?? []), ...ofThisPc]);
+          const sql = `SELECT * FROM ${table} WHERE ${key} IN (SELECT key FROM sync_units WHERE kind = ? AND NOT gone)`;
+          return [
+            kind,
             db
-              .all(`SELECT * FROM ${table}`)
-              .map((row) => textOf(row, part.quiet ?? []))
+              .all(sql, [kind])
+              .map((row) => textOf(row, own))
               .sort(),
-          ]),
-        ]),
+          ];
+        }),
       ),
-    );
+    }));
   }
 }
 
-function textOf(row: Row, quiet: readonly string[]): string {
-  return JSON.stringify(Object.fromEntries(Object.entries(row).filter(([column]) => !quiet.includes(column))));
+function textOf(row: Row, without: ReadonlySet<string>): string {
+  return JSON.stringify(Object.fromEntries(Object.entries(row).filter(([column]) => !without.has(column))));
 }
