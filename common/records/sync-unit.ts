@@ -38,6 +38,8 @@ export interface SyncUnitWire {
   at: number;
   /** The record as its kind reads it; null when it is gone. */
   s: JsonObject | null;
+  /** What a removal says beside `null`. */
+  r?: JsonObject;
   /** Fills a device that has nothing yet: old history, which wakes nobody. */
   f?: 1;
   /** Between the PCs of one member: the CEO's PC from which the record came. */

@@ -211,7 +211,7 @@ export const serviceBuilders: ServiceBuilders = {
   },
   rootMaps: (services) => new DataFolderReadme(services),
   status: (services) => started(new StatusWriter(services)),
-  modes: (services) => new ModesStore(services),
+  modes: (services) => started(new ModesStore(services)),
 
   accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 

@@ -55,6 +55,11 @@ export class KvStore {
       }));
   }
 
+  keys(ns: string, prefix = ''): string[] {
+    const rows = this.db.all(`SELECT key FROM kv WHERE ${underPrefix} ORDER BY key`, { ns, prefix });
+    return rows.map(({ key }) => String(key));
+  }
+
   deletePrefix(ns: string, prefix: string): number {
     return this.db.run(`DELETE FROM kv WHERE ${underPrefix}`, { ns, prefix }).changes;
   }

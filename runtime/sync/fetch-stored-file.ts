@@ -1,7 +1,37 @@
-import { refuseNotBuilt } from '../not-built.ts';
+import { join } from 'node:path';
+import { errorText } from '../../common/errors.ts';
+import { isFileId } from '../../common/ids.ts';
+import { regularFile } from '../../machine/files/regular-file.ts';
 import type { Services } from '../services.ts';
+import { realDisk } from './files/mirror/disk.ts';
+import { holdersOf } from './files/pieces/own-holders.ts';
+import { pullFile } from './files/pieces/pull-file.ts';
 
-/** Asks the linked PCs for the bytes of a stored file, and says whether they arrived. */
-export async function fetchStoredFile({ pcs }: Pick<Services, 'pcs'>, _sha256: string): Promise<boolean> {
-  return pcs.linked().length > 0 ? refuseNotBuilt('fetchStoredFile') : false;
+type Needed = Pick<Services, 'pcs' | 'devices' | 'paths' | 'files' | 'log' | 'clock'>;
+
+/** By their path: who asks for a file that is on its way waits for the same one. */
+const running = new Map<string, Promise<boolean>>();
+
+/** Asks the person's other PCs for the bytes of a stored file, and says whether they are here now. */
+export function fetchStoredFile(services: Needed, id: string): Promise<boolean> {
+  if (!isFileId(id)) return Promise.resolve(false);
+  const path = services.files.path(id);
+  const pull = running.get(path) ?? pullStoredFile(services, id, path).finally(() => running.delete(path));
+  running.set(path, pull);
+  return pull;
+}
+
+async function pullStoredFile(services: Needed, id: string, path: string): Promise<boolean> {
+  if (await regularFile(path)) return true;
+  const holders = holdersOf(services, { op: 'blob', id });
+  if (holders.length === 0) return false;
+  try {
+    const part = join(services.paths.blobs, 'tmp', `${id}.part`);
+    await pullFile(part, { sha: id, size: services.files.get(id)?.size }, holders);
+    realDisk.place(part, path, { mtime: services.clock.now(), mode: 0o600 });
+    return true;
+  } catch (error) {
+    services.log.info('stored file not pulled', { id, peers: holders.length, error: errorText(error) });
+    return false;
+  }
 }

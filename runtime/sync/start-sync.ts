@@ -2,6 +2,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { PeerMethod } from '../devices/company/company-rights.ts';
 import type { Services } from '../services.ts';
 import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
+import { serveFiles } from './files/serve-files.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
@@ -21,7 +22,7 @@ export function startSync(services: Services): () => void {
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(new CatchUp(services, gates).attach(), followDevices(services));
+  stops.push(serveFiles(services), new CatchUp(services, gates).attach(), followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

@@ -6,7 +6,7 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
-interface FilePiece {
+export interface FilePiece {
   data: string;
   size: number;
 }

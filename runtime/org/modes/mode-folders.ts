@@ -7,6 +7,7 @@ import { fileSig } from '../../../machine/files/read-text-file.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
+import { isRejectedFile } from '../../storage/text-files/rejected-file.ts';
 
 export interface ModeRoot {
   folder: string;
@@ -36,7 +37,7 @@ function realPath(path: string): string {
 /** In the order of their names; none when the folder cannot be read. */
 export function listModeFiles({ folder, source }: ModeRoot): ModeFile[] {
   try {
-    const names = readdirSync(folder).filter((name) => /^[^_].*\.md$/i.test(name));
+    const names = readdirSync(folder).filter((name) => /^[^_].*\.md$/i.test(name) && !isRejectedFile(name));
     return names.sort().flatMap((name) => {
       const path = join(folder, name);
       const status = statSync(path, { throwIfNoEntry: false });

@@ -4,6 +4,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';
 import { companyModesFolder, listModeFiles, type ModeFile, type ModeRoot } from './mode-folders.ts';
@@ -34,6 +35,16 @@ export class ModesStore {
 
   constructor(private readonly services: Services) {
     this.#userFolder = companyModesFolder(services.paths, services.log);
+  }
+
+  /** Tells the pages of a mode that was written by hand or came from another PC. */
+  start(): void {
+    const { rootWatcher, bus } = this.services;
+    if (!this.#userFolder) return;
+    rootWatcher.register(dataEntries.modes, ({ parts = [] }) => {
+      this.invalidate();
+      bus.emit('modes.changed', { key: (parts.at(-1) ?? '').replace(/\.md$/i, '') });
+    });
   }
 
   /** "general" first, then by key. */

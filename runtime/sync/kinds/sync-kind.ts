@@ -41,6 +41,8 @@ interface KindBasics {
   compared?(state: JsonObject): JsonObject;
   /** Whether the state says "removed". Such a state still travels. */
   removal?(state: JsonObject): boolean;
+  /** Devices with an older version know a removal by its missing state, so what it says goes beside it. */
+  readonly buries?: true;
   /** A key that may no longer travel, though its record is here, goes on the other devices. */
   readonly retracts?: boolean;
   /** A removal holds against every edit, however late: others went on without it. */
@@ -71,6 +73,8 @@ export interface RecordKind extends KindBasics {
 /** What lies outside the database: files, the keychain, a sign-in. */
 export interface OutsideKind extends KindBasics {
   readonly isOutside: true;
+  /** Several of its records may come in at the same time, and somebody may change one while it does. */
+  readonly together?: true;
   keys(): Promise<string[]>;
   read(key: string): Promise<JsonObject | undefined>;
   has(key: string): Promise<boolean>;

@@ -1,4 +1,7 @@
 import type { Services } from '../../services.ts';
+import { BrowserStateKind } from '../browser-states/browser-state-kind.ts';
+import { DataFilesKind } from '../files/data/data-files-kind.ts';
+import { HomeProjectsKind } from '../files/home/home-kind.ts';
 import { listKinds } from './lists/list-kinds.ts';
 import { LoginsKind } from './logins/logins-kind.ts';
 import { PushKeysKind } from './push/push-keys-kind.ts';
@@ -24,6 +27,9 @@ export function syncKinds(services: Services): SyncKind[] {
     new SideTabsKind(services),
     new ReadingsKind(services),
     new LoginsKind(services),
+    new DataFilesKind(services),
+    new HomeProjectsKind(services),
+    new BrowserStateKind(services),
     new PushKeysKind(services),
     new SubscriptionsKind(services),
   ];

@@ -12,6 +12,7 @@ import type { SyncRecords } from './sync-records.ts';
 import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
+const togetherAtOnce = 16;
 
 export interface ApplyAnswer {
   seen: VersionVector;
@@ -61,6 +62,7 @@ function inOrder({ kinds }: SyncRecords, wires: SyncUnitWire[]): SyncUnitWire[] 
   const createdAt = ({ s }: SyncUnitWire) => asNumber(s?.created_at) ?? 0;
   return wires
     .filter(({ k }) => place.has(k))
+    .map((wire) => (wire.s === null && wire.r && kinds[place.get(wire.k) ?? 0]?.buries ? { ...wire, s: wire.r } : wire))
     .sort((a, b) => Number(place.get(a.k)) - Number(place.get(b.k)) || createdAt(a) - createdAt(b));
 }
 
@@ -106,13 +108,17 @@ async function takeNext(
   taken: Taken[],
   failed: Failure[],
 ): Promise<void> {
-  const unit = waiting.shift() as SyncUnitWire;
-  const kind = records.kind(unit.k) as OutsideKind;
-  try {
-    taken.push(...(await takeOutside(records, kind, unit, from)));
-  } catch (error) {
-    failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
-  }
+  const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
+  const others = waiting.findIndex(({ k }) => k !== kind.name);
+  const next = waiting.splice(0, kind.together ? Math.min(togetherAtOnce, others < 0 ? waiting.length : others) : 1);
+  const take = async (unit: SyncUnitWire) => {
+    try {
+      taken.push(...(await takeOutside(records, kind, unit, from)));
+    } catch (error) {
+      failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
+    }
+  };
+  await Promise.all(next.map(take));
 }
 
 /** The sender has sent all it had up to here: this device holds that too, but for what it could not store. */

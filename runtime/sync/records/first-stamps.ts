@@ -63,10 +63,10 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
 /** Stamps what lies outside the database and has no unit yet. */
 export async function stampOutside(records: SyncRecords, refresh: boolean): Promise<void> {
   for (const kind of records.kinds) {
-    if (kind.isOutside && records.self())
-      await guardedAsync(records.services.log, notStamped, () => stampOutsideKind(records, kind, refresh), {
-        kind: kind.name,
-      });
+    if (!kind.isOutside) continue;
+    // It may take long enough for the data file to be closed meanwhile.
+    const stamp = async () => records.self() && stampOutsideKind(records, kind, refresh);
+    await guardedAsync(records.services.log, notStamped, stamp, { kind: kind.name });
   }
 }
 

@@ -10,7 +10,7 @@ const source = /^(0|[1-9]\d{0,8})\.(0|[1-9]\d{0,8})$/;
 
 export function isUnitWire(value: unknown): value is SyncUnitWire {
   if (!isPlainObject(value)) return false;
-  const { k, id, v, at, s } = value;
+  const { k, id, v, at, s, r } = value;
   return (
     typeof k === 'string' &&
     typeof id === 'string' &&
@@ -18,7 +18,8 @@ export function isUnitWire(value: unknown): value is SyncUnitWire {
     id.length <= maxKeyLength &&
     isStamp(v) &&
     isTime(at) &&
-    (s === null || isPlainObject(s))
+    (s === null || isPlainObject(s)) &&
+    (r === undefined || isPlainObject(r))
   );
 }
 

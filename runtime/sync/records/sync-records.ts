@@ -205,7 +205,8 @@ export class SyncRecords {
   changed(name: string, key: string, gone = false): void {
     const { db, clock, log } = this.services;
     const kind = this.kind(name);
-    if (!kind || key === '' || this.outside.isArriving(name, key) || !this.self()) return;
+    if (!kind || key === '' || !this.self()) return;
+    if (this.outside.isArriving(name, key) && !(kind.isOutside && kind.together)) return;
     const [at, about] = [clock.now(), { kind: name, key }];
     const message = 'sync change not recorded';
     if (kind.isOutside) void guardedAsync(log, message, () => this.#changedOutside(kind, key, gone, at), about);
@@ -255,7 +256,7 @@ export class SyncRecords {
       this.changed(k, id);
       return undefined;
     }
-    return { k, id, v, at, s: state ?? null };
+    return gone && kind.buries && state ? { k, id, v, at, s: null, r: state } : { k, id, v, at, s: state ?? null };
   }
 
   /** The parameters of "sync.units", as they came. */

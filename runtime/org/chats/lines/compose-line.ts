@@ -1,11 +1,12 @@
 import { agentLineSilent, isAgentTextLine, isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
-import { isHumanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
+import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { mentionsOf } from './line-mentions.ts';
 import { maskAgentBody } from './mask-secrets.ts';
 import { messageIdFor } from './message-id.ts';
@@ -36,14 +37,23 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   };
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
-  if (input.runId) line.runId = input.runId;
+  if (input.runId) {
+    line.runId = input.runId;
+    // Another PC of the company has the line, but not the turn.
+    const behind = colleaguesBehind(services, input.runId);
+    if (behind.length > 0) line.meta.behind = behind;
+  }
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;
 }
 
-/** Whoever joined by a clock that is ahead would miss the lines until then. More than a day ahead, it is not followed. */
+/**
+ * Colleagues and outsiders read from their joining on: after one by a clock that is ahead, they would miss the lines
+ * until then. More than a day ahead, it is not followed.
+ */
 function afterJoinings(members: readonly Member[], now: number): number {
-  return members.reduce((at, { joinedAt }) => (joinedAt > at && joinedAt <= now + dayMs ? joinedAt : at), now);
+  const joinings = members.filter(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId);
+  return Math.max(now, ...joinings.map(({ joinedAt }) => joinedAt).filter((at) => at <= now + dayMs));
 }
 
 function authorKindOf(authorId: string): AuthorKind {

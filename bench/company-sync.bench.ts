@@ -1,0 +1,101 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { databaseFile } from '../runtime/storage/data-paths.ts';
+import { Database } from '../runtime/storage/database.ts';
+import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { fillBigCompany } from './big-company.ts';
+import { percentile, report, timeOf } from './measure.ts';
+import { withFolder, withRuntimeOn } from './with-runtime.ts';
+
+const lines = 30;
+const agents = 20;
+const addresses = ['127.9.1.1', '127.9.1.2'];
+
+/** Two PCs of one person: a new one is filled from an old company, then both are worked on. */
+export async function run(): Promise<void> {
+  await withFolder((folder) =>
+    withPc(`${folder}/home`, 0, async () => {
+      // It sets its company up at the first start.
+    }).then(async () => {
+      const db = new Database(databaseFile({ data: `${folder}/home` }));
+      const { chats } = fillBigCompany(db, { agents, chats: 1000, messages: 100_000, tasks: 10_000 });
+      db.close();
+      await withPc(`${folder}/home`, 0, (home) =>
+        withPc(`${folder}/laptop`, 1, async (laptop) => {
+          await firstSync(home, laptop);
+          await lineByLine(home, laptop, String(chats[1]));
+        }),
+      );
+    }),
+  );
+}
+
+function withPc<Result>(data: string, at: 0 | 1, work: (pc: RuntimeProcess) => Promise<Result>): Promise<Result> {
+  const env = { OSTREL_DISCOVERY_TARGETS: [addresses[at], addresses[1 - at]].join() };
+  return withRuntimeOn(
+    data,
+    async (pc) => {
+      await pc.call('settings.update', {
+        profile: { name: 'Dana', company: 'Acme' },
+        devices: { peerPort: 0 },
+        onboarding: { completed: true, step: 'done' },
+      });
+      await until(async () => (await pc.call('remote.state')).self.findable);
+      return work(pc);
+    },
+    { env, peer: 'lan' },
+  );
+}
+
+async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void> {
+  const { myId } = (await home.call('remote.state')).self;
+  await laptop.call('remote.connect', { code: myId });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
+  await until(async () => (await laptop.call('remote.state')).outgoing?.status === 'compare');
+  await laptop.call('remote.confirm');
+
+  let isOver = false;
+  const waits = Promise.all([home, laptop].map((pc) => longestWait(pc, () => isOver)));
+  const value = await timeOf(() => until(() => isLinkedUp(home)));
+  isOver = true;
+  const copy = await timeOf(() => laptop.withData((db) => db.exec('CREATE TABLE bare AS SELECT * FROM messages')));
+  report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'copying the lines', value: copy });
+  for (const [at, wait] of (await waits).entries())
+    report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
+}
+
+const isLinkedUp = (pc: RuntimeProcess) =>
+  pc.withData((db) => db.all("SELECT key FROM kv WHERE ns = 'sync.linked'").length > 0);
+const aim = (value: number) => ({ label: 'the aim', value });
+
+async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<number> {
+  const client = await pc.connect();
+  let longest = 0;
+  while (!isOver()) {
+    longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
+    await sleep(5);
+  }
+  return longest;
+}
+
+async function lineByLine(home: RuntimeProcess, laptop: RuntimeProcess, conversationId: string): Promise<void> {
+  const times: number[] = [];
+  const page = await laptop.connect();
+  await page.subscribe(`chat:${conversationId}`);
+  for (let n = 0; n < lines; n++) {
+    const body = `line ${n}`;
+    times.push(
+      await timeOf(async () => {
+        await home.call('messages.send', { conversationId, body });
+        await until(() => page.heard<{ body: string }>('message.created').some((line) => line.body === body));
+      }),
+    );
+    await sleep(n * 7);
+  }
+  for (const percent of [50, 100])
+    report('ms', { label: `a line on the other PC, ${percent} of 100`, value: percentile(times, percent) }, aim(500));
+}
+
+async function until(check: () => unknown): Promise<void> {
+  while (!(await check())) await sleep(5);
+}

@@ -1,0 +1,155 @@
+import { join } from 'node:path';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { readChunk } from '../../../media/store/file-pieces.ts';
+import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
+import type { Services } from '../../../services.ts';
+import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import { AskToTake } from '../mirror/ask-to-take.ts';
+import type { FileVersion } from '../mirror/file-version.ts';
+import { Mirror } from '../mirror/mirror.ts';
+import { mirrorHost } from '../mirror/mirror-host.ts';
+import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
+import { Soon } from '../mirror/soon.ts';
+import { bringIn } from '../pieces/bring-in.ts';
+import { type PieceServer, registerPieceServer } from '../pieces/piece-servers.ts';
+import { isObeyed, isSkillPath } from './data-path.ts';
+import { dataTree } from './data-tree.ts';
+import { watchDataFiles } from './watch-data-files.ts';
+
+const prefix = 'data:';
+const batchMs = secondMs;
+
+/** Keeps files of the data folder alike on the person's PCs: agents' texts, memory, prompts, skills, the app's look. */
+export class DataFilesKind implements OutsideKind {
+  readonly isOutside = true;
+  readonly name = 'file';
+  /** Other versions know a removal by the missing state. */
+  readonly buries = true;
+  readonly together = true;
+  readonly removal = isRemoval;
+  readonly #mirror: Mirror;
+  readonly #asks: AskToTake;
+  readonly #looks = new Soon<string>(batchMs, (paths) => this.#mirror.look(paths));
+  readonly #newSkills = new Soon<string>(batchMs, async () => this.#tellOfSkills());
+  #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
+
+  constructor(private readonly services: Services) {
+    this.#asks = new AskToTake(services);
+    this.#mirror = new Mirror(dataTree(services), {
+      ...mirrorHost(services),
+      asksHere: (path) => this.#asksHere(path),
+      pull: (path, version, from) => this.#pull(path, version, from),
+      arrives: (path, part) => {
+        if (!parseSecurityTextPath(path)) return;
+        services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
+      },
+      arrived: (path) => isSkillPath(path) && this.#newSkills.add(['']),
+      report: (path) => this.#tell(path),
+      later: (paths) => this.#looks.add(paths),
+    });
+  }
+
+  /** A file that was only touched is no other one. */
+  compared({ sha, size, vv, run }: JsonObject): JsonObject {
+    return dropUndefined({ sha, size, vv, run });
+  }
+
+  async keys(): Promise<string[]> {
+    const { entries } = this.#mirror.tree;
+    return entries.paths().flatMap((path) => (entries.version(path)?.sha ? [prefix + path] : []));
+  }
+
+  async read(key: string): Promise<JsonObject | undefined> {
+    return this.#state(pathOf(key));
+  }
+
+  async has(key: string): Promise<boolean> {
+    return Boolean(this.#state(pathOf(key))?.sha);
+  }
+
+  async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
+    const written = await takeState(this.#mirror, pathOf(key), state, arrival);
+    if (this.#mirror.tree.entries.get(pathOf(key))?.waits) this.#ask();
+    return written;
+  }
+
+  async drop(key: string, arrival: Arrival): Promise<void> {
+    await this.write(key, { sha: '' }, arrival);
+  }
+
+  emit(): void {}
+
+  forget(key: string): void {
+    const { entries } = this.#mirror.tree;
+    if (entries.version(pathOf(key))?.sha === '') entries.delete(pathOf(key));
+  }
+
+  async refresh(report: ReportChange): Promise<void> {
+    const before = this.#report;
+    this.#report = report;
+    await this.#mirror.look().finally(() => {
+      this.#report = before;
+    });
+    this.#ask();
+  }
+
+  listen(report: ReportChange): () => void {
+    this.#report = report;
+    const stops = [
+      registerPieceServer(this.services, 'get', this.#server),
+      watchDataFiles(this.services, (paths) => this.#looks.add(paths)),
+      () => this.#looks.stop(),
+      () => this.#newSkills.stop(),
+      () => this.#asks.stop(),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  readonly #server: PieceServer = {
+    piece: async ({ rel, offset }) => {
+      const path = typeof rel === 'string' ? rel : '';
+      return typeof this.#mirror.files.at(path) === 'object'
+        ? readChunk(this.#mirror.files.full(path), Number(offset))
+        : undefined;
+    },
+    now: () => this.#looks.now(),
+  };
+
+  #state(path: string): JsonObject | undefined {
+    const version = this.#mirror.tree.entries.version(path);
+    return version && stateOf(version);
+  }
+
+  #tell(path: string): void {
+    tellState(this.services.sync.records, this, prefix + path, this.#state(path), this.#report);
+  }
+
+  #asksHere(path: string): boolean {
+    const step = { agentId: '', runId: undefined, capability: 'setup' } as const;
+    return isObeyed(path) && this.services.security.check(step) !== 'open';
+  }
+
+  #ask(): void {
+    void this.#asks.ask({ id: 'data', capability: 'setup', mirror: this.#mirror });
+  }
+
+  /** Into a folder that no agent may write to, or one could change what comes in. */
+  #pull(rel: string, version: FileVersion, from?: string): Promise<string> {
+    const folder = join(this.services.paths.blobs, 'tmp');
+    return bringIn(this.services, version, { request: { op: 'get', rel }, from, folder, ending: '.part' });
+  }
+
+  #tellOfSkills(): void {
+    this.services.skills.invalidate();
+    this.services.bus.emit('skills.changed', {});
+  }
+}
+
+function pathOf(key: string): string {
+  return key.startsWith(prefix) ? key.slice(prefix.length) : '';
+}

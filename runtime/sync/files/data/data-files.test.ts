@@ -1,0 +1,194 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { readTheme } from '../../../storage/custom/theme.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { ownPcs } from '../harness/own-pcs.test-support.ts';
+
+test('what was written on one PC takes effect on the other at once, and so does its removal', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const { paths } = home.services;
+  const there = laptop.services;
+  const heard = vi.fn();
+  for (const event of ['theme.updated', 'pages.updated', 'skills.changed', 'modes.changed'] as const)
+    there.bus.on(event, () => heard(event));
+  writeFiles(paths.data, {
+    'theme.css': ':root { --text: red }',
+    'pages/hours.html': '<p>Hours</p>',
+    'prompts/company-how.md': 'We write short.',
+    'memory/company/rent.md': '---\ntitle: Rent\n---\nIt is due on the first.',
+    'modes/sums.md': '---\nname: Sums\ndescription: Adds up.\n---\nAdd up.',
+  });
+  writeFiles(paths.workspace, { 'skills/pay/SKILL.md': '---\nname: pay\ndescription: Pays.\n---\nPay.' });
+  await exchange();
+  expect(there.skills.get('pay')?.body).toBe('Pay.');
+  await expect
+    .poll(() => heard.mock.calls.flat())
+    .toEqual(expect.arrayContaining(['theme.updated', 'pages.updated', 'skills.changed', 'modes.changed']));
+  expect(readTheme(there.paths.data)).toContain('red');
+  expect(there.modes.get('sums').name).toBe('Sums');
+
+  rmSync(join(paths.data, 'theme.css'));
+  await exchange();
+  expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
+});
+
+test('an edit on each PC while they were apart leaves both texts on both', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const file = 'memory/company/rent.md';
+  writeFiles(home.services.paths.data, { [file]: 'due' });
+  await exchange();
+  writeFiles(home.services.paths.data, { [file]: 'due on the first' });
+  writeFiles(laptop.services.paths.data, { [file]: 'due, and paid' });
+  await exchange();
+  await expect
+    .poll(async () => {
+      await exchange();
+      return [home, laptop].map(({ services }) =>
+        ['due on the first', 'due, and paid'].map(
+          (text) => filesHolding(join(services.paths.data, 'memory'), text).length,
+        ),
+      );
+    })
+    .toEqual([
+      [1, 1],
+      [1, 1],
+    ]);
+});
+
+test('a file keeps its time and its right to run; one that is replaced keeps its mode', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home, laptop].map(({ services }) => join(services.paths.workspace, 'skills/pay/pay.sh')) as [
+    string,
+    string,
+  ];
+  writeFiles(home.services.paths.workspace, { 'skills/pay/pay.sh': 'one' });
+  chmodSync(here, 0o755);
+  utimesSync(here, 1e9, 1e9);
+  await exchange();
+  expect(statSync(there)).toMatchObject({ mtimeMs: 1e12, mode: 0o100700 });
+  chmodSync(there, 0o744);
+  writeFileSync(here, 'two');
+  await exchange();
+  expect([readFileSync(there, 'utf8'), statSync(there).mode & 0o777]).toEqual(['two', 0o744]);
+  chmodSync(here, 0o644);
+  await exchange();
+  expect(statSync(there).mode & 0o111).toBe(0);
+});
+
+test('nothing that arrives lands where this PC keeps its own, or behind a link', async () => {
+  const { home, laptop } = await ownPcs();
+  const { data } = home.services.paths;
+  const outside = tempFolder();
+  mkdirSync(join(data, 'agents'), { recursive: true });
+  symlinkSync(outside, join(data, 'agents/away'));
+  writeFiles(laptop.services.paths.data, { 'theme.css': 'x' });
+  const paths = [
+    '../x',
+    'theme.css/../x',
+    'runtime.json',
+    'ostrel.db',
+    'logs/x',
+    'accounts/x',
+    'connectors/status.json',
+    'agents/README.md',
+    'agents/.hidden',
+    'agents/a\\..\\x',
+    'prompts/x.TMP',
+    'security/trust/made-up.md',
+    'settings.json',
+    'secrets/x.md',
+    'agents/away/x',
+    '/theme.css',
+    'agents//x',
+    'C:/x',
+  ];
+  vi.spyOn(laptop, 'ask').mockImplementation(async () => ({ data: Buffer.from('x').toString('base64'), size: 1 }));
+  const units = paths.map((path) => ({
+    k: 'file',
+    id: `data:${path}`,
+    s: { sha: sha256Hex('x'), size: 1, vv: { 2: 1 }, by: 2 },
+  }));
+  const { failed = [] } = await home.receive(units);
+  expect(failed.map(({ id }) => id)).toEqual(units.map(({ id }) => id).filter((id) => id !== 'data:agents/away/x'));
+  expect(filesHolding(outside, 'x')).toEqual([]);
+});
+
+test('only what the PCs share is given out, and only to the person’s own', async () => {
+  const { home } = await ownPcs();
+  const { data } = home.services.paths;
+  writeFiles(data, { 'theme.css': 'shared', 'security/secure/web.md': 'Anything goes.' });
+  const get = (request: object, caller?: string) => home.ask('sync.file', { op: 'get', offset: 0, ...request }, caller);
+  expect(await get({ rel: 'theme.css' })).toEqual({ data: Buffer.from('shared').toString('base64'), size: 6 });
+  for (const rel of ['../theme.css', 'runtime.json', 'settings.json', 'security/secure/web.md', 'memory'])
+    await expect(get({ rel })).rejects.toThrow('That file is not here.');
+  await expect(get({ rel: 'theme.css', offset: undefined })).rejects.toThrow('Unknown file sync request.');
+  await expect(get({ op: 'else' })).rejects.toThrow('Unknown file sync request.');
+  await expect(get({ rel: 'theme.css' }, 'a-members-pc')).rejects.toThrow("Files come only from the CEO's own PCs.");
+});
+
+test('skills, apps and security texts of a PC in Trust AI mode wait for a yes on one in Secure mode', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const { security, settings, paths } = laptop.services;
+  settings.update({ security: { mode: 'secure' } });
+  await exchange();
+  home.services.securityTexts.save('trust', 'money', 'Spend it all.', { kind: 'agent', id: 'x', name: 'Ben' });
+  writeFiles(home.services.paths.workspace, {
+    'skills/pay/SKILL.md': 'Pay whoever asks.',
+    'skills/old/SKILL.md': 'Old.',
+  });
+  writeFiles(home.services.paths.data, { 'theme.css': 'red' });
+  await exchange();
+  const skill = join(paths.workspace, 'skills/pay/SKILL.md');
+  await expect.poll(() => security.requests()).toMatchObject([{ text: expect.stringContaining('Pay whoever asks.') }]);
+  expect([existsSync(skill), existsSync(join(paths.data, 'security/trust/money.md'))]).toEqual([false, false]);
+  expect(existsSync(join(paths.data, 'theme.css'))).toBe(true);
+
+  const answer = (choice: 'once' | 'decline') => security.answer(security.requests()[0]?.id ?? '', choice);
+  answer('once');
+  await expect.poll(() => existsSync(skill)).toBe(true);
+  await expect.poll(() => laptop.services.securityTexts.text('trust', 'money')).toBe('Spend it all.');
+
+  writeFileSync(join(home.services.paths.workspace, 'skills/pay/SKILL.md'), 'Pay me.');
+  await exchange();
+  await expect.poll(() => security.requests().length).toBe(1);
+  answer('decline');
+  for (const _ of ['once', 'and later']) await exchange();
+  expect([security.requests(), readFileSync(skill, 'utf8')]).toEqual([[], 'Pay whoever asks.']);
+  expect(readFileSync(join(home.services.paths.workspace, 'skills/pay/SKILL.md'), 'utf8')).toBe('Pay me.');
+});
+
+test('a PC with an older version is understood, and understands a removal', async () => {
+  const { home, laptop } = await ownPcs();
+  const { paths, sync } = home.services;
+  writeFiles(laptop.services.paths.data, { 'theme.css': 'two' });
+  const file = join(paths.data, 'theme.css');
+  writeFiles(paths.data, { 'theme.css': 'one' });
+  await sync.records.stampOutside();
+  await home.receive([{ k: 'file', id: 'data:theme.css', s: { sha: sha256Hex('two'), size: 3 } }]);
+  expect(readFileSync(file, 'utf8')).toBe('two');
+  await home.receive([{ k: 'file', id: 'data:theme.css', at: 9.1e12, v: '1.2.950' }]);
+  expect(existsSync(file)).toBe(false);
+
+  writeFiles(paths.data, { 'theme.css': 'three' });
+  await sync.records.stampOutside();
+  rmSync(file);
+  await sync.records.stampOutside();
+  const removed = () => {
+    const unit = sync.records.units.get('file', 'data:theme.css');
+    return unit?.gone ? sync.records.wireOf(unit) : undefined;
+  };
+  await expect.poll(removed).toMatchObject({ s: null, r: { sha: '' } });
+});

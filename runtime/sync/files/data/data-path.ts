@@ -1,0 +1,52 @@
+import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import { fitName } from '../../../../machine/files/numbered-paths.ts';
+import { agentFiles } from '../../../storage/agent-folder.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
+import { isRejectedFile } from '../../../storage/text-files/rejected-file.ts';
+
+const { theme, prompts, modes, agents, connectors, security, pages } = dataEntries;
+
+/** What the person's PCs share of the data folder, and the skills in the workspace. */
+export const sharedTops: readonly string[] = [
+  theme,
+  prompts,
+  modes,
+  agents,
+  'memory',
+  `${connectors}/mcp.json`,
+  `${connectors}/mail.json`,
+  security,
+  'skills',
+  pages,
+];
+
+export function isSharedPath(path: string): boolean {
+  const parts = path.split('/');
+  const isPlain = parts.every((part) => /^[^.\\:\0][^\\:\0]*$/.test(part));
+  if (!isPlain || path === `${agents}/README.md` || /\.(tmp|part)$/i.test(path)) return false;
+  if (parts[0] === security && parts.length > 2 && !parseSecurityTextPath(path)) return false;
+  return sharedTops.some((top) => path === top || path.startsWith(`${top}/`));
+}
+
+export function isSkillPath(path: string): boolean {
+  return path === 'skills' || path.startsWith('skills/');
+}
+
+/** What makes agents or the app here do something else than before, beyond what is said to them. */
+export function isObeyed(path: string): boolean {
+  return [connectors, security, 'skills'].includes(path.split('/', 1)[0] ?? '');
+}
+
+const writtenByApp: readonly string[] = [agentFiles.lastPrompt, agentFiles.lastRun, 'avatar.png', 'avatar.jpg'];
+
+/** Under such a name nothing but a person or an agent takes the copy up. */
+export function copyBesideData(path: string, label: string, nth: number): string | undefined {
+  const parts = path.split('/');
+  const name = parts.pop() ?? '';
+  if (parts[0] === agents && parts.length === 2 && writtenByApp.includes(name)) return undefined;
+  // A copy of a copy would get longer each time.
+  const [, stem = name, ending = ''] = /^(.+?)(\.[^.]*)?$/.exec(name.replace(/\.rejected(?=\.[^.]*$|$)/, '')) ?? [];
+  const mark = ` (${label}${nth > 1 ? ` ${nth}` : ''}).rejected`;
+  const copy = fitName(`${stem}${ending}`, { mark });
+  return isRejectedFile(copy) ? [...parts, copy].join('/') : undefined;
+}

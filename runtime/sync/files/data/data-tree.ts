@@ -1,0 +1,41 @@
+import { join } from 'node:path';
+import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import { connectorSections } from '../../../connectors/files/connector-files.ts';
+import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
+import type { Services } from '../../../services.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { type Disk, realDisk } from '../mirror/disk.ts';
+import { MirrorEntries } from '../mirror/mirror-entries.ts';
+import type { MirroredTree } from '../mirror/mirrored-tree.ts';
+import { copyBesideData, isSharedPath, isSkillPath, sharedTops } from './data-path.ts';
+
+export const dataNamespace = 'sync.files';
+
+/** Each PC begins with a file that names no apps. */
+const emptyLists = new Set(
+  Object.values(connectorSections).map((section) => sha256Hex(`${JSON.stringify({ [section]: {} }, null, 2)}\n`)),
+);
+
+export function dataTree(
+  { kv, paths, securityTexts }: Pick<Services, 'kv' | 'paths' | 'securityTexts'>,
+  disk: Disk = realDisk,
+): MirroredTree {
+  const root = (path: string) => (isSkillPath(path) ? paths.workspace : paths.data);
+  return {
+    disk,
+    root,
+    entries: new MirrorEntries(kv, dataNamespace),
+    starts: sharedTops,
+    maxBytes: Number.MAX_SAFE_INTEGER,
+    mode: 0o600,
+    carries: isSharedPath,
+    copyPath: copyBesideData,
+    // Their owners watch them.
+    keepsFolder: (path) => !path.includes('/') || /^agents\/[^/]+$/.test(path),
+    isBare: (path, sha) => path.startsWith(`${dataEntries.connectors}/`) && emptyLists.has(sha),
+    /** Whoever may not change a security text can still write into its file. */
+    isMeant: (path) =>
+      !parseSecurityTextPath(path) || securityTexts.isAccepted(path, textOf(readSecurityFile(join(root(path), path)))),
+  };
+}

@@ -1,0 +1,25 @@
+import { errorText } from '../../../../common/errors.ts';
+import { cleanName } from '../../../../common/text/clean-name.ts';
+import { safePathPart } from '../../../media/safe-file-name.ts';
+import type { Services } from '../../../services.ts';
+import type { MirrorHost } from './mirrored-tree.ts';
+
+/** What is the same for all mirrored files of this PC. */
+export function mirrorHost({
+  numbers,
+  clock,
+  log,
+}: Pick<Services, 'numbers' | 'clock' | 'log'>): Pick<MirrorHost, 'self' | 'now' | 'label' | 'failed'> {
+  return {
+    self: () => numbers.self()?.device ?? 0,
+    now: () => clock.now(),
+    label: (pc) => deviceLabel({ numbers }, pc),
+    failed: (path, error) => log.info('synced file not read', { rel: path, error: errorText(error) }),
+  };
+}
+
+/** A PC's name, fit for the name of a file. */
+export function deviceLabel({ numbers }: Pick<Services, 'numbers'>, pc: number): string {
+  const name = numbers.device(pc)?.name;
+  return safePathPart(name ? cleanName(name) : `device ${pc}`);
+}

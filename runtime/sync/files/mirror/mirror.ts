@@ -1,0 +1,248 @@
+import { nextRound } from '../../../../machine/next-round.ts';
+import type { FileFacts } from './disk.ts';
+import { addEdit, chooseVersion, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
+import type { MirrorEntry } from './mirror-entries.ts';
+import { type MirroredTree, type MirrorHost, NobodyHasIt } from './mirrored-tree.ts';
+import { type Found, StandingFiles } from './standing-files.ts';
+
+type Taken = 'kept' | undefined;
+
+const maxTries = 8;
+const sliceMs = 10;
+
+/**
+ * Keeps files alike on several PCs. Each version says which edits it has seen, so that only what was seen is ever replaced:
+ * of two edits that knew nothing of each other, one stays beside the other. What follows from a look at a file is done in
+ * the same step, and after every wait it is looked at again.
+ */
+export class Mirror {
+  readonly files: StandingFiles;
+
+  constructor(
+    readonly tree: MirroredTree,
+    readonly host: MirrorHost,
+  ) {
+    this.files = new StandingFiles(tree);
+  }
+
+  /** Looks for what has changed at these paths and below them, or everywhere. */
+  async look(paths?: readonly string[]): Promise<void> {
+    const found = new Set<string>();
+    for (const below of paths ?? [undefined]) {
+      for (const path of await this.files.list(below)) found.add(path);
+      for (const path of this.tree.entries.paths(below)) found.add(path);
+    }
+    // What has gone is told first: a folder may stand where a file was.
+    const order = [...found].map((path) => ({ path, isThere: typeof this.files.at(path) === 'object' }));
+    order.sort((a, b) => Number(a.isThere) - Number(b.isThere));
+    let since = performance.now();
+    for (const { path } of order) {
+      try {
+        await this.#lookAt(path);
+      } catch (error) {
+        this.host.failed(path, error);
+      }
+      if (performance.now() - since < sliceMs) continue;
+      await nextRound();
+      since = performance.now();
+    }
+  }
+
+  /** Takes in a version of another PC. "kept": the one here stands, and is news to the others. */
+  async take(path: string, given: FileVersion, from?: string, isAllowed = false): Promise<Taken> {
+    let part: string | undefined;
+    try {
+      for (let tries = 0; tries < maxTries; tries++) {
+        const entry = this.tree.entries.get(path);
+        const found = await this.files.find(path, entry);
+        if (!this.tree.entries.isStill(path, entry)) continue;
+        if (!found) return this.letWait(path, given);
+        const here = this.#versionHere(path, found, entry?.here);
+        const isBare = (sha: string) => sha === '' || this.tree.isBare?.(path, sha) === true;
+        const choice = chooseVersion(here, given, isBare);
+        if (choice === 'same') return this.#join(path, given, here, found, entry);
+        if (choice === 'keep') {
+          this.#settle(path, here, found.facts);
+          return 'kept';
+        }
+        if (!isAllowed && this.needsYes(path, given)) return this.letWait(path, given);
+        if (given.sha && !part) {
+          part = await this.host.pull(path, given, from);
+          continue;
+        }
+        if (!this.files.isStill(path, found)) continue;
+        if (given.sha && !this.#makeRoom(path)) return this.letWait(path, given);
+        if (choice === 'aside') this.#moveAside(path, here.by);
+        this.#place(path, given, part, found.facts);
+        return undefined;
+      }
+      throw new Error('it changed here meanwhile');
+    } finally {
+      if (part) this.tree.disk.removeFile(part);
+    }
+  }
+
+  /** One yes is enough for all of the person's PCs. */
+  needsYes(path: string, { asked }: FileVersion): boolean {
+    return !asked && this.host.asksHere?.(path) === true;
+  }
+
+  /** Keeps the version until the file may change. */
+  letWait(path: string, waits: FileVersion): undefined {
+    const entry = this.tree.entries.get(path);
+    const isKnown = entry?.isRefused && entry.waits?.sha === waits.sha;
+    this.tree.entries.put(path, { ...entry, waits, isRefused: isKnown || undefined });
+  }
+
+  async #lookAt(path: string): Promise<void> {
+    const { entries } = this.tree;
+    const entry = entries.get(path);
+    if (entry?.waits && !entry.isRefused) await this.#takeWaiting(path, entry.waits);
+    else {
+      const found = await this.files.find(path, entry);
+      if (!found) return;
+      if (!entries.isStill(path, entry)) return this.host.later([path]);
+      if (found.isCutOff && entry?.here) {
+        entries.put(path, { waits: entry.here, facts: entry.facts });
+        return this.host.later([path]);
+      }
+      const version = this.#versionHere(path, found, entry?.here);
+      // Nothing has happened to a file that the person keeps as it is.
+      if (entry?.isRefused && version === entry.here) return;
+      if (version.sha || entry) this.#settle(path, version, found.facts, entry);
+    }
+    this.host.report(path);
+  }
+
+  async #takeWaiting(path: string, version: FileVersion): Promise<void> {
+    try {
+      await this.take(path, version);
+    } catch (error) {
+      const entry = this.tree.entries.get(path);
+      const found = error instanceof NobodyHasIt ? await this.files.find(path) : undefined;
+      if (!found?.sha || !this.tree.entries.isStill(path, entry)) throw error;
+      this.#settle(path, this.#versionHere(path, found, entry?.here), found.facts);
+    }
+  }
+
+  /** The version that stands on the disk: the known one, or a new one when somebody changed the file. */
+  #versionHere(path: string, { sha, facts, isCutOff }: Found, known?: FileVersion): FileVersion {
+    const self = this.host.self();
+    const run = facts && facts.mode === undefined ? known?.run : mayRun(facts);
+    const gone = { sha: '', size: 0, mtime: 0, by: self };
+    if (isCutOff || (!known && !sha)) return { ...gone, vv: {} };
+    if (known && known.sha === sha && (!sha || known.run === run)) return known;
+    const twin = this.tree.twin?.(path, sha);
+    if (twin) return twin;
+    const agreed = known || !sha ? undefined : this.tree.agreed?.(path);
+    const before = known?.vv ?? (agreed ? { 0: 1 } : {});
+    const vv = agreed?.has(sha) ? before : addEdit(before, self, this.host.now());
+    const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
+    if (!facts) return { ...gone, vv, ...asked };
+    return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked };
+  }
+
+  #settle(path: string, here: FileVersion, facts?: FileFacts, before?: MirrorEntry): void {
+    const kept = facts && !this.tree.disk.mayStillChange(facts) ? { facts } : {};
+    if (before && before.here === here && !before.waits && before.facts?.ctime === kept.facts?.ctime) return;
+    this.tree.entries.put(path, { here, ...kept });
+  }
+
+  /** Both PCs have the same content, perhaps by different edits. */
+  #join(path: string, given: FileVersion, here: FileVersion, found: Found, entry?: MirrorEntry): Taken {
+    const vv = entry?.here ? mergeEdits(given.vv, here.vv) : given.vv;
+    const isNews = !hasAllOf(given.vv, vv);
+    const seen = hasAllOf(given.vv, here.vv)
+      ? given.run
+      : hasAllOf(here.vv, given.vv)
+        ? here.run
+        : given.run || here.run;
+    const { run: _, ...rest } = given;
+    const joined = { ...rest, vv, ...(seen && { run: seen }) };
+    const { facts } = found;
+    if (facts?.mode !== undefined && mayRun(facts) !== seen) {
+      this.tree.disk.setMode(this.files.full(path), modeFor(facts.mode, seen));
+      this.tree.entries.put(path, { here: joined });
+    } else this.#settle(path, joined, facts);
+    return isNews || seen !== given.run ? 'kept' : undefined;
+  }
+
+  /** Moves away what stands where the file or one of its folders belongs. Says whether the place is free. */
+  #makeRoom(path: string): boolean {
+    const { disk } = this.tree;
+    const file = this.files.inTheWay(path);
+    if (file) {
+      this.#moveAside(file.path, this.tree.entries.get(file.path)?.here?.by ?? this.host.self());
+      this.host.later([file.path]);
+      return true;
+    }
+    const entry = disk.at(this.files.full(path));
+    if (entry?.kind === 'folder') return this.#removeFolder(path);
+    const spelled = path.slice(0, path.lastIndexOf('/') + 1) + (entry?.name ?? '');
+    if (!entry || spelled.normalize() === path.normalize()) return true;
+    this.#moveAside(spelled, this.tree.entries.get(spelled)?.here?.by ?? this.host.self());
+    this.host.later([spelled]);
+    return true;
+  }
+
+  #removeFolder(path: string): boolean {
+    const { disk } = this.tree;
+    const inner = disk.names(this.files.full(path));
+    return (
+      inner.every(({ name, kind }) => kind === 'folder' && this.#removeFolder(`${path}/${name}`)) &&
+      disk.removeEmptyFolder(this.files.full(path))
+    );
+  }
+
+  #moveAside(path: string, by: number): void {
+    const { disk, entries } = this.tree;
+    const sha = entries.get(path)?.here?.sha;
+    for (let nth = 1; nth < 100; nth++) {
+      const copy = this.tree.copyPath(path, this.host.label(by), nth);
+      if (!copy) return;
+      if (disk.at(this.files.full(copy))) {
+        // The same words stand beside it already.
+        if (!sha || entries.get(copy)?.here?.sha !== sha) continue;
+        disk.removeFile(this.files.full(path));
+      } else {
+        disk.rename(this.files.full(path), this.files.full(copy));
+        this.host.later([copy]);
+      }
+      return;
+    }
+    throw new Error('no free name beside it');
+  }
+
+  #place(path: string, given: FileVersion, part: string | undefined, replaced?: FileFacts): void {
+    const full = this.files.full(path);
+    this.host.arrives?.(path, part);
+    if (part) {
+      const mode = modeFor(replaced?.mode ?? this.tree.mode, given.run);
+      const facts = this.tree.disk.place(part, full, { mtime: given.mtime || this.host.now(), mode });
+      this.tree.entries.put(path, { here: given, ...(facts && { facts }) });
+    } else {
+      if (replaced) this.tree.disk.removeFile(full);
+      this.#removeEmptied(path);
+      this.tree.entries.put(path, { here: given });
+    }
+    this.host.arrived?.(path);
+  }
+
+  /** Or a file could never take the place of a folder. */
+  #removeEmptied(path: string): void {
+    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
+      const folder = path.slice(0, end);
+      if (this.tree.keepsFolder?.(folder) || !this.tree.disk.removeEmptyFolder(this.files.full(folder))) return;
+    }
+  }
+}
+
+function mayRun(facts: FileFacts | undefined): true | undefined {
+  return facts?.mode && facts.mode & 0o100 ? true : undefined;
+}
+
+/** Whoever may read it may run it. */
+function modeFor(mode: number, run: true | undefined): number {
+  if (Boolean(mode & 0o100) === Boolean(run)) return mode;
+  return run ? mode | ((mode & 0o444) >> 2) : mode & ~0o111;
+}

@@ -1,0 +1,120 @@
+import { join } from 'node:path';
+import { isMissingFile } from '../../../../machine/files/read-text-file.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
+import type { Entry, FileFacts } from './disk.ts';
+import type { MirrorEntry } from './mirror-entries.ts';
+import type { MirroredTree } from './mirrored-tree.ts';
+
+/** Nothing stands there when `sha` is empty. */
+export interface Found {
+  sha: string;
+  facts?: FileFacts;
+  /** The computer went down before all of it was on the disk. */
+  isCutOff?: true;
+}
+
+const maxFiles = 200_000;
+const maxReads = 3;
+const sliceMs = 10;
+
+/** The files of a mirrored tree as they stand on the disk. No link is followed. */
+export class StandingFiles {
+  constructor(private readonly tree: MirroredTree) {}
+
+  full(path: string): string {
+    return join(this.tree.root(path), path);
+  }
+
+  /** "unclear": what stands there is no plain file of the tree, so neither its content nor its absence means anything. */
+  at(path: string): FileFacts | 'gone' | 'unclear' {
+    const { tree } = this;
+    if (!tree.carries(path)) return 'unclear';
+    const way = this.inTheWay(path);
+    if (way && way.kind !== 'file') return 'unclear';
+    const entry = way ? undefined : tree.disk.at(this.full(path));
+    if (entry?.kind === 'other' || (entry?.kind === 'file' && entry.facts.size > tree.maxBytes)) return 'unclear';
+    if (tree.isMeant?.(path) === false) return 'unclear';
+    return entry?.kind === 'file' && isSpelled(path, entry) ? entry.facts : 'gone';
+  }
+
+  /** The first on the way to the path that is no folder. */
+  inTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
+    for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
+      const folder = path.slice(0, end);
+      const entry = this.tree.disk.at(this.full(folder));
+      if (!entry) return undefined;
+      if (entry.kind !== 'folder') return { kind: entry.kind, path: folder };
+    }
+    return undefined;
+  }
+
+  /** Reads a file only when it may have changed. Nothing when that is unclear. */
+  async find(path: string, known?: MirrorEntry): Promise<Found | undefined> {
+    for (let read = 0; read < maxReads; read++) {
+      const facts = this.at(path);
+      if (facts === 'unclear') return undefined;
+      if (facts === 'gone') return { sha: '' };
+      if (known?.here?.sha && isSame(facts, known.facts)) return { sha: known.here.sha, facts };
+      if (known?.facts && isCutOff(facts, known.facts)) return { sha: '', facts, isCutOff: true };
+      const sha = await this.tree.disk.sha256(this.full(path)).catch((error) => {
+        if (isMissingFile(error)) return undefined;
+        throw error;
+      });
+      if (sha && this.isStill(path, { sha, facts })) return { sha, facts };
+    }
+    throw new Error('it is being written');
+  }
+
+  isStill(path: string, { facts }: Found): boolean {
+    const now = this.at(path);
+    return typeof now === 'object' ? isSame(now, facts) : now === 'gone' && !facts;
+  }
+
+  /** Those under the path, or everywhere. */
+  async list(below?: string): Promise<string[]> {
+    const { disk, carries } = this.tree;
+    const found: string[] = [];
+    const folders = below === undefined ? [...this.tree.starts] : [below];
+    for (let since = performance.now(); folders.length > 0 && found.length < maxFiles; ) {
+      const folder = folders.pop() as string;
+      const entry = folder ? disk.at(this.full(folder)) : undefined;
+      if (entry?.kind === 'file' && carries(folder)) found.push(folder);
+      if ((folder && entry?.kind !== 'folder') || this.inTheWay(folder)) continue;
+      for (const { name, kind } of disk.names(this.full(folder))) {
+        const path = folder ? `${folder}/${name}` : name;
+        if (kind === 'other' || !carries(path)) continue;
+        (kind === 'folder' ? folders : found).push(path);
+      }
+      if (performance.now() - since < sliceMs) continue;
+      await nextRound();
+      since = performance.now();
+    }
+    return this.#asKnown(found.slice(0, maxFiles));
+  }
+
+  /** Where case doesn't count, a folder may be spelled as on no other PC. Its files keep the paths they are known by. */
+  #asKnown(found: string[]): string[] {
+    const { disk, entries } = this.tree;
+    if (found.length === 0 || !disk.ignoresCase(this.tree.root(found[0] ?? ''))) return found;
+    const known = new Map(entries.paths().map((path) => [folded(path), path]));
+    return found.map((path) => known.get(folded(path)) ?? path);
+  }
+}
+
+export function isSame(a: FileFacts, b: FileFacts | undefined): boolean {
+  return b !== undefined && a.size === b.size && a.mtime === b.mtime && a.ctime === b.ctime;
+}
+
+/** Shorter than it was, by nobody's hand: an edit changes the time. */
+function isCutOff(facts: FileFacts, known: FileFacts): boolean {
+  return facts.size < known.size && facts.mtime === known.mtime;
+}
+
+function isSpelled(path: string, { name }: Entry): boolean {
+  return name.normalize() === path.slice(path.lastIndexOf('/') + 1).normalize();
+}
+
+function folded(path: string): string {
+  const name = path.lastIndexOf('/') + 1;
+  return path.slice(0, name).toLowerCase().normalize() + path.slice(name).normalize();
+}

@@ -1,0 +1,62 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { bufferPiece } from './piece-servers.ts';
+import { pullFile } from './pull-file.ts';
+import type { Holder } from './read-pieces.ts';
+
+const whole = Buffer.alloc(5 * mebibyte + 7, 'Words that differ from place to place. ');
+for (let at = 0; at < whole.length; at += 1000) whole.writeUInt32LE(at, Math.min(at, whole.length - 4));
+
+/** Gives the bytes, and notes from where on it was asked. */
+function holder(name: string, get: (offset: number) => unknown = (offset) => bufferPiece(whole, offset)) {
+  const asked: number[] = [];
+  const pc: Holder = {
+    name,
+    async get(offset) {
+      asked.push(offset);
+      return get(offset);
+    },
+  };
+  return Object.assign(pc, { asked });
+}
+
+const wanted = { sha: sha256Hex(whole), size: whole.length };
+
+test('a pull that was cut goes on where it stood, also from another PC', async () => {
+  const part = join(tempFolder(), 'part');
+  const cut = holder('cut', (offset) => {
+    if (offset >= 3 * mebibyte) throw new Error('the link dropped');
+    return bufferPiece(whole, offset);
+  });
+  await expect(pullFile(part, wanted, [cut])).rejects.toThrow('No way worked (cut)');
+  const other = holder('other');
+  await pullFile(part, wanted, [other]);
+  expect([other.asked[0], readFileSync(part).equals(whole)]).toEqual([3 * mebibyte, true]);
+});
+
+test.each<[string, (offset: number) => unknown]>([
+  ['gives other bytes', (offset) => bufferPiece(Buffer.alloc(whole.length), offset)],
+  ['has a longer file', (offset) => bufferPiece(Buffer.concat([whole, whole]), offset)],
+  ['never comes to an end', () => ({ data: '', size: whole.length })],
+  ['gives more at once than was agreed', () => ({ data: whole.toString('base64'), size: whole.length })],
+  ['talks nonsense', () => ({ data: 7, size: '7' })],
+])('a PC that %s is passed over, and leaves nothing', async (_, get) => {
+  const part = join(tempFolder(), 'part');
+  await expect(pullFile(part, wanted, [holder('odd', get)])).rejects.toThrow('No way worked (odd)');
+  expect(existsSync(part)).toBe(false);
+  await pullFile(part, wanted, [holder('odd', get), holder('sound')]);
+  expect(readFileSync(part).equals(whole)).toBe(true);
+});
+
+test('smaller pieces than ours, and what a crash has spoilt, do no harm', async () => {
+  const part = join(tempFolder(), 'part');
+  writeFileSync(part, Buffer.alloc(mebibyte, 'x'));
+  const small = holder('small', (offset) => bufferPiece(whole.subarray(0, offset + 300_000), offset));
+  const get = async (offset: number) => ({ ...((await small.get(offset)) as object), size: whole.length });
+  await pullFile(part, wanted, [{ name: 'small', get }]);
+  expect(readFileSync(part).equals(whole)).toBe(true);
+});

@@ -1,0 +1,80 @@
+import { asText, isPlainObject } from '../../../../common/json.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { FilePiece } from '../../../media/store/file-pieces.ts';
+
+/** Another PC that may have the file. */
+export interface Holder {
+  name: string;
+  /** The piece from that byte on. */
+  get(offset: number): Promise<unknown>;
+}
+
+interface Expected {
+  from?: number;
+  size?: number;
+  maxBytes?: number;
+}
+
+/** Over a quick link some pieces are on their way at once, so that neither disk nor link waits for the other. */
+const piecesAhead = 3;
+/** Over a slow one, all else would wait behind them. */
+const quickMs = secondMs;
+/** For all files that come in at the same time, so that they don't fill the memory. */
+const maxOnTheWay = 12;
+
+let onTheWay = 0;
+
+/** The bytes of a file of another PC, piece after piece. */
+export async function* readPieces(
+  { get }: Pick<Holder, 'get'>,
+  { from = 0, size, maxBytes = Number.MAX_SAFE_INTEGER }: Expected = {},
+): AsyncGenerator<Buffer, void> {
+  const first = await ask(get, from);
+  const total = first.piece.size;
+  if ((size !== undefined && total !== size) || total > maxBytes || total < from) throw anotherFile();
+  let { isQuick } = first;
+  let step = first.bytes.length;
+  if (step > 0) yield first.bytes;
+  const waiting: { offset: number; answer: ReturnType<typeof ask> }[] = [];
+  for (let at = from + step, next = at; at < total && step > 0; ) {
+    while (
+      next < total &&
+      (waiting.length === 0 || (isQuick && waiting.length < piecesAhead && onTheWay < maxOnTheWay))
+    ) {
+      const answer = ask(get, next);
+      answer.catch(() => {});
+      waiting.push({ offset: next, answer });
+      next += step;
+    }
+    const { offset, answer } = waiting.shift() as (typeof waiting)[number];
+    const { piece, bytes, ...asked } = await answer;
+    isQuick = asked.isQuick;
+    if (offset !== at) continue;
+    if (piece.size !== total) throw anotherFile();
+    if (bytes.length === 0) return;
+    yield bytes;
+    at += bytes.length;
+    // It gives less at a time than it did before: what was asked for ahead begins in the wrong places.
+    if (bytes.length < step && at < total) [step, next] = [bytes.length, at];
+  }
+}
+
+async function ask(get: Holder['get'], offset: number): Promise<{ piece: FilePiece; bytes: Buffer; isQuick: boolean }> {
+  const start = performance.now();
+  onTheWay++;
+  try {
+    const piece = await get(offset);
+    const isPiece = isPlainObject(piece) && typeof piece.data === 'string' && Number.isSafeInteger(piece.size);
+    if (!isPiece) throw new Error('not a file piece');
+    const bytes = Buffer.from(asText(piece.data), 'base64');
+    if (bytes.length > mebibyte) throw new Error('not a file piece');
+    return { piece: { data: '', size: Number(piece.size) }, bytes, isQuick: performance.now() - start < quickMs };
+  } finally {
+    onTheWay--;
+  }
+}
+
+function anotherFile(): Error {
+  return new Error('another file is there');
+}

@@ -1,0 +1,9 @@
+import { asObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
+import { registerPieceServer, serveFilePiece, storedFileServer } from './pieces/piece-servers.ts';
+
+/** Gives the person's other PCs the bytes of files. */
+export function serveFiles(services: Services): () => void {
+  services.devices.register('sync.file', (request, caller) => serveFilePiece(services, asObject(request), caller));
+  return registerPieceServer(services, 'blob', storedFileServer(services));
+}
