@@ -5,7 +5,7 @@ import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { agentId, PlayedCompany, type PlayedPc } from './played-pcs.test-support.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/sync/moves/random-moves
-const [count, first] = [Number(process.env.RUNS ?? 15), Number(process.env.FIRST_RUN ?? 1)];
+const [count, first] = [Number(process.env.RUNS ?? 15), Number(process.env.FIRST_RUN ?? 60)];
 
 interface Step {
   what: string;
