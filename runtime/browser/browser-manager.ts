@@ -269,12 +269,9 @@ export class BrowserManager {
     return this.#sessions.agents();
   }
 
-  /** Hands all profiles to the keeper, until the returned function is called. */
-  keepProfiles(keeper: ProfileKeeper): () => void {
+  /** The keeper takes care of all profiles from now on, to the end of the runtime. */
+  keepProfiles(keeper: ProfileKeeper): void {
     this.#sessions.keeper = keeper;
-    return () => {
-      if (this.#sessions.keeper === keeper) this.#sessions.keeper = undefined;
-    };
   }
 
   onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {

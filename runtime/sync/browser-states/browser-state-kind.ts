@@ -1,31 +1,32 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
+import { holdersOf } from '../files/pieces/own-holders.ts';
+import { registerPieceServer } from '../files/pieces/piece-servers.ts';
+import { pullBytes } from '../files/pieces/pull-file.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../kinds/sync-kind.ts';
-import type { StateFacts } from './browser-state.ts';
-import type { BrowserStates } from './browser-states.ts';
+import { BrowserStates } from './browser-states.ts';
 import { otherHomes } from './other-homes.ts';
-import { readFacts } from './state-files.ts';
+import { stateServer } from './serve-states.ts';
+import { maxStateSize, readFacts } from './state-files.ts';
 
-/** Brings the text of a state from the PC that told of it, or from another one that has it. */
-export type FetchState = (agentId: string, facts: StateFacts, from: string) => Promise<Buffer>;
+type Needs = Pick<Services, 'org' | 'pcs' | 'paths' | 'host' | 'log' | 'bus' | 'browsers' | 'devices' | 'sync'>;
 
 /** Tells the agent's other PCs which state its browser has. They fetch it themselves. */
 export class BrowserStateKind implements OutsideKind {
   readonly name = 'browser';
   readonly isOutside = true;
+  readonly #states: BrowserStates;
 
-  constructor(
-    private readonly services: Pick<Services, 'org' | 'pcs' | 'bus'>,
-    private readonly states: BrowserStates,
-    private readonly fetch: FetchState,
-  ) {}
+  constructor(private readonly services: Needs) {
+    this.#states = new BrowserStates(services);
+  }
 
   async keys(): Promise<string[]> {
-    return this.services.org.list().flatMap(({ id }) => (this.states.files.has(id) ? id : []));
+    return this.services.org.list().flatMap(({ id }) => (this.#states.files.has(id) ? id : []));
   }
 
   async read(key: string): Promise<JsonObject | undefined> {
-    const facts = this.services.org.get(key) && this.states.current(key);
+    const facts = this.services.org.get(key) && this.#states.current(key);
     return facts && { ...facts };
   }
 
@@ -40,9 +41,10 @@ export class BrowserStateKind implements OutsideKind {
   async write(key: string, state: JsonObject, { from }: Arrival): Promise<Written> {
     const facts = readFacts(state);
     if (!facts) throw new Error('not a browser state');
-    if (otherHomes(this.services, key).length === 0 || this.states.current(key)?.sha === facts.sha) return undefined;
-    const text = await this.fetch(key, facts, from.id);
-    return (await this.states.take(key, text.toString())) ? 'merged' : undefined;
+    if (otherHomes(this.services, key).length === 0 || this.#states.current(key)?.sha === facts.sha) return undefined;
+    const holders = holdersOf(this.services, { op: 'browser', agentId: key, sha: facts.sha }, from.id);
+    const text = await pullBytes({ ...facts, maxBytes: maxStateSize }, holders);
+    return (await this.#states.take(key, text.toString())) ? 'merged' : undefined;
   }
 
   async drop(): Promise<void> {}
@@ -50,19 +52,23 @@ export class BrowserStateKind implements OutsideKind {
   emit(): void {}
 
   listen(report: ReportChange): () => void {
-    const { bus } = this.services;
-    this.states.onChange = (agentId) => report(this.name, agentId);
-    const prune = ({ id }: { id: string }) => this.states.prune([id]);
-    const stop = bus.on('agent.upserted', prune);
+    const { bus, browsers } = this.services;
+    browsers.keepProfiles(this.#states);
+    this.#states.onChange = (agentId) => report(this.name, agentId);
+    const prune = ({ id }: { id: string }) => this.#states.prune([id]);
+    const stops = [
+      bus.on('agent.upserted', prune),
+      registerPieceServer(this.services, 'browser', stateServer(this.services, this.#states)),
+    ];
     return () => {
-      stop();
-      this.states.onChange = () => {};
+      for (const stop of stops) stop();
+      this.#states.onChange = () => {};
     };
   }
 
   async refresh(report: ReportChange): Promise<void> {
     const keys = await this.keys();
-    this.states.prune(keys);
+    this.#states.prune(keys);
     for (const key of await this.keys()) report(this.name, key);
   }
 }

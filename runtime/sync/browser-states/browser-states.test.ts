@@ -1,12 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { FakeHost } from '../../../fakes/fake-host.ts';
-import { memoryLog } from '../../../tests/support/memory-log.ts';
-import { agentBrowsers, webSites } from '../../browser/browser.test-support.ts';
-import { BrowserStates } from './browser-states.ts';
-
-const agentId = 'ag_mara';
+import { humanId } from '../../../common/ids.ts';
+import { webSites } from '../../browser/browser.test-support.ts';
+import { serveFilePiece } from '../files/pieces/piece-servers.ts';
+import { type TestPc, twoPcs } from '../kinds/two-pcs.test-support.ts';
 
 /** Shows whether it knows the visitor, by a cookie that ends with the browser and by what it stored there. */
 const page = `<title></title><script>
@@ -16,44 +14,41 @@ const page = `<title></title><script>
   document.title = [document.cookie || 'no cookie', localStorage.getItem('token') || 'no token'].join(', ');
 </script>`;
 
-function pc(name: string, other: string) {
-  const { manager, data } = agentBrowsers();
-  const host = new FakeHost({ dataDir: data, resourcesDir: data });
-  const log = memoryLog();
-  const org = { get: () => ({ id: agentId }) };
-  const pcs = { self: () => ({ id: name }), own: () => [{ id: other }] };
-  const states = new BrowserStates({ org, pcs, paths: { data }, host, log } as never);
-  manager.keepProfiles(states);
-  const titleAt = async (url: string) => (await manager.open(agentId, { url })).title;
-  /** As the other PC fetches it. */
-  const text = async () =>
-    (await states.files.text(agentId, states.files.record(agentId).waiting ? 'waiting' : 'base')) ?? '';
-  return { manager, data, states, log, titleAt, text };
+/** The PC fetches files from the other one as over a link. */
+function fetchesFrom(pc: TestPc, other: TestPc): void {
+  pc.devices.call = (async (_: string, method: string, params: object) => {
+    expect(method).toBe('sync.file');
+    return serveFilePiece(other, { ...params }, pc.pcs.self()?.id ?? '');
+  }) as TestPc['devices']['call'];
 }
 
 test('an agent’s sign-ins and sign-outs go with it to the browser of another PC', async () => {
   const { at } = await webSites(() => page);
-  const [home, laptop] = [pc('home', 'laptop'), pc('laptop', 'home')];
+  const { home, laptop, meet } = await twoPcs();
+  fetchesFrom(home, laptop);
+  fetchesFrom(laptop, home);
+  const { id: agentId } = home.org.create({ name: 'Mara', createdBy: humanId });
+  expect(await meet()).toEqual([]);
+  const titleAt = async ({ browsers }: TestPc, url: string) => (await browsers.open(agentId, { url })).title;
   const [shop, mail] = [at('1'), at('2')];
-  await home.titleAt(`${shop}?sam-in-shop`);
-  await home.titleAt(`${mail}?sam-in-mail`);
-  await home.manager.close(agentId);
+  await titleAt(home, `${shop}?sam-in-shop`);
+  await titleAt(home, `${mail}?sam-in-mail`);
+  await home.browsers.close(agentId);
 
-  await laptop.states.take(agentId, await home.text());
-  expect([await laptop.titleAt(shop), await laptop.titleAt(mail)]).toEqual([
+  expect(await meet()).toEqual([]);
+  expect([await titleAt(laptop, shop), await titleAt(laptop, mail)]).toEqual([
     'user=sam-in-shop, sam-in-shop',
     'user=sam-in-mail, sam-in-mail',
   ]);
-  await laptop.titleAt(`${shop}?out`);
-  await laptop.manager.close(agentId);
+  await titleAt(laptop, `${shop}?out`);
+  await laptop.browsers.close(agentId);
 
-  await home.states.take(agentId, await laptop.text());
-  expect([await home.titleAt(shop), await home.titleAt(mail)]).toEqual([
+  await meet();
+  expect([await titleAt(home, shop), await titleAt(home, mail)]).toEqual([
     'no cookie, no token',
     'user=sam-in-mail, sam-in-mail',
   ]);
-  expect(home.log.problems()).toEqual([]);
-  const profile = join(home.data, 'browser-profiles', agentId);
+  const profile = join(home.paths.data, 'browser-profiles', agentId);
   const kept = readdirSync(profile).filter((name) => name.includes('-state.'));
   expect(kept.length).toBeGreaterThan(1);
   for (const name of kept) expect(readFileSync(join(profile, name)).includes('sam-in')).toBe(false);

@@ -1,16 +1,12 @@
-import type { BrowserContext, Frame, Page } from 'playwright-core';
+import type { BrowserContext } from 'playwright-core';
 import { errorData } from '../../../common/errors.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';
 import { answerWithin } from '../../browser/steps/answer-within.ts';
 import type { Services } from '../../services.ts';
 import {
-  type BrowserState,
-  completed,
   contains,
-  cookieKey,
   digestOf,
   type KeptState,
   madeFrom,
@@ -19,20 +15,15 @@ import {
   readKeptState,
   type StateFacts,
 } from './browser-state.ts';
+import { OpenBrowser } from './open-browser.ts';
 import { otherHomes } from './other-homes.ts';
-import { maxStateSize, StateFiles, type StateRecord } from './state-files.ts';
+import { StateFiles, type StateRecord } from './state-files.ts';
 
 const openingMs = 20 * secondMs;
 const closingMs = 8 * secondMs;
 /** The runtime itself has little time to end. */
-const shutdownMs = 2 * secondMs;
+const shutdownMs = 1.5 * secondMs;
 const maxTries = 3;
-
-interface OpenBrowser {
-  context: BrowserContext;
-  /** The sites of which the driver tells. */
-  visited: Set<string>;
-}
 
 type Needs = Pick<Services, 'org' | 'pcs' | 'paths' | 'host' | 'log'>;
 
@@ -49,14 +40,14 @@ export class BrowserStates implements ProfileKeeper {
   }
 
   async opened(agentId: string, context: BrowserContext): Promise<void> {
-    const open = { context, visited: followSites(context) };
+    const open = new OpenBrowser(context);
     this.#open.set(agentId, open);
     context.once('close', () => {
       if (this.#open.get(agentId) === open) this.#open.delete(agentId);
     });
     if (!this.#isShared(agentId) || !this.files.has(agentId)) return;
     await this.#step(agentId, 'browser state not put in', openingMs, async () => {
-      await this.#bringBackSession(agentId, open);
+      await open.bringBack(await this.files.state(agentId, 'base'));
       await this.#putIn(agentId, open);
     });
   }
@@ -77,6 +68,13 @@ export class BrowserStates implements ProfileKeeper {
   current(agentId: string): StateFacts | undefined {
     const { base, waiting } = this.files.record(agentId);
     return waiting ?? base;
+  }
+
+  /** The text of the version that others were told of by that hash. */
+  async textOf(agentId: string, sha: string): Promise<string | undefined> {
+    const record = this.files.record(agentId);
+    const place = (['waiting', 'base'] as const).find((one) => record[one]?.sha === sha);
+    return place && this.files.text(agentId, place);
   }
 
   /** A state of another PC. Says whether what is here now holds more than it. */
@@ -112,7 +110,7 @@ export class BrowserStates implements ProfileKeeper {
     await this.#step(agentId, 'browser state not kept', ms, async () => {
       const record = this.files.record(agentId);
       const base = await this.files.state(agentId, 'base');
-      const here = await this.#read(open, base);
+      const here = await open.read(base);
       if (!here) {
         this.services.log.info('browser state not read', { agentId });
         return;
@@ -130,14 +128,6 @@ export class BrowserStates implements ProfileKeeper {
     });
   }
 
-  /** What a browser forgets at its end was not removed: on another PC the agent is still signed in by it. */
-  async #bringBackSession(agentId: string, { context }: OpenBrowser): Promise<void> {
-    const base = await this.files.state(agentId, 'base');
-    const here = new Set((await context.cookies()).map((cookie) => cookieKey({ ...cookie })));
-    const lost = base?.cookies.filter((cookie) => cookie.expires === -1 && !here.has(cookieKey(cookie))) ?? [];
-    if (lost.length > 0) await context.addCookies(lost as Parameters<BrowserContext['addCookies']>[0]);
-  }
-
   async #putIn(agentId: string, open: OpenBrowser): Promise<void> {
     const { log } = this.services;
     const record = this.files.record(agentId);
@@ -145,16 +135,16 @@ export class BrowserStates implements ProfileKeeper {
     const waiting = tries < maxTries ? await this.files.state(agentId, 'waiting') : undefined;
     if (!waiting) return;
     const base = await this.files.state(agentId, 'base');
-    const here = await this.#read(open, base);
+    const here = await open.read(base);
     if (!here) return;
     const merged = putTogether(here, waiting, base);
     try {
-      if (digestOf(merged) !== digestOf(here)) await set(open, merged, here);
+      if (digestOf(merged) !== digestOf(here)) await open.replace(here, merged);
     } catch (error) {
       this.files.note(agentId, { ...record, tries: tries + 1 });
       log.info('browser state not put in', { agentId, tries: tries + 1, error: errorData(error).code });
       // It may have been emptied first.
-      await set(open, here, merged).catch(() => {});
+      await open.replace(merged, here).catch(() => {});
       return;
     }
     const isAsItCame = contains(waiting, base) && digestOf(merged) === digestOf(waiting);
@@ -162,15 +152,6 @@ export class BrowserStates implements ProfileKeeper {
     this.files.note(agentId, { base: await this.files.write(agentId, 'base', kept) });
     log.info('browser state put in', { agentId });
     this.onChange(agentId);
-  }
-
-  /** Nothing for one that is too large to travel. */
-  async #read({ context, visited }: OpenBrowser, base: KeptState | undefined): Promise<BrowserState | undefined> {
-    for (const indexedDB of [true, false]) {
-      const state = completed(await context.storageState({ indexedDB }), base, visited);
-      if (JSON.stringify(state).length < maxStateSize) return state;
-    }
-    return undefined;
   }
 
   async #step(agentId: string, failure: string, ms: number, work: () => Promise<void>): Promise<void> {
@@ -186,22 +167,4 @@ export class BrowserStates implements ProfileKeeper {
     this.#queues.set(agentId, queue);
     return queue;
   }
-}
-
-/** `before`: what the profile had. The driver empties only the sites that it is told of. */
-async function set({ context, visited }: OpenBrowser, state: BrowserState, before: BrowserState): Promise<void> {
-  const kept = new Set(state.origins.map(({ origin }) => origin));
-  const emptied = before.origins.flatMap(({ origin }) => (kept.has(origin) ? [] : { origin, localStorage: [] }));
-  const given = { cookies: state.cookies, origins: [...state.origins, ...emptied] };
-  await context.setStorageState(given as Parameters<BrowserContext['setStorageState']>[0]);
-  for (const { origin } of given.origins) visited.add(origin);
-}
-
-function followSites(context: BrowserContext): Set<string> {
-  const visited = new Set<string>();
-  const note = (frame: Frame) => visited.add(tryParseUrl(frame.url())?.origin ?? '');
-  const follow = (page: Page) => page.on('framenavigated', note);
-  for (const page of context.pages()) follow(page);
-  context.on('page', follow);
-  return visited;
 }

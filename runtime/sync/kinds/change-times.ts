@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Services } from '../../services.ts';
 
 /** A later edit has to beat the merges that other PCs made of the one before. */
@@ -31,8 +32,8 @@ export class ChangeTimes {
 
   note(key: string, prints: Prints, times: Times = this.of(key, prints)): void {
     const { kv, clock } = this.services;
-    const noted = Object.entries(times).map(([name, at]) => [name, { at, h: prints[name] ?? '' }]);
-    kv.set(this.namespace, key, Object.fromEntries(noted), clock.now());
+    const noted = Object.fromEntries(Object.entries(times).map(([name, at]) => [name, { at, h: prints[name] ?? '' }]));
+    if (!isDeepStrictEqual(noted, kv.get(this.namespace, key))) kv.set(this.namespace, key, noted, clock.now());
   }
 
   isNoted(key: string): boolean {

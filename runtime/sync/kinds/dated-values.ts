@@ -1,5 +1,5 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
-import { asObject, isGiven, type JsonObject, ownValue } from '../../../common/json.ts';
+import { isGiven, ownValue } from '../../../common/json.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 
 /** A setting with the time of its last change. Null: it was taken back. */
@@ -38,35 +38,7 @@ export function isUnset(value: unknown): boolean {
   return !isGiven(value) || value === '' || (typeof value === 'object' && Object.keys(value as object).length === 0);
 }
 
-/** `single` names the setting whose bare value the state has. */
-export function stateOf(values: DatedValues, single?: string): JsonObject {
-  const given = Object.entries(values).filter(([, { value }]) => value !== null);
-  return {
-    value: single
-      ? (values[single]?.value ?? null)
-      : Object.fromEntries(given.map(([name, { value }]) => [name, value])),
-    at: Object.fromEntries(Object.entries(values).map(([name, { at }]) => [name, at])),
-  };
-}
-
-/** Without times of its own, each setting is as old as the whole; one that is left out was taken back. */
-export function datedValues(state: JsonObject, names: string[], changedAt: number, single?: string): DatedValues {
-  const values = single ? { [single]: state.value } : asObject(state.value);
-  const times = state.at === undefined ? undefined : asObject(state.at);
-  const all = new Set([
-    ...Object.keys(values),
-    ...Object.keys(times ?? {}),
-    ...(times || changedAt === 0 ? [] : names),
-  ]);
-  const dated = [...all].flatMap((name): [string, Dated][] => {
-    const value = ownValue(values, name) ?? null;
-    const at = times ? Number(ownValue(times, name)) : changedAt;
-    return !Number.isSafeInteger(at) || (at <= 0 && isUnset(value)) ? [] : [[name, { value, at }]];
-  });
-  return withoutOldRemovals(Object.fromEntries(dated));
-}
-
-function withoutOldRemovals(values: DatedValues): DatedValues {
+export function withoutOldRemovals(values: DatedValues): DatedValues {
   const removed = Object.entries(values).filter(([, { value }]) => value === null);
   if (removed.length <= maxRemoved) return values;
   const old = removed

@@ -1,4 +1,5 @@
 import type { Services } from '../../services.ts';
+import { BrowserStateKind } from '../browser-states/browser-state-kind.ts';
 import { DataFilesKind } from '../files/data/data-files-kind.ts';
 import { HomeProjectsKind } from '../files/home/home-kind.ts';
 import { ContextRecordKind } from '../ledger/record-kind.ts';
@@ -30,6 +31,7 @@ export function syncKinds(services: Services): SyncKind[] {
     new LoginsKind(services),
     new DataFilesKind(services),
     new HomeProjectsKind(services),
+    new BrowserStateKind(services),
     new PushKeysKind(services),
     new SubscriptionsKind(services),
   ];

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { Prints } from '../change-times.ts';
-import { type Dated, type DatedValues, isUnset } from '../dated-values.ts';
+import { type Dated, type DatedValues, isLater, isUnset } from '../dated-values.ts';
 import type { Entry } from './read-entry.ts';
 
 const facts = ['label', 'description', 'tags', 'source', 'route'];
@@ -25,6 +25,19 @@ export function partsOf(state: JsonObject, changedAt: number): DatedValues {
       return Number.isSafeInteger(time) ? [[name, { value: values[name] ?? null, at: time }]] : [];
     }),
   );
+}
+
+/** Of two fields that got one name on two PCs, the later counts. */
+export function withoutTwins(parts: DatedValues): DatedValues {
+  const kept = { ...parts };
+  const fields = Object.entries(parts).filter(([name, { value }]) => name.startsWith(fieldMark) && value !== null);
+  for (const [name, dated] of fields) {
+    const isTwin = ([other, { value }]: [string, Dated]) =>
+      other !== name && asObject(value).field === asObject(dated.value).field;
+    const later = fields.find((field) => isTwin(field) && isLater(field[1], dated))?.[1];
+    if (later) kept[name] = { value: null, at: Math.max(later.at, dated.at + 1) };
+  }
+  return kept;
 }
 
 /** `state` with these parts in it. */

@@ -57,7 +57,11 @@ test('two PCs that change one login while they are apart keep what both did', as
   await laptop.secrets.saveGroup({ id: 'sgr_bank', fields: [key] });
   home.clock.advance(5000);
   const password = { field: 'password', kind: 'password', value: 'new-word-22' };
-  await home.secrets.saveGroup({ id: 'sgr_bank', label: 'My bank', fields: [password] });
+  await home.secrets.saveGroup({
+    id: 'sgr_bank',
+    label: 'My bank',
+    fields: [password, { ...key, value: `A${key.value}` }],
+  });
   await meet();
   for (const pc of [home, laptop]) {
     const fields = pc.secrets.list().map(({ field, group }) => `${group?.label}: ${field}`);

@@ -1,17 +1,16 @@
 import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import type { SecretKind } from '../../../../common/records/secret.ts';
 import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
-import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret-refusal.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import { ChangeTimes } from '../change-times.ts';
 import { addsTo, laterOf } from '../dated-values.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
-import { partsOf, printsOf, withParts } from './entry-parts.ts';
+import { partsOf, printsOf, withoutTwins, withParts } from './entry-parts.ts';
 import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
+import { saveEntry } from './save-entry.ts';
 
 type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
@@ -19,7 +18,6 @@ type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' 
 export class SecretsKind implements OutsideKind {
   readonly name = 'secrets';
   readonly isOutside = true;
-
   readonly #times: ChangeTimes;
 
   constructor(private readonly services: Needs) {
@@ -109,15 +107,16 @@ export class SecretsKind implements OutsideKind {
     const ours = own ? partsOf(own, arrival.at) : {};
     const theirs = partsOf(state, arrival.at);
     if (state.at === undefined) for (const name in ours) theirs[name] ??= { value: null, at: arrival.at };
-    const merged = laterOf(ours, theirs);
-    const route = await this.#save(key, withParts(state, merged));
-    if (route === 'protected' && ours.route) merged.route = ours.route;
+    const merged = withoutTwins(laterOf(ours, theirs));
+    const { staysInPayment } = await saveEntry(this.services, key, withParts(state, merged));
+    // As it was here, it is no news to others.
+    if (staysInPayment && ours.route) merged.route = ours.route;
 
     const saved = entryOf(this.services.secrets, key);
     const prints = saved ? printsOf(saved, factsOf(saved)) : {};
     const times = Object.keys({ ...prints, ...merged }).map((name) => [name, merged[name]?.at ?? 0]);
     this.#times.note(key, prints, Object.fromEntries(times));
-    return addsTo(ours, theirs) ? 'merged' : undefined;
+    return addsTo(merged, theirs) ? 'merged' : undefined;
   }
 
   /** Both PCs had this id before they knew each other, each for a secret of its own. */
@@ -127,47 +126,8 @@ export class SecretsKind implements OutsideKind {
     const own = await this.read(key);
     if (!own || valuesIn(own) === valuesIn(incoming)) return;
     const copy = newSecretId(store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
-    await this.#save(copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
+    await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
     log.info("own secret kept beside the linked device's", { id: key, copy });
-  }
-
-  async #save(key: string, state: JsonObject): Promise<'protected' | undefined> {
-    const { secrets } = this.services;
-    const stored = entryOf(secrets, key);
-    const protectedRoute = this.#protectedRoute(stored, state);
-    const filed = {
-      ...{ id: key, label: asText(state.label), description: asText(state.description) },
-      tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
-      // Empty, for one that is left out would stay.
-      source: asText(state.source),
-      route: protectedRoute ?? (asText(state.route) || undefined),
-    };
-    if (!state.group) {
-      await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
-      return protectedRoute && 'protected';
-    }
-    const had = stored?.rows.map(({ id }) => id) ?? [];
-    const fields = asObjects(state.fields)
-      .filter(({ id, value }) => asText(value) || had.includes(asText(id)))
-      .map(({ id, field, kind, value }) => ({
-        ...{ id: asText(id) || undefined, field: asText(field), kind: asText(kind) },
-        value: asText(value) || undefined,
-      }));
-    const remove = had.filter((id) => !fields.some((field) => field.id === id));
-    await secrets.saveGroup({ ...filed, kind: stored ? undefined : asText(state.kind), fields, remove });
-    return protectedRoute && 'protected';
-  }
-
-  /** An agent of a milder PC may have taken payment data out of Payment. Here it stays in. */
-  #protectedRoute(stored: Entry | undefined, state: JsonObject): 'payment' | undefined {
-    const [row] = stored?.rows ?? [];
-    if (!stored || !row || !guardsPayment(this.services.security.current())) return undefined;
-    const groupKind = stored.group?.kind;
-    // The fields of a group keep their kinds.
-    const kindNow = groupKind ? 'text' : row.kind;
-    const kindThen = groupKind ? 'text' : (asText(state.kind) as SecretKind);
-    const pays = isPaymentSecret({ kind: kindNow, groupKind, route: (stored.group ?? row).route });
-    return pays && !isPaymentSecret({ kind: kindThen, groupKind, route: asText(state.route) }) ? 'payment' : undefined;
   }
 }
 

@@ -35,6 +35,18 @@ test('two PCs that change different settings of one section keep both, and what 
   expect([security, pwa.bind, preferences.sidebarWidth]).toEqual([undefined, 'localhost', 300]);
 });
 
+test('words that agents learn on two PCs at the same time are all kept', async () => {
+  const { home, laptop, meet } = await twoPcs(({ settings }) =>
+    settings.update({ voice: { vocabulary: ['Acme', 'Mara'] } }),
+  );
+  await meet();
+  home.settings.update({ voice: { vocabulary: ['Acme', 'Mara', 'Zurich'] } });
+  laptop.settings.update({ voice: { vocabulary: ['Mara', 'Kim'] } });
+  await meet();
+  for (const { settings } of [home, laptop])
+    expect(settings.get().voice.vocabulary.toSorted()).toEqual(['Kim', 'Mara', 'Zurich']);
+});
+
 test('an agent that switches paid use on in Trust AI mode does not do so for a PC in Secure mode', async () => {
   const { home, laptop, meet } = await twoPcs((_, laptop) => laptop.settings.update({ security: { mode: 'secure' } }));
   await meet();

@@ -2,11 +2,13 @@ import { attempt } from '../../../../common/attempt.ts';
 import { canonicalJson } from '../../../../common/canonical-json.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
-import { addsTo, type Dated, type DatedValues, datedValues, laterOf, stateOf } from '../dated-values.ts';
+import { addsTo, type Dated, type DatedValues, laterOf } from '../dated-values.ts';
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import { settingOf } from './growing-lists.ts';
 import { isLoosening } from './loosening.ts';
 import { SettingTimes } from './setting-times.ts';
-import { isOfNewerApp, replacing, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
+import { datedValues, stateOf } from './settings-state.ts';
+import { isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
 
 const maxHeldUnits = 100;
 const maxHeldLength = 65_536;
@@ -100,13 +102,15 @@ export class SettingsKind implements RecordKind {
     const isStrict = this.#isStrict();
     const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
     const open = changes.filter(
-      ([name, { value }]) => unit.holds(name) && !(isStrict && isLoosening(`${unit.section}.${name}`, value)),
+      ([name, { value }]) =>
+        unit.holds(settingOf(name)) && !(isStrict && isLoosening(`${unit.section}.${name}`, value)),
     );
     this.#taking = true;
     try {
       const update = (some: [string, Dated][]) => {
-        const patch = some.map(([name, { value }]) => [name, replacing(values[name], value)]);
-        return attempt(() => settings.update({ [unit.section]: Object.fromEntries(patch) })) !== undefined;
+        const now = valuesOf(settings.get(), unit);
+        const next = { ...now, ...Object.fromEntries(some.map(([name, { value }]) => [name, value])) };
+        return attempt(() => settings.update(patchFor(unit, now, withoutUnset(next)))) !== undefined;
       };
       const taken = open.length === 0 || update(open) ? open : open.filter((one) => update([one]));
       const held = changes.filter((change) => !taken.includes(change));
@@ -140,6 +144,10 @@ export class SettingsKind implements RecordKind {
     const { mode, setup } = this.services.security.current();
     return mode === 'secure' && setup !== 'yes';
   }
+}
+
+function withoutUnset(values: JsonObject): JsonObject {
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
 }
 
 function isSame(a: unknown, b: unknown): boolean {

@@ -1,6 +1,7 @@
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
+import { gathered, spread } from './growing-lists.ts';
 
 /** What belongs to one PC: how it is reached, how it looks, and how far agents may go on it. */
 const ownSections: string[] = ['devices', 'pwa', 'security', 'usage'];
@@ -68,12 +69,18 @@ export function isOfNewerApp(key: string): boolean {
   return !sectionDefinition(section)?.keys.some((known) => known.key === name);
 }
 
+/** Each entry of a growing list by itself. */
 export function valuesOf(settings: Settings, { section, holds }: SettingsUnit): JsonObject {
-  return Object.fromEntries(Object.entries(asObject(settings[section])).filter(([name]) => holds(name)));
+  return spread(Object.fromEntries(Object.entries(asObject(settings[section])).filter(([name]) => holds(name))));
+}
+
+/** What `settings.update` takes to change the section's values from the ones into the others. */
+export function patchFor({ section }: SettingsUnit, before: JsonObject, after: JsonObject): JsonObject {
+  return { [section]: replacing(gathered(before), gathered(after)) };
 }
 
 /** A patch merges objects key by key, so what the new value lacks has to go by name. */
-export function replacing(current: unknown, next: unknown): unknown {
+function replacing(current: unknown, next: unknown): unknown {
   const [before, after] = [asObject(current), asObject(next)];
   if (before !== current || after !== next) return next;
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])];
