@@ -26,7 +26,9 @@ export async function twoOpenPcs() {
   async function carry(from: Services, to: Services, { only, first, scattered }: Carried = {}): Promise<string[]> {
     // Agents that were hired since have numbers too.
     await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
-    const units = (await lacking(from, to)).filter(({ k }) => !only || k === only);
+    // Files would have to be fetched over a link.
+    const isCarried = (k: string) => (only ? k === only : !from.sync.records.kind(k)?.isOutside);
+    const units = (await lacking(from, to)).filter(({ k }) => isCarried(k));
     if (first) for (const unit of units) unit.f = 1;
     const { records } = to.sync;
     const sender = records.peer(String(from.pcs.self()?.id)) as SyncPeer;
