@@ -2,7 +2,7 @@ import { type Dirent, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
-import { sharedRecords } from '../kinds/tables/two-pcs.test-support.ts';
+import { sharedRecords } from '../kinds/tables/two-open-pcs.test-support.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { forgedUnit } from './forge.test-support.ts';
 import { imageOf, wrongChange } from './forging-oracle.test-support.ts';
