@@ -74,7 +74,7 @@ async function carry(socket: WebSocketRoute, dial: () => Promise<ScriptedLink>):
   const speaks = new Promise<void>((resolve) =>
     socket.onMessage((frame) => {
       if (isFirst) isFirst = false;
-      else void dialling.then((link) => link.send(String(frame))).then(resolve);
+      else void dialling.then((link) => link.send(String(frame))).then(() => resolve());
     }),
   );
   socket.onClose(() => void dialling.then((link) => link.socket.close()));
