@@ -5,8 +5,8 @@ import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { tableKinds } from '../kinds/tables/table-kinds.ts';
 import type { RecordKind } from '../kinds/sync-kind.ts';
+import { tableKinds } from '../kinds/tables/table-kinds.ts';
 
 /** Whatever it is asked for or called with, nothing happens. */
 const nobody: object = new Proxy(() => undefined, {
@@ -26,7 +26,14 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     summaries: () => [],
     message: () => undefined,
   };
-  const here = { db, clock, chats, kv: new KvStore(db), log: memoryLog(), pcs: { self: () => devices.self(), ownerRunsHere: () => false } };
+  const here = {
+    db,
+    clock,
+    chats,
+    kv: new KvStore(db),
+    log: memoryLog(),
+    pcs: { self: () => devices.self(), ownerRunsHere: () => false },
+  };
   const services = new Proxy(here, { get: (known, name) => Reflect.get(known, name) ?? nobody });
   const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes'];
   return tableKinds(services as unknown as Services).filter(({ name }) => played.includes(name));
