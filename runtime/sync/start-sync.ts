@@ -5,11 +5,13 @@ import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
 import { serveFiles } from './files/serve-files.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
+import { LedgerSync } from './ledger/ledger-sync.ts';
 import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { SyncLinks } from './links/sync-links.ts';
 import { CatchUp } from './members/catch-up.ts';
 import { CompanyGates } from './members/company-gates.ts';
+import { AgentMoves } from './moves/agent-moves.ts';
 import { SyncRecords } from './records/sync-records.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
@@ -19,11 +21,14 @@ export function startSync(services: Services): () => void {
   const gates = new CompanyGates(services);
   sync.gates = gates;
   sync.links = new SyncLinks(services);
+  sync.ledger = new LedgerSync(services);
+  sync.moves = new AgentMoves(services);
   for (const [name, method] of Object.entries(syncMethods(services))) mesh.register(name as PeerMethod, method);
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(serveFiles(services), new CatchUp(services, gates).attach(), startFar(services), followDevices(services));
+  stops.push(serveFiles(services), new CatchUp(services, gates).attach(), sync.ledger.start(), sync.moves.start());
+  stops.push(startFar(services), followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };
