@@ -62,7 +62,8 @@ export class Dispatcher {
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
       // Their profiles are folders named by id.
-      await this.services.browsers.close();
+      const { browsers } = this.services;
+      await Promise.all(browsers.agents().map((id) => browsers.close(id)));
       this.services.turns.runner.idsMoved++;
       this.services.turns.nextChat.clear();
       return step();

@@ -32,18 +32,20 @@ export interface ReferenceColumn {
   column: string;
   /** Its values are the ids of records. */
   holdsIds: boolean;
-  fullText: boolean;
   /** SQL: whether the row's cell is an agent's text. */
   isAgentsText: string;
 }
 
-/** Every column that may name a record, read from the schema, so that a table added later is not forgotten. */
+/**
+ * Every column that may name a record, read from the schema, so that a table added later is not forgotten. Full-text rows are
+ * found by their number, and each write of one indexes its text anew: the ids in them are never read, and stay.
+ */
 export function referenceColumns(db: Database): ReferenceColumn[] {
   return db
-    .all<{ table: string; column: string; kind: string }>(
-      `SELECT t.name AS "table", c.name AS "column", t.type AS kind
+    .all<{ table: string; column: string }>(
+      `SELECT t.name AS "table", c.name AS "column"
        FROM pragma_table_list AS t, pragma_table_info(t.name) AS c
-       WHERE t.schema = 'main' AND t.type IN ('table', 'virtual') AND t.name NOT GLOB 'sqlite_*'
+       WHERE t.schema = 'main' AND t.type = 'table' AND t.name NOT GLOB 'sqlite_*'
          AND (c.type = '' OR c.type LIKE '%TEXT%')
        ORDER BY t.name, c.cid`,
     )
@@ -53,13 +55,12 @@ export function referenceColumns(db: Database): ReferenceColumn[] {
         !versionColumns.includes(`${table}.${column}`) &&
         (!freeText.has(column) || `${table}.${column}` in agentsTexts),
     )
-    .map(({ table, column, kind }) => ({
+    .map(({ table, column }) => ({
       table: sqlName(table),
       column: sqlName(column),
       // An agent may be in the users list without its record being here.
       holdsIds:
         column === 'id' || (table === 'users' && column === 'ref') || idsOfOthers.includes(`${table}.${column}`),
-      fullText: kind === 'virtual',
       isAgentsText: agentsTexts[`${table}.${column}`] ?? '0',
     }));
 }

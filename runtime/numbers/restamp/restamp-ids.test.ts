@@ -56,7 +56,7 @@ function company(first: number, second: number): Database {
   return db;
 }
 
-const tables = `agents users conversations members messages messages_fts tasks schedules schedule_runs wakes
+const tables = `agents users conversations members messages tasks schedules schedule_runs wakes
   split_groups kv`.split(/\s+/);
 const contents = (db: Database) => tables.map((table) => db.all(`SELECT * FROM ${table} ORDER BY rowid`));
 
@@ -66,7 +66,8 @@ test('when two users swap numbers, every reference follows its record exactly on
   db.run("DELETE FROM kv WHERE ns IN ('former-chat-ids', 'numbers')");
   expect(contents(db)).toEqual(contents(company(3, 2)));
   expect([ids.length, restamped > 0]).toEqual([8, true]);
-  expect(lookUp(db, "SELECT message_id, conversation_id FROM messages_fts('tom')")).toEqual({ Tom: '2.1.2' });
+  const found = "SELECT id, m.conversation_id FROM messages_fts('tom') f JOIN messages m ON m.rowid = f.rowid";
+  expect(lookUp(db, found)).toEqual({ Tom: '2.1.2' });
 });
 
 test('two agents who change places in the order of numbers find their one-to-one chat, not make a second', () => {

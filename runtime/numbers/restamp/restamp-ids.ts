@@ -1,6 +1,7 @@
 import { movedId, type NumberMap, type NumberMaps } from '../../../common/numbers/moved-id.ts';
 import { rewriteNamedIds, rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
 import type { Database } from '../../storage/database.ts';
+import { suspendMarking } from '../../sync/records/mark-changes.ts';
 import { WakeStore } from '../../tasks/wakes/wake-store.ts';
 import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import type { NumberingResult } from '../merge/numbering-result.ts';
@@ -35,11 +36,15 @@ export function restampIds(
   const needles = [...[...users.keys()].map((n) => `${n}.`), ...[...devices.keys()].map((n) => `.${n}.`)];
   return db.tx(() => {
     db.exec('PRAGMA defer_foreign_keys = ON');
+    const markers = suspendMarking(db);
+    // Where no id takes the place of another that moves, each cell is written once.
+    const inSteps = [...moves.values()].some((id) => moves.has(id));
     const changed = columns.map((at) => ({
       ...at,
-      cells: markColumn(db, at, needles.length > maxNeedles ? ['.'] : needles),
+      cells: rewriteColumn(db, at, needles.length > maxNeedles ? ['.'] : needles, inSteps),
     }));
-    for (const at of changed) if (at.cells > 0 && !at.fullText) unmarkColumn(db, at);
+    for (const at of changed) if (at.cells > 0 && inSteps) unmarkColumn(db, at);
+    markers.resume();
     keepFormerChatIds(db, moves);
     keepIdMove(db, { users, devices });
     new WakeStore(db).renameWaiting();
@@ -72,12 +77,11 @@ function registerFunctions(db: Database, moves: Map<string, string>): void {
   db.raw.function('ot_restamp_unmark', { deterministic: true }, (cell) => String(cell).slice(mark.length));
 }
 
-function markColumn(db: Database, at: ReferenceColumn, needles: string[]): number {
-  const { table, column, fullText, isAgentsText } = at;
+function rewriteColumn(db: Database, at: ReferenceColumn, needles: string[], inSteps: boolean): number {
+  const { table, column, isAgentsText } = at;
   const marked = `ot_restamp_mark(${column}, ${isAgentsText})`;
   const hasNeedle = needles.map(() => `instr(${column}, ?)`).join(' OR ');
-  // A full-text row has no keys to protect, and each write of it indexes its text anew: it is written once.
-  const value = fullText ? `ot_restamp_unmark(${marked})` : marked;
+  const value = inSteps ? marked : `ot_restamp_unmark(${marked})`;
   return db.run(`UPDATE ${table} SET ${column} = ${value} WHERE (${hasNeedle}) AND ${marked} NOT NULL`, needles)
     .changes;
 }

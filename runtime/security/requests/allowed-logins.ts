@@ -20,6 +20,11 @@ export function allowLogin({ kv, clock }: Needed, login: LoginPass, always: bool
   kv.set(ns, key, always ? forGood : clock.now(), clock.now());
 }
 
+/** The id names another secret from now on: no yes was given for that one. */
+export function forgetLogins({ kv }: Pick<Services, 'kv'>, id: string): void {
+  kv.deletePrefix(ns, `${id} `);
+}
+
 function keyOf({ id, site }: LoginPass, crowd?: Crowd): string {
   return [id, site, ...(crowd ? [crowdKey(crowd)] : [])].join(' ');
 }

@@ -44,9 +44,11 @@ export class PlayedPc {
   constructor(
     readonly name: string,
     readonly now: () => number,
+    /** When it was set up. */
+    since = 0,
     private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...plainKinds(db)],
   ) {
-    this.#numbered = numberedPc(name, 0, smallDatabase());
+    this.#numbered = numberedPc(name, since, smallDatabase());
     const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
     markChanges(this.db, now, { ...Object.fromEntries(shared), users: { key: 'n', quiet: ['facts', 'added_by'] } });
     const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };

@@ -16,9 +16,9 @@ const troubles = {
   kill: 1,
   'kill unstamped': 1,
   'set clock': 1,
-  save: 1,
-  'cut power': 0.6,
-  restore: 0.5,
+  save: 2,
+  'cut power': 1.5,
+  restore: 1,
 };
 
 export type Step = [act: string, pc: number, a: number, b: number, c: number];
@@ -66,8 +66,8 @@ export class RandomCompany {
   #time = 0;
 
   constructor() {
-    this.#all = ['a', 'b', 'c', 'd'].map((name) => {
-      const pc: PlayedPc = new PlayedPc(name, () => this.#time + (this.#offsets.get(pc) ?? 0));
+    this.#all = ['a', 'b', 'c', 'd'].map((name, at) => {
+      const pc: PlayedPc = new PlayedPc(name, () => this.#time + (this.#offsets.get(pc) ?? 0), at + 1);
       return pc;
     });
     this.#pristine = this.#all.map((pc) => pc.save());
@@ -166,16 +166,17 @@ export class RandomCompany {
 
   async #end(): Promise<string | undefined> {
     const { pcs } = this.#network;
+    const pairs = pcs.flatMap((pc, first) => pcs.slice(first + 1).map((to) => [pc, to] as const));
     for (let round = 0; ; round++) {
-      for (const [first, pc] of pcs.entries()) {
-        for (const to of pcs.slice(first + 1)) {
-          this.#time += 10;
-          await this.#network.meet(pc, to);
-        }
+      for (const [pc, to] of pairs) {
+        this.#time += 10;
+        await this.#network.meet(pc, to);
       }
+      // PCs that counted apart may renumber each other in circles, if they always meet in the same order.
+      pairs.push(...pairs.splice(0, 1 + (round % 2)));
       const agreement = checkAgreement(pcs);
       if (agreement.areAlike) break;
-      if (round < 3) continue;
+      if (round < 6) continue;
       this.story.push(...agreement.differences);
       return agreement.fault;
     }

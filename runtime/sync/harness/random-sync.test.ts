@@ -1,5 +1,6 @@
 import { test } from 'vitest';
-import { RandomCompany, randomScript, type Script } from './random-company.test-support.ts';
+import { RandomCompany, randomScript } from './random-company.test-support.ts';
+import { shrink } from './shrink.test-support.ts';
 
 // For a long run: COMPANIES=20000 FIRST_COMPANY=1000 npx vitest run --project modules runtime/sync/harness
 const [count, first] = [Number(process.env.COMPANIES ?? 100), Number(process.env.FIRST_COMPANY ?? 1)];
@@ -17,26 +18,7 @@ test('PCs that work apart, and meet with all kinds of trouble, end alike and los
     const shortest = await shrink(company, randomScript(seeds[0] as number), fault);
     await company.play(shortest);
     const about = `${fault}: ${seeds.length} companies, such as ${seeds.slice(0, 5).join(', ')}`;
-    if (process.env.SHOW) console.log(JSON.stringify(shortest));
     stories.push(`${about}. In ${shortest.steps.length} steps on ${shortest.pcs} PCs:\n${company.story.join('\n')}`);
   }
   throw new Error(stories.join('\n\n'));
 }, 3_600_000);
-
-/** The fewest steps that still end in that fault. */
-async function shrink(company: RandomCompany, script: Script, fault: string): Promise<Script> {
-  let { steps } = script;
-  for (let size = steps.length >> 1; size >= 1; ) {
-    let hasCut = false;
-    for (let at = 0; at < steps.length; ) {
-      const fewer = steps.toSpliced(at, size);
-      if ((await company.play({ ...script, steps: fewer })) === fault) {
-        steps = fewer;
-        hasCut = true;
-      } else at += size;
-    }
-    if (size > 1) size >>= 1;
-    else if (!hasCut) break;
-  }
-  return { ...script, steps };
-}

@@ -18,9 +18,8 @@ export interface Arrival {
 /**
  * "kept": the version here stays, and goes out again as the newer one. "merged": what is here now holds more than what
  * came, and goes out as a version of its own; never for a mere difference, or two PCs answer each other for ever.
- * "partial": what the record names is not here yet, so it is written once more after the others of the same call.
  */
-export type Written = 'kept' | 'merged' | 'partial' | undefined;
+export type Written = 'kept' | 'merged' | undefined;
 
 /** A record that cannot be stored without another one, which has not come yet. */
 export class NotHereYet extends Error {

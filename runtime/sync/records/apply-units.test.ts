@@ -21,7 +21,7 @@ const chat = (v: number, s: object | null = { title: 'Plans' }) =>
     id: 'c1',
     v: `1.2.${v}`,
     at: 100 + v,
-    s: s && row('c1', { members: [], updated_at: 1, ...s }),
+    s: s && row('c1', { members: [], created_by: 'human', updated_at: 1, ...s }),
   }) as SyncUnitWire;
 const line = (v: number, body = 'Hello') =>
   ({
@@ -29,9 +29,9 @@ const line = (v: number, body = 'Hello') =>
     id: 'm1',
     v: `1.2.${v}`,
     at: 100 + v,
-    s: row('m1', { conversation_id: 'c1', body, author_kind: 'human' }),
+    s: row('m1', { conversation_id: 'c1', body, author_id: 'human', author_kind: 'human' }),
   }) as SyncUnitWire;
-const row = (id: string, cells: object) => ({ id, created_at: 1, created_by: '', author_id: '', ...cells });
+const row = (id: string, cells: object) => ({ id, created_at: 1, ...cells });
 
 test('a line whose chat is not here yet is not claimed, and comes again', async () => {
   const { a, send } = await twoPcs();

@@ -5,7 +5,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, completePartial, sliceMs } from './after-taking.ts';
+import { announce, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
@@ -36,22 +36,22 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   await records.settleMany();
   records.refuseOtherNumbers(from);
   const { epoch } = records;
+  /** What is left carries numbers that mean something else by then. */
+  const refuseMoved = () => {
+    if (records.epoch !== epoch) throw new OstrelError('unavailable', 'The numbers of users or devices have changed.');
+  };
   try {
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)
         await takeNext(records, waiting, from, taken, failed);
       else takeSlice(records, waiting, from, taken, failed);
       if (waiting.length > 0) await nextRound();
-      // The rest carries numbers that mean something else now.
-      if (records.epoch !== epoch)
-        throw new OstrelError('unavailable', 'The numbers of users or devices have changed.');
+      refuseMoved();
     }
   } finally {
-    if (records.epoch === epoch) {
-      await completePartial(records, taken);
-      await announce(records, taken);
-    }
+    if (records.epoch === epoch) await announce(records, taken);
   }
+  refuseMoved();
   if (seen !== undefined) takeClaim(records, readVector(seen), from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
 }
@@ -127,6 +127,6 @@ function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): 
   if (!self) return;
   const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
-  records.heardAll(from);
+  records.stamps.heardAll(from);
   records.onClaim(from, allowed);
 }

@@ -1,6 +1,7 @@
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
+import { isMarked } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const keysAtOnce = 2000;
@@ -9,9 +10,15 @@ const notStamped = 'sync units not stamped';
 
 /** First stamps for records of the database that have none, kind after kind. */
 export async function stampRecords(records: SyncRecords): Promise<void> {
+  const { db, log } = records.services;
   for (const kind of records.kinds) {
-    if (!kind.isOutside)
-      await guardedAsync(records.services.log, notStamped, () => stampKind(records, kind), { kind: kind.name });
+    // Once all have one, a new record gets its own by its mark. Looking for others would take long in an old company.
+    if (kind.isOutside || records.fullyStamped.has(kind.name)) continue;
+    const stamp = async () => {
+      await stampKind(records, kind);
+      if (isMarked(db, kind.name)) records.fullyStamped.add(kind.name);
+    };
+    await guardedAsync(log, notStamped, stamp, { kind: kind.name });
   }
 }
 
@@ -45,7 +52,7 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
     const last = `${source}.${base + entries.length}`;
     numbers.atLeast(last);
     records.units.putExisting(kind.name, source, base, entries);
-    records.hold(last);
+    records.stamps.hold(last);
     db.afterCommit(() => {
       for (const [at, [key, h]] of entries.entries())
         records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });

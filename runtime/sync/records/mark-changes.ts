@@ -14,6 +14,27 @@ export function markChanges(db: Database, now: () => number, tables: Record<stri
   db.exec(sql.join('\n'));
 }
 
+/** Whether each new record of the kind leaves a mark. */
+export function isMarked(db: Database, kind: string): boolean {
+  const sql = "SELECT 1 FROM sqlite_temp_schema WHERE type = 'trigger' AND name = ?";
+  return db.get(sql, [`sync_${kind}_${kind}_added`]) !== undefined;
+}
+
+/**
+ * For changes that every PC makes by itself, such as moving ids: until `resume`, nothing that is written leaves a mark. Within
+ * one transaction, or a failure would leave the company without marks.
+ */
+export function suspendMarking(db: Database): { resume(): void } {
+  const triggers = db.all<{ name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_temp_schema WHERE type = 'trigger'",
+  );
+  for (const { name } of triggers) db.exec(`DROP TRIGGER temp."${name}"`);
+  return {
+    resume: () =>
+      db.exec(triggers.map(({ sql }) => `${sql.replace('CREATE TRIGGER', 'CREATE TEMP TRIGGER')};`).join('\n')),
+  };
+}
+
 /** For a change that concerns this PC alone. */
 export function unmark(db: Database, kind: string, key: string): void {
   db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind, key]);

@@ -1,4 +1,5 @@
 import { mapped } from '../../../common/numbers/moved-id.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
@@ -10,6 +11,7 @@ import { SyncSeen } from './sync-seen.ts';
 
 /** The record holds ids or numbers that have moved: its hash has to be taken anew, and it did not change. */
 export const staleHash = '?';
+const notRenewed = 'sync hash not renewed';
 const sliceMs = 15;
 const keysAtOnce = 500;
 
@@ -80,16 +82,17 @@ async function freshenSlice(records: SyncRecords, kind: RecordKind, keys: string
   records.services.db.tx(() => {
     while (keys.length > 0 && performance.now() < until) {
       const key = keys.shift() as string;
-      freshen(records, kind.name, key, hashOf(records, kind, kind.read(key)));
+      const step = () => freshen(records, kind.name, key, hashOf(records, kind, kind.read(key)));
+      guarded(records.services.log, notRenewed, step, { kind: kind.name, key });
     }
   });
   await nextRound();
 }
 
-function freshenOutside(records: SyncRecords, kind: OutsideKind, key: string): Promise<void> {
-  return records.outside.run(kind, key, async () => {
-    freshen(records, kind.name, key, hashOf(records, kind, await kind.read(key)));
-  });
+async function freshenOutside(records: SyncRecords, kind: OutsideKind, key: string): Promise<void> {
+  const step = async () => freshen(records, kind.name, key, hashOf(records, kind, await kind.read(key)));
+  const about = { kind: kind.name, key };
+  await guardedAsync(records.services.log, notRenewed, () => records.outside.run(kind, key, step), about);
 }
 
 function hashOf(records: SyncRecords, kind: RecordKind | OutsideKind, state: ReturnType<RecordKind['read']>): string {

@@ -2,7 +2,6 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { nextRound } from '../../../machine/next-round.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
@@ -12,22 +11,17 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
+import { Marks } from './marks.ts';
 import { OutsideTurns } from './outside-turns.ts';
+import { OwnStamps } from './own-stamps.ts';
 import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
-import { Restored } from './restored.ts';
 import { SyncSeen } from './sync-seen.ts';
+import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
 const editStep = 10;
 const latestTime = 8.64e15;
-const marksAtOnce = 500;
 const selfMs = 20;
-
-interface Mark {
-  kind: string;
-  key: string;
-  at: number;
-}
 
 interface Change {
   key: string;
@@ -41,7 +35,10 @@ export class SyncRecords {
   readonly units: SyncUnits;
   readonly seen: SyncSeen;
   readonly holes = new Holes();
+  readonly stamps: OwnStamps;
   readonly outside = new OutsideTurns();
+  /** The kinds of which each record has a stamp, and will get one by its mark. */
+  readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
   epoch = 0;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
@@ -51,9 +48,9 @@ export class SyncRecords {
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
   onRenumbered: () => void = () => {};
   readonly #byName: ReadonlyMap<string, SyncKind>;
-  readonly #restored: Restored;
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
+  readonly #marks = new Marks(this);
   #stamped: Promise<unknown> = Promise.resolve();
   #saidNoNumber = false;
   #self?: { peer: SyncPeer | undefined; until: number };
@@ -66,7 +63,7 @@ export class SyncRecords {
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
-    this.#restored = new Restored(services.db);
+    this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
     services.numbers.versions = this;
   }
@@ -140,40 +137,18 @@ export class SyncRecords {
       throw new OstrelError('unavailable', 'The lists of users and devices have to be exchanged first.');
   }
 
-  /** Takes the bulk of many marks in pauses; `settle` then has little left. */
+  /** Stamps the bulk of what has changed in pauses; `settle` then has little left. */
   async settleMany(): Promise<void> {
-    while (this.#marked(marksAtOnce).length === marksAtOnce && this.self()) {
-      this.#settleSome(marksAtOnce);
-      await nextRound();
-    }
+    await this.#marks.settleMany();
   }
 
-  /** Stamps what was marked since. Before each answer, sending and applying. */
+  /** Stamps what has changed since. Before each answer, sending and applying. */
   settle(): void {
-    while (this.#marked(1).length > 0 && this.self()) this.#settleSome(marksAtOnce);
+    this.#marks.settle();
   }
 
-  #marked(limit: number): Mark[] {
-    return this.services.db.all('SELECT kind, key, at FROM sync_marks LIMIT +?', [limit]);
-  }
-
-  #settleSome(limit: number): void {
-    const { db, log } = this.services;
-    const marks = this.#marked(limit).sort((a, b) => a.at - b.at);
-    db.tx(() => {
-      for (const { kind: name, key, at } of marks) {
-        db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [name, key]);
-        const kind = this.kind(name);
-        if (!kind || kind.isOutside) continue;
-        guarded(log, 'sync change not recorded', () => db.tx(() => this.#recordChange(kind, key, at)), {
-          kind: name,
-          key,
-        });
-      }
-    });
-  }
-
-  #recordChange(kind: RecordKind, key: string, at: number): void {
+  /** For a record of the database, as it is now. */
+  recordChange(kind: RecordKind, key: string, at: number): void {
     kind.settle?.(key);
     this.record(kind, { key, at, state: kind.read(key), gone: !kind.has(key) });
   }
@@ -186,15 +161,14 @@ export class SyncRecords {
     if (state) for (const other of kind.along?.(state) ?? []) this.changed(other.kind, other.key);
     const isGone = gone || isWithdrawn || (state !== undefined && kind.removal?.(state) === true);
     const h = state ? this.hash(kind, state) : '';
-    if (had ? had.h === h && had.gone === isGone : isGone && !this.#restored.isOpen) return undefined;
+    if (had ? had.h === h && had.gone === isGone : isGone && !this.stamps.areIncomplete) return undefined;
     return this.stamp({ kind: kind.name, key, at: had ? Math.max(at, had.at + editStep) : at, gone: isGone, h });
   }
 
   /** The next stamp of this device. Its links hear of it in the same step: from now on this device says that it holds it. */
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
-    const unit = { ...version, at: Math.min(version.at, latestTime), v: this.services.numbers.next() };
+    const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
     this.units.put(unit.kind, unit.key, unit);
-    this.hold(unit.v);
     this.services.db.afterCommit(() => this.onVersion(unit));
     return unit;
   }
@@ -207,28 +181,6 @@ export class SyncRecords {
     this.units.put(version.kind, version.key, version);
     this.services.db.afterCommit(() => this.onVersion(version, from));
     return version;
-  }
-
-  /** This device made all stamps up to that one, and holds what they stand for. */
-  hold(stamp: string): void {
-    const device = this.services.numbers.self()?.device;
-    if (device !== undefined && !this.#restored.isOpen) this.seen.note(device, stamp);
-  }
-
-  /** That device has sent all it had. */
-  heardAll({ id }: SyncPeer): void {
-    const { numbers, clock } = this.services;
-    const self = this.self();
-    if (!self || !this.#restored.isOpen) return;
-    const pcs = numbers.devices().filter(({ n, kind }) => kind === 'pc' && n !== self.device);
-    if (
-      this.#restored.hear(
-        id,
-        pcs.map(({ ref }) => ref),
-        clock.now(),
-      )
-    )
-      this.hold(`${self.user}.${self.device}.${numbers.counter()}`);
   }
 
   hash(kind: SyncKind, state: JsonObject): string {
@@ -259,7 +211,7 @@ export class SyncRecords {
     const [at, about] = [clock.now(), { kind: name, key }];
     const message = 'sync change not recorded';
     if (kind.isOutside) void guardedAsync(log, message, () => this.#changedOutside(kind, key, gone, at), about);
-    else guarded(log, message, () => db.tx(() => this.#recordChange(kind, key, at)), about);
+    else guarded(log, message, () => db.tx(() => this.recordChange(kind, key, at)), about);
   }
 
   #changedOutside(kind: OutsideKind, key: string, gone: boolean, at: number): Promise<void> {
@@ -320,14 +272,7 @@ export class SyncRecords {
   toDisk(): void {
     const { db } = this.services;
     if (this.#onDisk === db.writes) return;
-    db.raw.pragma('synchronous = FULL');
-    try {
-      const sql = `INSERT INTO kv (ns, key, value, updated_at) VALUES ('sync', 'on-disk', '1', 1)
-        ON CONFLICT DO UPDATE SET updated_at = updated_at + 1`;
-      db.run(sql);
-    } finally {
-      db.raw.pragma('synchronous = NORMAL');
-    }
+    writeToDisk(db);
     this.#onDisk = db.writes;
   }
 
@@ -355,6 +300,7 @@ export class SyncRecords {
       this.#self = undefined;
       this.#agreed.clear();
       this.holes.clear();
+      this.fullyStamped.clear();
       const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => freshenHashes(this));
       this.#stamped = this.#stamped.then(freshen);
       guarded(log, 'links not told of new numbers', () => this.onRenumbered());

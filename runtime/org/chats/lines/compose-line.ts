@@ -1,7 +1,7 @@
 import { agentLineSilent, isAgentTextLine, isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
-import { isHumanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
@@ -41,9 +41,13 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   return line;
 }
 
-/** Whoever joined by a clock that is ahead would miss the lines until then. More than a day ahead, it is not followed. */
+/**
+ * Colleagues and outsiders read from their joining on: after one by a clock that is ahead, they would miss the lines
+ * until then. More than a day ahead, it is not followed.
+ */
 function afterJoinings(members: readonly Member[], now: number): number {
-  return members.reduce((at, { joinedAt }) => (joinedAt > at && joinedAt <= now + dayMs ? joinedAt : at), now);
+  const joinings = members.filter(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId);
+  return Math.max(now, ...joinings.map(({ joinedAt }) => joinedAt).filter((at) => at <= now + dayMs));
 }
 
 function authorKindOf(authorId: string): AuthorKind {

@@ -1,4 +1,5 @@
 import { boolToInt, jsonList, orNull, toJson } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
 import {
   type Conversation,
   conversationFromRow,
@@ -7,6 +8,7 @@ import {
 } from '../../../../common/records/conversation.ts';
 import type { Attachment, Draft } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
+import { noticedLine } from './line-conditions.ts';
 
 interface ChatFilter {
   includeArchived?: boolean;
@@ -21,6 +23,9 @@ interface ChatFilter {
  */
 const buried = '{"buried":true,"system":true}';
 export const isBuried = `settings = '${buried}'`;
+
+/** Lines that came to several PCs at about the same time stand in another order on each. */
+const readLinesSeen = 40;
 
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
@@ -179,13 +184,17 @@ export class ConversationStore {
     return this.advanceRead(id, memberId, Number(line.seq)) ? 'moved' : 'kept';
   }
 
-  /** The member rows as linked PCs exchange them. */
+  /**
+   * The member rows as linked PCs exchange them. The newest line of others that the person has read stands for the mark:
+   * their own may stand elsewhere among the lines of another PC.
+   */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at,
-         (SELECT id FROM messages WHERE conversation_id = m.conversation_id AND seq <= m.read_seq
-            AND m.member_id = 'human' ORDER BY seq DESC LIMIT 1) AS read_id
-       FROM members m WHERE conversation_id = ? ORDER BY member_id`,
+      `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}',
+         (SELECT id FROM messages m WHERE conversation_id = reader.conversation_id AND author_id <> reader.member_id
+            AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq AND ${noticedLine}
+          ORDER BY created_at DESC, id DESC LIMIT 1), NULL) AS read_id
+       FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));

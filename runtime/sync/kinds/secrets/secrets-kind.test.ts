@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { companyRoomId, systemId } from '../../../../common/ids.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { allowLogin, isLoginAllowed } from '../../../security/requests/allowed-logins.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
 const plain = ({ secrets }: TestPc, id: string) => secrets.use(id, systemId);
@@ -73,8 +74,10 @@ test('two PCs that change one login while they are apart keep what both did', as
   expect(laptop.secrets.find('sec_user')).toBeUndefined();
 });
 
-test('two secrets that had one id before the PCs met are both kept', async () => {
+test('two secrets that had one id before the PCs met are both kept, and what was allowed for one is not for the other', async () => {
+  const guests = { id: 'sec_wifi', label: 'Wifi', site: 'guests.example.org' };
   const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
+    allowLogin(laptop, guests, true);
     await home.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'office-wifi' });
     await laptop.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'train-wifi' });
   });
@@ -84,6 +87,7 @@ test('two secrets that had one id before the PCs met are both kept', async () =>
     expect(values.sort()).toEqual(['office-wifi', 'train-wifi']);
     expect(await plain(pc, 'sec_wifi')).toBe('office-wifi');
   }
+  expect(isLoginAllowed(laptop, guests)).toBe(false);
 });
 
 test('a secret is protected on the other PC as it is here, and tokens of this PC’s own sign-ins stay', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
-import { sharedRecords, twoPcs } from './two-pcs.test-support.ts';
+import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 /** A task that was made from a line of the chat. */
 function askedIn(
@@ -15,7 +15,7 @@ function askedIn(
 }
 
 test('of each member of a chat the last joining or leaving counts, whatever else was changed and by which clock', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   const [mara, ben, ida] = ['Mara', 'Ben', 'Ida'].map((name) => home.org.create({ name, createdBy: humanId }).id);
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara!, ben!], createdBy: humanId }).id;
   await meet();
@@ -45,7 +45,7 @@ test('of each member of a chat the last joining or leaving counts, whatever else
 });
 
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {
-  const { home, laptop, carry, meet } = await twoPcs();
+  const { home, laptop, carry, meet } = await twoOpenPcs();
   const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   await meet();
   const manager = home.org.create({ name: 'Ben', managerId: boss, createdBy: humanId }).id;
@@ -53,7 +53,7 @@ test('a record keeps the name of another one that comes later, and fills it in t
   const task = askedIn(home, chatId, { title: 'Ship' });
   home.org.update(boss, { managerId: undefined });
 
-  await carry(home, laptop, 'tasks');
+  await carry(home, laptop, { only: 'tasks' });
   expect(laptop.tasks.get(task)?.conversationId).toBeUndefined();
   // An edit here goes back with the name.
   laptop.tasks.update(task, { title: 'Ship it' }, humanId);
@@ -69,7 +69,7 @@ test('a record keeps the name of another one that comes later, and fills it in t
 });
 
 test('a removal takes along what stood there, and not what others added meanwhile', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   const chatId = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
   const quest = home.tasks.create({ title: 'Ship', kind: 'quest', createdBy: humanId }).id;
   const part = home.tasks.create({ title: 'Pack', parentId: quest, createdBy: humanId }).id;
@@ -90,7 +90,7 @@ test('a removal takes along what stood there, and not what others added meanwhil
 });
 
 test('a long chat that is removed elsewhere is gone at once, and its lines follow in steps that nobody waits for', async () => {
-  const { home, laptop, meet } = await twoPcs();
+  const { home, laptop, meet } = await twoOpenPcs();
   const chatId = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
   for (let n = 0; n < 450; n++)
     home.chats.send({ conversationId: chatId, authorId: humanId, body: `Line ${n}`, deliver: false });
@@ -102,6 +102,6 @@ test('a long chat that is removed elsewhere is gone at once, and its lines follo
   expect([laptop.chats.get(chatId), laptop.chats.search('line')]).toEqual([undefined, []]);
   await expect.poll(() => laptop.chats.messageStore.idsIn(chatId)).toEqual([]);
   // No line needs a tombstone of its own.
-  expect(rounds.flat()).toEqual([`conversations/${chatId}`, `reads/${chatId}`]);
+  expect(rounds.flat()).toEqual([`conversations/${chatId}`]);
   expect((await meet()).flat()).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { systemId } from '../../../../common/ids.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
 import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
@@ -38,6 +39,13 @@ export function messageRules(services: Services): TableRules {
     }
     store(state);
     lines.index(line);
+    if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
+  }
+
+  /** An agent at work here may have read the line as it was. */
+  function tellTurns(line: Message, by: string): void {
+    const tell = () => services.turns.lineChanged(line, by);
+    db.afterCommit(() => guarded(services.log, 'changed line not heard', tell, { messageId: line.id }));
   }
 
   return {
@@ -52,6 +60,7 @@ export function messageRules(services: Services): TableRules {
       const line = lines.get(id);
       if (!line) return;
       deleteLine(services, line, systemId);
+      tellTurns(line, systemId);
       reclaimFiles(services, () => messageFileIds(line));
     },
   };

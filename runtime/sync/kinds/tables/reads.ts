@@ -21,6 +21,14 @@ export function readsKind(services: Services): RecordKind {
       .syncMembers(chatId)
       .flatMap(({ member_id, read_id }): ReadMark[] => (read_id ? [[String(member_id), String(read_id)]] : []));
 
+  /** By an order that all PCs share, or two of them would answer each other for ever. */
+  const isLater = (lineId: string | undefined, than: string) =>
+    lineId !== undefined &&
+    db.get(
+      'SELECT 1 FROM messages a, messages b WHERE a.id = ? AND b.id = ? AND (a.created_at, a.id) > (b.created_at, b.id)',
+      [lineId, than],
+    ) !== undefined;
+
   return {
     name: 'reads',
     keys: () =>
@@ -37,11 +45,13 @@ export function readsKind(services: Services): RecordKind {
     },
     write: (chatId, { reads }) => {
       requireChat(db, chatId);
-      for (const [memberId, lineId] of readMarks(reads)) {
+      const came = readMarks(reads);
+      for (const [memberId, lineId] of came) {
         if (chats.takeRead(chatId, memberId, lineId) !== 'missing') continue;
         kv.set(waitingReads, `${chatId}/${memberId}`, lineId, clock.now());
       }
-      return undefined;
+      const here = new Map(marksOf(chatId));
+      return came.some(([memberId, lineId]) => isLater(here.get(memberId), lineId)) ? 'merged' : undefined;
     },
     drop: () => {},
     emit: (chatId) => announceRecord(services, 'conversations', chatId),

@@ -10,9 +10,11 @@ import { collect } from './collect.ts';
  */
 export function retireOwnManager(services: Services, { from, first }: Arrival): void {
   const { numbers } = services;
-  const addedAt = (device: number | undefined) => (device && numbers.device(device)?.addedAt) || 0;
-  const isNewcomer = addedAt(numbers.self()?.device) > addedAt(from.device);
-  if (first && isNewcomer && numbers.user(from.user)?.role === 'ceo') retireSoon(services, from.id);
+  if (!first || numbers.user(from.user)?.role !== 'ceo') return;
+  const [own, theirs] = [numbers.self()?.device ?? 0, from.device].map((n) => numbers.device(n));
+  // Or each of two new PCs would let its own go.
+  const isNewcomer = own && theirs && (own.addedAt - theirs.addedAt || own.n - theirs.n) > 0;
+  if (isNewcomer) retireSoon(services, from.id);
 }
 
 const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {

@@ -75,6 +75,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));
       rules.drop(id);
+      waiting.settle(table, id);
     },
     emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
     settle: (id) => {

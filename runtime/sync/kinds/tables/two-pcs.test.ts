@@ -1,65 +1,117 @@
 import { expect, test } from 'vitest';
-import { companyRoomId, humanId } from '../../../../common/ids.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { writeChatNotes } from '../../../memory/chat-notes.ts';
-import { sharedRecords, twoPcs } from './two-pcs.test-support.ts';
+import type { Services } from '../../../services.ts';
+import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
-test('a company goes over whole, changes on both sides, and comes to rest', async () => {
-  const { home, laptop, meet } = await twoPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
-  const ben = home.org.create({ name: 'Ben', managerId: mara, createdBy: humanId }).id;
-  const person = home.people.save({ name: 'Ann', title: 'Sales' }).id;
-  const space = home.org.spaces.save({ name: 'Lab' });
-  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
-  const line = home.chats.send({ conversationId, authorId: humanId, body: 'Hello' });
-  const old = home.chats.send({ conversationId, authorId: mara, body: 'Draft' });
-  const quest = home.tasks.create({
-    title: 'Ship',
-    conversationId,
-    assigneeKind: 'agent',
-    assigneeId: ben,
-    createdBy: humanId,
-  });
-  const step = home.tasks.create({ title: 'Pack', parentId: quest.id, assigneeKind: 'human', createdBy: mara });
-  const schedule = home.scheduler.create({
-    ownerId: mara,
-    conversationId,
-    kind: 'reminder',
-    title: 'Look',
-    spec: { everyMs: 3_600_000, tz: 'UTC' },
-  });
-  writeChatNotes(home, conversationId, 'Berlin', mara);
-  insertRows(home.db, 'knowledge', {
-    id: 'kn_1',
-    scope: 'company',
-    kind: 'fact',
-    title: 'Tea',
-    body: 'Green',
-    source: {},
-  });
+test('whatever changes on one PC is alike on the other, which has nothing to add', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  await meet();
+  const made: Record<string, string> = {};
+  const id = (name: string) => made[name] ?? '';
+  const say = ({ chats }: Services, authorId: string, body: string, more = {}) =>
+    chats.send({ conversationId: id('chat'), authorId, body, ...more }).id;
 
-  const log = [await meet()];
-  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+  const asks = ({ chats, tasks }: Services, line: string, widget?: object) => {
+    const ask = {
+      title: 'Red or blue?',
+      assigneeKind: 'human',
+      createdBy: id('hire'),
+      widget: widget && { ...widget },
+    } as const;
+    return tasks.create(ask, { anchor: chats.requireMessage(id(line)) }).id;
+  };
 
-  laptop.chats.update(conversationId, { title: 'Lift-off' }, humanId);
-  laptop.chats.edit(line.id, 'Hello all', humanId);
-  laptop.chats.removeMessage(old.id, mara);
-  laptop.tasks.finish(step.id, { status: 'done', summary: 'Packed' }, humanId);
-  laptop.org.update(ben, { role: 'Packer' });
-  laptop.scheduler.update(schedule.id, { active: false }, humanId);
-  home.chats.send({ conversationId, authorId: humanId, body: 'And now?' });
-  home.org.archive(ben);
-  log.push(await meet());
-  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
-
-  laptop.chats.remove(conversationId);
-  laptop.scheduler.remove(schedule.id);
-  laptop.tasks.remove(quest.id, humanId);
-  log.push(await meet());
-  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
-  (await import('node:fs')).writeFileSync(
-    '/tmp/tables-log.json',
-    JSON.stringify(log, null, 1) + JSON.stringify([home.log.problems(), laptop.log.problems()]),
-  );
-  void [person, space.id, companyRoomId];
+  const steps: [what: string, on: Services, change: (pc: Services) => unknown][] = [
+    ['hire', home, ({ org }) => org.create({ name: 'Mara', createdBy: humanId }).id],
+    ['hire below', home, ({ org }) => org.create({ name: 'Ben', managerId: id('hire'), createdBy: humanId }).id],
+    ['space', laptop, ({ org }) => org.spaces.save({ name: 'Lab' }).id],
+    ['person', home, ({ people }) => people.save({ name: 'Ann', title: 'Sales' }).id],
+    [
+      'chat',
+      laptop,
+      ({ chats }) =>
+        chats.create({
+          title: 'Launch',
+          agentIds: [id('hire'), id('hire below')],
+          people: [id('person')],
+          createdBy: humanId,
+        }).id,
+    ],
+    ['line', home, (pc) => say(pc, humanId, 'Who packs?')],
+    ['answer', home, (pc) => say(pc, id('hire'), 'Ben does.')],
+    [
+      'quest',
+      home,
+      ({ tasks }) =>
+        tasks.create({
+          title: 'Ship',
+          kind: 'quest',
+          assigneeKind: 'agent',
+          assigneeId: id('hire'),
+          createdBy: humanId,
+        }).id,
+    ],
+    [
+      'part',
+      home,
+      ({ tasks }) =>
+        tasks.create({ title: 'Pack', parentId: id('quest'), assigneeKind: 'human', createdBy: id('hire') }).id,
+    ],
+    ['task of the team', laptop, ({ tasks }) => tasks.create({ title: 'Label', createdBy: humanId }).id],
+    ['paused task', laptop, ({ tasks }) => tasks.pause(id('quest'), humanId).id],
+    [
+      'line that lets it go on',
+      laptop,
+      ({ chats }) => chats.send({ conversationId: id('quest'), authorId: humanId, body: 'Go on.' }).id,
+    ],
+    ['ask', home, (pc) => asks(pc, 'answer', { type: 'choice', question: 'Which?', options: ['Red', 'Blue'] })],
+    ['reply to it', laptop, (pc) => say(pc, humanId, 'Blue', { replyTo: id('answer') })],
+    [
+      'reminder',
+      home,
+      ({ scheduler }) =>
+        scheduler.create({ ownerId: id('hire'), kind: 'reminder', title: 'Look', spec: { everyMs: hourMs, tz: 'UTC' } })
+          .id,
+    ],
+    ['notes', laptop, (pc) => writeChatNotes(pc, id('chat'), 'Berlin', humanId)],
+    [
+      'knowledge',
+      home,
+      ({ db }) => insertRows(db, 'knowledge', { id: 'kn_1', scope: 'company', kind: 'fact', title: 'Tea', source: {} }),
+    ],
+    ['edited line', laptop, ({ chats }) => chats.edit(id('line'), 'Who packs today?', humanId)],
+    ['deleted line', laptop, ({ chats }) => chats.removeMessage(id('answer'), humanId)],
+    ['finished part', laptop, ({ tasks }) => tasks.finish(id('part'), { status: 'done', summary: 'Packed' }, humanId)],
+    ['reminder off', laptop, ({ scheduler }) => scheduler.update(id('reminder'), { active: false }, humanId)],
+    ['member gone', laptop, ({ chats }) => chats.setMembers(id('chat'), { remove: [id('hire below')] }, humanId)],
+    ['archived chat', home, ({ chats }) => chats.archive(id('chat'))],
+    ['to-do in it', home, (pc) => asks(pc, 'line')],
+    ['archived again', laptop, ({ chats }) => chats.archive(id('chat'))],
+    ['important line in it', home, (pc) => say(pc, id('hire'), 'Fire!', { priority: 'important' })],
+    ['archived agent', home, ({ org }) => org.archive(id('hire'))],
+    ['forgotten', home, ({ db }) => db.run("DELETE FROM knowledge WHERE id = 'kn_1'")],
+    ['deleted reminder', laptop, ({ scheduler }) => scheduler.remove(id('reminder'))],
+    ['deleted quest', laptop, ({ tasks }) => tasks.remove(id('quest'), humanId)],
+    ['deleted chat', home, ({ chats }) => chats.remove(id('chat'))],
+    ['deleted person', home, ({ people }) => people.remove(id('person'))],
+  ];
+  const added: Record<string, string[]> = {};
+  for (const [what, on, change] of steps) {
+    made[what] = String(change(on));
+    for (const { clock } of [home, laptop]) clock.advance(1000);
+    // What listeners do follows at once.
+    await new Promise(setImmediate);
+    const answers = (await meet({ scattered: true }))
+      .filter((_, round) => (round % 2 === 0) === (on === laptop))
+      .flat();
+    if (answers.length > 0) added[what] = answers;
+    expect([what, await sharedRecords(laptop)]).toEqual([what, await sharedRecords(home)]);
+  }
+  expect(added).toEqual({});
+  // A line that came before its chat.
+  const problems = new Set([home, laptop].flatMap(({ log }) => log.problems()));
+  expect(problems).toEqual(new Set(['synced unit not applied']));
 });

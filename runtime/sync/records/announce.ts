@@ -1,37 +1,10 @@
-import { errorText } from '../../../common/errors.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { SyncRecords } from './sync-records.ts';
-import { followConsequences, type Taken } from './take-unit.ts';
+import type { Taken } from './take-unit.ts';
 
 /** How long other calls wait for a slice of records. */
 export const sliceMs = 15;
-
-/** What a record named may have come after it. */
-export async function completePartial(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
-  const { db, log } = records.services;
-  for (const { kind, admitted, arrival, written, unit } of taken) {
-    const { id, s } = admitted.wire;
-    if (written !== 'partial' || !s) continue;
-    const isCurrent = () => records.units.get(kind.name, id)?.v === unit.v;
-    try {
-      if (kind.isOutside)
-        await records.outside.arrive(kind, id, async () => isCurrent() && kind.write(id, s, arrival, true));
-      else {
-        records.settle();
-        db.tx(() => {
-          if (!isCurrent()) return;
-          kind.write(id, s, arrival, true);
-          followConsequences(records);
-          const state = kind.read(id);
-          if (state) records.units.put(kind.name, id, { ...unit, h: records.hash(kind, state) });
-        });
-      }
-    } catch (error) {
-      log.warn('synced unit not completed', { kind: kind.name, key: id, error: errorText(error) });
-    }
-  }
-}
 
 /** Tells this PC of what came, in pauses: its pages and services look at each record. */
 export async function announce(records: SyncRecords, taken: readonly Taken[]): Promise<void> {

@@ -1,0 +1,113 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import { twoOpenPcs } from './two-open-pcs.test-support.ts';
+
+test('an agent and its reminders work on one PC, which all others know', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const every = { everyMs: hourMs, tz: 'UTC' };
+  const { id } = home.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec: every });
+  await meet();
+  const plannedOn = () =>
+    [home, laptop].map(({ db }) => db.get('SELECT next_at AS at FROM schedules WHERE id = ?', [id])?.at);
+  const nextHour = home.clock.now() + hourMs;
+  expect([home.org.get(mara)?.deviceId, laptop.org.get(mara)?.deviceId]).toEqual([undefined, home.pcs.self()?.id]);
+  expect(plannedOn()).toEqual([nextHour, null]);
+
+  laptop.org.update(mara, { deviceId: laptop.pcs.self()?.id });
+  await meet();
+  expect([home.org.get(mara)?.deviceId, plannedOn()]).toEqual([laptop.pcs.self()?.id, [null, nextHour]]);
+});
+
+test('lines are numbered and read on each PC as they come to it, and a read mark follows its line', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  await meet();
+  const say = (pc: typeof home, authorId: string, body: string) => pc.chats.send({ conversationId, authorId, body });
+  const shown = (pc: typeof home) => pc.chats.messages(conversationId).map(({ seq, body }) => `${seq} ${body}`);
+  const unread = (pc: typeof home) => pc.chats.summary(conversationId).unread;
+
+  say(laptop, humanId, 'From the train');
+  const answer = say(home, mara, 'From home');
+  await carry(home, laptop);
+  expect([shown(laptop), unread(laptop)]).toEqual([['1 From the train', '2 From home'], 1]);
+  home.chats.markRead(conversationId, humanId, answer.seq);
+  await meet();
+  expect([shown(home), unread(home), unread(laptop)]).toEqual([['1 From home', '2 From the train'], 0, 0]);
+
+  home.clock.advance(hourMs);
+  const late = say(home, mara, 'Later');
+  home.chats.markRead(conversationId, humanId, late.seq);
+  await carry(home, laptop, { only: 'reads' });
+  expect(unread(laptop)).toBe(0);
+  await meet();
+  expect([shown(laptop).at(-1), unread(laptop)]).toEqual(['3 Later', 0]);
+});
+
+test('a sign-in has a folder of its own on each PC, and goes with the account that is removed elsewhere', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const save = (fields: object) => home.accounts.save(home.accounts.blank('claude', { auth: 'cli', ...fields }));
+  const [plan, mine] = [
+    save({ email: 'dana@example.com', home: '/home/dana/x' }),
+    save({ email: 'd@example.com', thisPcOnly: true }),
+  ];
+  const key = home.accounts.save(home.accounts.blank('openai', { auth: 'api_key', detected: true }));
+  await meet();
+  const folder = join(laptop.paths.accounts, 'claude', plan.id);
+  expect(laptop.accounts.get(plan.id)).toMatchObject({ email: 'dana@example.com', home: folder });
+  expect([mine, key].map(({ id }) => laptop.accounts.get(id))).toEqual([undefined, undefined]);
+
+  // The person signs in there, and adds the same login once more at home.
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.credentials.json'), '{}');
+  home.accounts.save({ ...plan, label: 'Plan' });
+  home.accounts.save({ ...mine, thisPcOnly: undefined });
+  await meet();
+  expect(laptop.accounts.get(plan.id)).toMatchObject({ label: 'Plan', home: folder });
+  expect(laptop.accounts.get(mine.id)?.email).toBe('d@example.com');
+  home.accounts.save({ ...mine, thisPcOnly: true });
+  await home.accounts.remove(plan.id);
+  await meet();
+  await expect.poll(() => laptop.accounts.list()).toEqual([]);
+  expect([existsSync(join(folder, '.credentials.json')), home.accounts.get(mine.id)?.id]).toEqual([false, mine.id]);
+});
+
+test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  await meet();
+  home.org.update(mara, { deviceId: laptop.pcs.self()?.id });
+  await meet();
+  home.chats.send({ conversationId, authorId: humanId, body: 'Hello', deliver: false });
+  await carry(home, laptop);
+  expect(laptop.wakes.list(mara)).toEqual([]);
+
+  const { gates } = laptop.sync;
+  gates.incoming = (wire) => ({ wire, person: 'per_ann00000' });
+  home.chats.send({ conversationId, authorId: humanId, body: 'And me?', deliver: false });
+  await carry(home, laptop);
+  expect(laptop.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);
+});
+
+test('a new PC lets the Manager go that it hired before it joined, unless somebody has written to it', async () => {
+  const managers = async (written: boolean) => {
+    const { home, laptop, carry } = await twoOpenPcs();
+    const own = laptop.org.list()[0]!;
+    const [chat] = laptop.chats.list({ forMember: own.id });
+    if (written) laptop.chats.send({ conversationId: chat!.id, authorId: humanId, body: 'Hello', deliver: false });
+    laptop.db.run('UPDATE devices SET paired_at = ? WHERE self = 0', [laptop.clock.now() + hourMs]);
+    await carry(laptop, home, { first: true });
+    await carry(home, laptop, { first: true });
+    await new Promise(setImmediate);
+    return [home.org.list().length, laptop.org.list().length, laptop.chats.get(chat!.id) !== undefined];
+  };
+  expect([await managers(false), await managers(true)]).toEqual([
+    [2, 1, false],
+    [2, 2, true],
+  ]);
+});

@@ -1,0 +1,65 @@
+import type { Services } from '../../services.ts';
+import type { SyncPeer } from '../sync-peer.ts';
+import { Restored } from './restored.ts';
+import type { SyncSeen } from './sync-seen.ts';
+
+/** The stamps that this device makes, and what it says it holds of them. */
+export class OwnStamps {
+  readonly #restored: Restored;
+  #reserved?: { source: string; next: number; last: number };
+
+  constructor(
+    private readonly services: Pick<Services, 'db' | 'clock' | 'numbers'>,
+    private readonly seen: SyncSeen,
+  ) {
+    this.#restored = new Restored(services.db);
+  }
+
+  /** Others may still have versions that this device made and no longer knows. */
+  get areIncomplete(): boolean {
+    return this.#restored.isOpen;
+  }
+
+  next(): string {
+    const reserved = this.#reserved;
+    if (reserved && reserved.next <= reserved.last) return `${reserved.source}.${reserved.next++}`;
+    const stamp = this.services.numbers.next();
+    this.hold(stamp);
+    return stamp;
+  }
+
+  /** Within a transaction: many stamps cost little more than one. */
+  reserve(count: number, work: () => void): void {
+    const { numbers } = this.services;
+    const self = numbers.self();
+    if (!self || count < 2) {
+      work();
+      return;
+    }
+    const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
+    const last = base + count;
+    numbers.atLeast(`${source}.${last}`);
+    this.hold(`${source}.${last}`);
+    this.#reserved = { source, next: base + 1, last };
+    try {
+      work();
+    } finally {
+      this.#reserved = undefined;
+    }
+  }
+
+  /** This device made all stamps up to that one, and holds what they stand for. */
+  hold(stamp: string): void {
+    const device = this.services.numbers.self()?.device;
+    if (device !== undefined && !this.#restored.isOpen) this.seen.note(device, stamp);
+  }
+
+  /** That device has sent all it had. */
+  heardAll({ id }: SyncPeer): void {
+    const { numbers, clock } = this.services;
+    const self = numbers.self();
+    if (!self || !this.#restored.isOpen) return;
+    const pcs = numbers.devices().flatMap(({ n, kind, ref }) => (kind === 'pc' && n !== self.device ? ref : []));
+    if (this.#restored.hear(id, pcs, clock.now())) this.hold(`${self.user}.${self.device}.${numbers.counter()}`);
+  }
+}
