@@ -6,6 +6,7 @@ import { telegramConnectTool } from '../connectors/telegram/telegram-connect-too
 import { DeviceNetwork } from '../devices/device-network.ts';
 import { bindAddressFor } from '../net/incoming/addresses.ts';
 import { registerViewPeers } from '../rpc/browser/view-peers.ts';
+import { registerMembersPeer } from '../rpc/chats/colleagues/members-peer.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
 import { defaultPort } from '../server/http/listener.ts';
@@ -52,6 +53,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
   registerViewPeers(services);
+  registerMembersPeer(services);
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));

@@ -1,13 +1,14 @@
 // Everybody but the owner counts as a colleague of whom a turn may be: also who is not of the company, a mailbox, which
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
-import { isPersonId } from '../../common/ids.ts';
+import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { appSource } from '../../common/origin.ts';
 
 export const scriptId = 'script';
 
 export function isColleague(id: string): boolean {
-  return isPersonId(id) || isOutsider(id);
+  // On a member's PC, whoever leads the company is a colleague as well.
+  return isPersonId(id) || id === ownerEntryId || isOutsider(id);
 }
 
 export function isOutsider(id: string): boolean {

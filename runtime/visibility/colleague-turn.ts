@@ -78,7 +78,9 @@ export class ColleagueView {
   readsFrom(chatId: string): number | undefined {
     const { db } = this.services;
     const times = this.people.map(
-      (id) => (isOutsider(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from) ?? Infinity,
+      (id) =>
+        (this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from) ??
+        Infinity,
     );
     const from = Math.max(...times);
     return from === Infinity ? undefined : from;
@@ -108,8 +110,13 @@ export class ColleagueView {
     const { db } = this.services;
     return this.people.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
-      return isOutsider(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId);
+      return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId);
     });
+  }
+
+  /** On a member's PC the people of the company have no entry: they see the chats that they are in. */
+  #isFromElsewhere(id: string): boolean {
+    return isOutsider(id) || !this.services.people.repo.get(id);
   }
 
   seesRun({ id, conversationId, taskId }: Run): boolean {

@@ -41,6 +41,7 @@ export const peerRights = {
   'pane.share': ownPcs,
   'pane.relay': ['employee'],
   'calendar.ask': anyPc,
+  'chats.members': ['employee'],
   'sync.have': anyPc,
   'sync.units': anyPc,
   'sync.seen': anyPc,

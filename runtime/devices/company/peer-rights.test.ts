@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { registerViewPeers } from '../../rpc/browser/view-peers.ts';
+import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import { startSync } from '../../sync/start-sync.ts';
 import { DeviceNetwork } from '../device-network.ts';
 import { PeerMethodRoles } from '../link/peer-method-roles.ts';
@@ -17,7 +18,8 @@ const decided = `
   side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
   browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
-  sync.seen c m e         sync.digest c m e       sync.file c`;
+  sync.seen c m e         sync.digest c m e       chats.members m
+  sync.file c`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {
@@ -28,6 +30,7 @@ test('each method for linked PCs serves those whose PCs may call it, and no meth
   onTestFinished(() => network.stop());
   await network.island.start();
   registerViewPeers(services);
+  registerMembersPeer(services);
   registerCalendarAsk(services);
   onTestFinished(startSync(services));
 

@@ -6,6 +6,7 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
 import { recheckDirectChat } from './direct/recheck-direct-chat.ts';
@@ -24,6 +25,7 @@ export function setMembers(
   actor: string,
   quiet: boolean,
 ): void {
+  refuseOnCompanyChat(services, chat.id);
   const leadBefore = services.chats.lead(chat.id);
   const lines = applyMemberChanges(services, chat, changes, actor);
   const { lead } = changes;

@@ -1,5 +1,6 @@
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { Services } from '../../services.ts';
+import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
 
@@ -13,6 +14,7 @@ export interface ChatPatch {
 export function updateChat(services: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
   const title = patch.title?.trim() || before.title;
   const renamed = title !== before.title;
+  if (renamed) refuseOnCompanyChat(services, before.id);
   const chat = {
     ...before,
     title,

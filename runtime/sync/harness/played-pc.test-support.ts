@@ -12,18 +12,22 @@ import { noteRestored } from '../records/restored.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { plainKinds } from './plain-kinds.test-support.ts';
 import { plainUsers } from './plain-users.test-support.ts';
+import { realKinds } from './real-kinds.test-support.ts';
 
 export type DataFile = Record<string, Row[]>;
 
 const tables = `devices users spaces agents conversations members tasks messages chat_notes kv stamp_counters
   sync_units sync_seen sync_waiting sync_marks`.split(/\s+/);
 
+/** What the kinds of records look into, and the runtime's own steps. */
+const besides = `people wakes engine_sessions messages_fts tasks_fts files media drafts schedules accounts knowledge
+  bridges`.split(/\s+/);
+
 /** Numbers go through every table there is when they move, so a company that is only played has few. */
 function smallDatabase(): Database {
   const db = databaseAt();
-  const kept = [...tables, 'people', 'wakes', 'engine_sessions'];
+  const kept = [...tables, ...besides];
   db.run('PRAGMA foreign_keys = OFF');
   const all = db.all<{ name: string }>("SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'");
   for (const { name } of all) {
@@ -46,7 +50,7 @@ export class PlayedPc {
     readonly now: () => number,
     /** When it was set up. */
     since = 0,
-    private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...plainKinds(db)],
+    private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...realKinds(db, now)],
   ) {
     this.#numbered = numberedPc(name, since, smallDatabase());
     const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));

@@ -2,8 +2,8 @@ import type { Row } from '../../../common/columns.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import type { SqlValue } from '../../storage/database.ts';
-import { nextSeq, removeChat } from './plain-kinds.test-support.ts';
+import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
 interface Word {
@@ -312,4 +312,14 @@ function grouped<Item>(items: readonly Item[], by: (item: Item) => string): Map<
   const groups = new Map<string, Item[]>();
   for (const item of items) groups.set(by(item), [...(groups.get(by(item)) ?? []), item]);
   return groups;
+}
+
+function nextSeq(db: Database, chat: string): number {
+  return new ConversationStore(db).nextSeq(chat, 0, { quiet: true });
+}
+
+/** The chat's tasks live on without it. */
+function removeChat(db: Database, id: string): void {
+  db.run('UPDATE tasks SET conversation_id = NULL, rev = rev + 1 WHERE conversation_id = ?', [id]);
+  db.run('DELETE FROM conversations WHERE id = ?', [id]);
 }

@@ -41,12 +41,15 @@ export async function compareByDigests(
     const next: DigestRange[] = [];
     for (; ranges.length > 0; ranges = ranges.slice(maxRanges)) {
       const asked = ranges.slice(0, maxRanges);
-      const answer = await link.inTurn(() => link.call('sync.digest', { k: kind, r: asked.map(wireOf) }));
+      const r = await Promise.all(asked.map(wireOf));
+      const answer = await link.inTurn(() => link.call('sync.digest', { k: kind, r }));
       const { a, w } = asObject(answer);
       const wanted = new Set(Array.isArray(w) ? w.map(asText) : []);
       for (const [at, range] of asked.entries()) {
         const said = asText(a)[at];
         const { lo, hi, units, isListed } = range;
+        const known = said === 's' ? units : said === 'k' ? units.filter(({ key }) => !wanted.has(key)) : [];
+        for (const { key, v } of known) link.holds({ kind, key, v });
         if (said === 's') continue;
         if (said === 'd' && units.length > pieces) next.push(...split(range));
         else if (said === 'd') next.push({ ...range, isListed: true });
@@ -69,9 +72,9 @@ async function unitsIn({ units }: SyncRecords, kind: string, { lo, hi }: KeyRang
   }
 }
 
-function wireOf({ lo, hi, units, isListed }: DigestRange): unknown[] {
+async function wireOf({ lo, hi, units, isListed }: DigestRange): Promise<unknown[]> {
   const list = units.map(({ key, h, v, at }) => [key, h, v, at]);
-  return [lo, hi, digestOf(units), ...(isListed ? [list] : [])];
+  return [lo, hi, await digestOf(units), ...(isListed ? [list] : [])];
 }
 
 function split({ lo, hi, units }: DigestRange): DigestRange[] {
@@ -85,9 +88,13 @@ function split({ lo, hi, units }: DigestRange): DigestRange[] {
   return parts;
 }
 
-function digestOf(units: readonly Pick<SyncUnit, 'key' | 'h'>[]): string {
+async function digestOf(units: readonly Pick<SyncUnit, 'key' | 'h'>[]): Promise<string> {
   const hash = createHash('sha1');
-  for (const { key, h } of units) hash.update(`${key}\t${h}\n`);
+  for (let at = 0; at < units.length; at += unitsAtOnce) {
+    if (at > 0) await nextRound();
+    const lines = units.slice(at, at + unitsAtOnce).map(({ key, h }) => `${key}\t${h}\n`);
+    hash.update(lines.join(''));
+  }
   return hash.digest('hex');
 }
 
@@ -113,7 +120,7 @@ export async function answerDigests(
     }
     const units = await unitsIn(records, kind, { lo, hi });
     if (units.length === 0) return 'e';
-    return digestOf(units) === digest ? 's' : 'd';
+    return (await digestOf(units)) === digest ? 's' : 'd';
   };
   const ranges: unknown[] = Array.isArray(r) ? r.slice(0, maxRanges) : [];
   let a = '';

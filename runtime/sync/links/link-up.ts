@@ -9,7 +9,7 @@ import type { LinkRetry } from './link-retry.ts';
 import type { NumbersExchange } from './numbers-exchange.ts';
 import type { SeenGossip } from './seen-gossip.ts';
 import { type Sending, sendUnits } from './send-units.ts';
-import { type SyncLink, unitTag } from './sync-link.ts';
+import type { SyncLink } from './sync-link.ts';
 
 const pageSize = 400;
 /** More first stamps than these are compared by digests. */
@@ -97,7 +97,7 @@ async function sendLacking(
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
       const units = page.filter(({ key }) => keys?.has(key) !== false);
-      for (const unit of units) if (link.pending.get(unitTag(unit))?.v === unit.v) link.pending.delete(unitTag(unit));
+      for (const unit of units) link.holds(unit);
       await sendUnits(up, link, units, { isFirst });
     });
   } while (after);

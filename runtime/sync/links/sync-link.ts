@@ -84,6 +84,11 @@ export class SyncLink {
     return true;
   }
 
+  /** The device has this version, or gets it now. */
+  holds(unit: Pick<SyncUnit, 'kind' | 'key' | 'v'>): void {
+    if (this.pending.get(unitTag(unit))?.v === unit.v) this.pending.delete(unitTag(unit));
+  }
+
   becameSteady(): void {
     this.isSteady = true;
     this.#settle(true);

@@ -152,3 +152,19 @@ test('a PC that still counts by itself takes its place in the company that it jo
   expect(anns.services.numbers.self()).toEqual({ user: ann, device: 2 });
   expect(anns.links.steady('home')).toBe(true);
 });
+
+test('two PCs that hold the same old records find the few that differ without sending all', async () => {
+  const world = new LinkedPcs();
+  const [home, laptop] = [world.add('home'), world.add('laptop')];
+  for (let n = 0; n < 300; n++) for (const pc of [home, laptop]) pc.write(`s${n}`);
+  home.write('s7', 'other words');
+  home.write('only at home');
+  home.know(laptop);
+  laptop.know(home);
+  for (const pc of [home, laptop]) pc.attach();
+  for (const pc of [home, laptop]) for (const other of [home, laptop]) if (pc !== other) pc.links.online(other.name);
+  await world.settle();
+  expect(laptop.spaces).toEqual(home.spaces);
+  expect(laptop.spaces.s7).toBe('other words');
+  expect(world.sent('home', 'laptop').length + world.sent('laptop', 'home').length).toBeLessThan(40);
+});

@@ -1,3 +1,4 @@
+import { agentIdsOf } from '../../../common/chats/members.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -5,6 +6,8 @@ import { personReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
+import { noteEmployerFacts } from './employer-facts.ts';
+import { forgetDevice } from './given-records.ts';
 import { handUnconfirmed } from './hand-unconfirmed.ts';
 import { ReadChats, reviewMember } from './review-member.ts';
 import { rememberSeat } from './seat.ts';
@@ -32,11 +35,18 @@ export class CatchUp {
 
   /** Follows links and events. Gives what ends that. */
   attach(): () => void {
-    const { bus, sync } = this.services;
+    const { bus, sync, numbers } = this.services;
     const all = () => this.#later([...this.#steady.values()]);
-    rememberSeat(this.services);
+    const noteCompany = () => {
+      rememberSeat(this.services);
+      noteEmployerFacts(this.services);
+    };
+    noteCompany();
     const stops = [
-      bus.on('numbers.changed', () => rememberSeat(this.services)),
+      bus.on('numbers.changed', ({ list, n }) => {
+        noteCompany();
+        if (list === 'devices' && numbers.device(n)?.removedAt !== undefined) forgetDevice(this.services, n);
+      }),
       sync.links.join({
         steady: (peer, { isFresh }) => {
           this.#steady.set(peer.id, peer);
@@ -74,9 +84,16 @@ export class CatchUp {
     return [...this.#steady.values()].filter((peer) => {
       const [here, there] = this.gates.seats(peer) ?? [];
       if (here?.person) return !there?.person && this.gates.company.isNew(chatId);
-      const person = there?.person;
-      return person !== undefined && this.#reads.from(peer, chatId) !== personReadsFrom(db, person, chatId);
+      if (!there?.person) return false;
+      const from = personReadsFrom(db, there.person, chatId);
+      return this.#reads.from(peer, chatId) !== from || (from !== undefined && this.#hasNewAgent(peer, chatId));
     });
+  }
+
+  /** Whoever reads the chat knows the agents in it. */
+  #hasNewAgent(peer: SyncPeer, chatId: string): boolean {
+    const agentIds = agentIdsOf(this.services.chats.members(chatId));
+    return agentIds.some((id) => !this.gates.given.get(peer, { k: 'agents', id }));
   }
 
   #later(peers: readonly SyncPeer[]): void {

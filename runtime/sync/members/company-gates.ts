@@ -1,6 +1,7 @@
 import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import type { Admitted, SyncGates } from '../sync-gates.ts';
@@ -45,11 +46,14 @@ export class CompanyGates implements SyncGates {
     return toCompany(services, this.company, unit, to, here.user);
   }
 
-  incoming(unit: SyncUnitWire, from: SyncPeer): Admitted | undefined {
+  incoming(wire: SyncUnitWire, from: SyncPeer): Admitted | undefined {
     const { services } = this;
     const seats = this.seats(from);
     if (!seats) return undefined;
     const [here, there] = seats;
+    // Clocks differ, but a time from far ahead would keep every later change out.
+    const latest = here.person === there.person ? wire.at : services.clock.now() + dayMs;
+    const unit = { ...wire, at: Math.min(wire.at, latest) };
     if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
     if (unit.k === 'users' || unit.k === 'devices') {

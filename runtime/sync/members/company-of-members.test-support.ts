@@ -1,9 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { OstrelError } from '../../../common/errors.ts';
-import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
 import { syncMethods } from '../links/peer-methods.ts';
@@ -12,10 +13,12 @@ import { SyncRecords } from '../records/sync-records.ts';
 import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
 
-interface Sent {
+interface Said {
   from: PlayedPc;
   to: PlayedPc;
-  units: SyncUnitWire[];
+  method: string;
+  /** Parameters, or an answer. */
+  what: unknown;
 }
 
 /** A company whose PCs all run in this process: two of the owner's, Ann's and Bob's. */
@@ -23,8 +26,8 @@ export class CompanyOfMembers {
   readonly clock = new ManualClock();
   readonly timers = new ManualTimers(this.clock);
   readonly pcs: PlayedPc[] = [];
-  /** Hears of each call that carries records, as it leaves. */
-  onSent: (sent: Sent) => void = () => {};
+  /** Hears all that leaves a PC, in the moment in which it does. */
+  onSaid: (said: Said) => void = () => {};
 
   static async start() {
     const company = new CompanyOfMembers();
@@ -40,7 +43,12 @@ export class CompanyOfMembers {
   /** Links all that may be linked, and lets everything that follows happen. */
   async meet(...pcs: PlayedPc[]): Promise<void> {
     const all = pcs.length > 0 ? pcs : this.pcs;
-    for (const a of all) for (const b of all) if (a !== b) a.reach(b);
+    const pairs = all.flatMap((a) => all.flatMap((b) => (a !== b && a.reach(b) ? [[a, b] as const] : [])));
+    // What lies outside the database is read in real time.
+    while (pairs.some(([a, b]) => a.isLinkingUp(b))) {
+      await sleep(2);
+      await this.timers.pass(10);
+    }
     await this.settle();
   }
 
@@ -73,21 +81,27 @@ export class CompanyOfMembers {
   }
 }
 
+type Method = (params: unknown, caller: string) => Promise<unknown>;
+
 export class PlayedPc {
   readonly offline = new Set<string>();
   gates!: CompanyGates;
-  #methods: Record<string, (params: unknown, caller: string) => Promise<unknown>> = {};
+  #methods: Record<string, Method> = {};
+  readonly #others: Record<string, Method> = {};
 
   constructor(
     readonly name: string,
     readonly services: Services,
     private readonly company: CompanyOfMembers,
   ) {
-    Object.assign(services, { clock: company.clock });
+    // The one that stamps the marks of the data file too.
+    services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
       isOnline: (id: string) => !this.offline.has(id),
       call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
+      register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
     });
+    registerMembersPeer(services);
     this.start();
   }
 
@@ -117,15 +131,35 @@ export class PlayedPc {
   }
 
   /** Brings the link up where both know each other. */
-  reach(other: PlayedPc): void {
-    if (this.services.sync.records.peer(other.id)) this.services.sync.links.online(other.id);
+  reach(other: PlayedPc): boolean {
+    this.offline.delete(other.id);
+    other.offline.delete(this.id);
+    const isKnown = this.services.sync.records.peer(other.id) !== undefined;
+    if (isKnown) this.services.sync.links.online(other.id);
+    return isKnown;
+  }
+
+  isLinkingUp({ id }: PlayedPc): boolean {
+    const { links } = this.services.sync;
+    return links.linked(id) && !links.steady(id);
+  }
+
+  cut(other: PlayedPc): void {
+    for (const [pc, gone] of [
+      [this, other],
+      [other, this],
+    ] as const) {
+      pc.offline.add(gone.id);
+      pc.services.sync.links.offline(gone.id);
+    }
   }
 
   async #call(id: string, method: string, params: unknown): Promise<unknown> {
     const to = this.company.pcs.find((pc) => pc.id === id);
     if (!to || this.offline.has(id)) throw new OstrelError('unavailable', 'The linked device is offline.');
-    const given = structuredClone(params) as { units?: SyncUnitWire[] };
-    if (method === 'sync.units') this.company.onSent({ from: this, to, units: given.units ?? [] });
-    return structuredClone(await to.#methods[method]?.(given, this.id));
+    this.company.onSaid({ from: this, to, method, what: params });
+    const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
+    this.company.onSaid({ from: to, to: this, method, what: answer });
+    return structuredClone(answer);
   }
 }

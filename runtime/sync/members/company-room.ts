@@ -8,6 +8,11 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 // Every company has a company room of the same id, a member's own too. Towards members the company's goes by another.
 const roomForMembers = 'ch_employers_company_room';
 
+/** The company's own id of a chat that a member names. */
+export function chatOfCompany(chatId: string): string {
+  return chatId === roomForMembers ? companyRoomId : chatId;
+}
+
 export function withRoomForMembers(unit: SyncUnitWire): SyncUnitWire {
   return withRoom(unit, companyRoomId, roomForMembers);
 }

@@ -1,4 +1,4 @@
-import { asNumber, asObjects, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
@@ -7,6 +7,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
 import { isFarewell } from './given-records.ts';
 import { formsForMembers } from './record-for-member.ts';
+import { isTaskWithCompany, isWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
 export function fromCompany(
@@ -16,19 +17,45 @@ export function fromCompany(
   from: SyncPeer,
 ): Admitted | undefined {
   const { k, id } = unit;
-  if (k === 'record') return services.pcs.agentElsewhere(id.split('/')[0] ?? '') ? undefined : { wire: unit };
+  if (k === 'record') return isAgentHere(services, company, id.split('/')[0] ?? '') ? { wire: unit } : undefined;
   const kind = formsForMembers[k] && services.sync.records.kind(k);
   if (!kind || kind.isOutside) return undefined;
   const here = kind.has(id) ? kind.read(id) : undefined;
-  if (!here && unit.s && isFarewell(unit.s)) return undefined;
+  if (!isOfCompany(services, company, unit, here) || (!here && unit.s && isFarewell(unit.s))) return undefined;
 
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {
     company.noteOrigin(unit, from.id);
-    const received = company.received(unit);
-    if (!received || compareUnits(unit, received) > 0) company.noteReceived(unit);
+    const local = services.sync.records.units.get(k, id);
+    if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
   return { wire: { ...unit, s: mergedState(unit, here, from) } };
+}
+
+function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): boolean {
+  return company.has({ k: 'agents', id }) && !pcs.agentElsewhere(id);
+}
+
+/**
+ * The company has a say in its own records and in what this member has handed to it. Ids can be guessed: it takes over no
+ * private chat by naming it, and gives no work to an agent of the member's own.
+ */
+function isOfCompany(
+  services: Services,
+  company: CompanyRecords,
+  { k, id, s }: SyncUnitWire,
+  here: JsonObject | undefined,
+): boolean {
+  if (k === 'messages') {
+    const chatIds = [here, s].flatMap((line) => (line ? asText(line.conversation_id) : []));
+    return chatIds.every((chatId) => company.has({ k: 'conversations', id: chatId }));
+  }
+  const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
+  if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
+  if (!here || company.has({ k, id })) return true;
+  // Either side opens the room of a task.
+  if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
+  return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });
 }
 
 /**

@@ -1,9 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
@@ -39,9 +38,7 @@ export function fromMember(
   if (!mapped?.s || !person || person.status === 'revoked') return undefined;
   // What they only pass on is here already.
   if (parseStamp(mapped.v)?.user !== from.user) return undefined;
-  // Clocks differ, but a time from far ahead would keep every later change out.
-  const at = Math.min(mapped.at, services.clock.now() + dayMs);
-  const unit = { ...mapped, at, s: mapped.s };
+  const unit = { ...mapped, s: mapped.s };
   const offer = { unit, from, person };
   if (unit.k === 'tasks' && services.tasks.repo.get(unit.id)) {
     takeChange(services, given, offer);
@@ -70,15 +67,11 @@ function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: 
 
 function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonObject): Admitted | undefined {
   const { records } = services.sync;
-  const { k, id, at } = unit;
+  const { k } = unit;
+  const id = asText(state.id) || unit.id;
   const kind = records.kind(k);
   if (!kind || kind.isOutside) return undefined;
-  const wire = { ...unit, s: { ...kind.read(id), ...state } };
-  const known = records.units.get(k, id);
-  if (known && !known.gone && known.h === records.hash(kind, wire.s)) {
-    stampAnew(services, unit, at);
-    return undefined;
-  }
+  const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
   if (k !== 'tasks') return { wire, person: person.id };
   const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };

@@ -43,6 +43,11 @@ export class GivenRecords {
   }
 }
 
+/** What is remembered of a device that was removed. */
+export function forgetDevice({ kv }: Pick<Services, 'kv'>, device: number): void {
+  for (const ns of [namespace, 'sync.backfill', 'sync.homes']) kv.deletePrefix(ns, `${device}/`);
+}
+
 /** All that a member learns of a chat that they have left: that they did. Their own PC keeps what they have read. */
 export function farewell({ id, created_at, updated_at }: JsonObject, own: JsonObject): JsonObject {
   return { id, title: '', created_by: '', created_at, updated_at, members: [own] };

@@ -4,6 +4,7 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { stampAnew } from './stamp-anew.ts';
+import { idApart } from './taken-lines.ts';
 
 /**
  * Between PCs of the company: what one of them has settled for good stands, however late the other's version is. It then
@@ -36,12 +37,15 @@ function withBothLines(services: Services, unit: SyncUnitWire, from: SyncPeer): 
     return apart(unit.id, unit.s, unit);
   }
   const { id, s } = apart(unit.id, here, unit);
-  if (!kind.has(id)) kind.write(id, s, { from, at: unit.at, first: false }, false);
+  if (kind.has(id)) return unit;
+  const arrival = { from, at: unit.at, first: false };
+  kind.write(id, s, arrival, false);
+  services.db.afterCommit(() => kind.emit(id, arrival, false));
   return unit;
 }
 
 function apart(lineId: string, line: JsonObject, unit: SyncUnitWire): SyncUnitWire & { s: JsonObject } {
-  const id = `${lineId}~${asText(line.author_id)}`;
+  const id = idApart(lineId, asText(line.author_id));
   return { ...unit, id, s: { ...line, id } };
 }
 

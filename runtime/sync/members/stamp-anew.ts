@@ -13,7 +13,6 @@ export function stampAnew(
   db.afterCommit(() => {
     records.settle();
     const unit = records.units.get(k, id);
-    if (!unit || unit.at > above) return;
-    records.onVersion(db.tx(() => records.stamp({ ...unit, at: above + 1 })));
+    if (unit && unit.at <= above) db.tx(() => records.stamp({ ...unit, at: above + 1 }));
   });
 }

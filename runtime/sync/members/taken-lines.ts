@@ -40,13 +40,14 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   if (!access?.member || access.chat.archivedAt !== undefined || !hasMember(members, authorId)) return undefined;
 
   const known = chats.message(id);
+  if (known && known.authorId !== authorId) return takenLine(services, idApart(id, authorId), state, reader);
   if (known) {
     const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
-    return isTheirs ? { body, edited_at: orNull(given.editedAt) } : undefined;
+    return isTheirs ? { id, body, edited_at: orNull(given.editedAt) } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
-  if (!isId(id, 'msg') || attached.length < attachments.length || !(body.trim() || attached.length > 0))
+  if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
   return {
     id,
@@ -64,6 +65,16 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     meta: toJson(isPersons ? personMeta(state, body) : { behind: [person] }),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };
+}
+
+/** Of two lines with one id, that of the later author goes by this one on every PC. */
+export function idApart(lineId: string, authorId: string): string {
+  return `${lineId}~${authorId}`;
+}
+
+function isLineId(id: string, authorId: string): boolean {
+  const [first = ''] = id.split('~');
+  return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
 function runsThere({ org }: Services, agentId: string, { deviceId }: Reader): boolean {

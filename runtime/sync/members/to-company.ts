@@ -81,13 +81,21 @@ const taskOf: Handed = (services, company, unit, to) => {
   return { id, ...pick(s, changed), ...(changed.includes('status') && pick(s, ['result'])) };
 };
 
+/** The member's own task, from a chat of the company or with it. */
+export function isTaskWithCompany(services: Services, company: CompanyRecords, row: JsonObject): boolean {
+  const { assigneeKind, assigneeId, conversationId, origin } = taskFromRow(row);
+  const chatId = conversationId ?? originChatId(origin) ?? '';
+  const isOwn = assigneeKind === 'human' && assigneeId === undefined;
+  return isOwn && (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId));
+}
+
 function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
   const chat = { k: 'conversations', id: chatId };
   return company.has(chat) ? company.goesThrough(chat, to) : isWithCompany(services, company, chatId);
 }
 
 /** A chat that the member started with people or agents of the company, and nobody else. */
-function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+export function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
   const members = services.chats.members(chatId);
   const others = members.filter(({ memberId }) => memberId !== humanId);
   if (isCompanyRoom(chatId) || others.length === 0 || others.length === members.length) return false;

@@ -41,7 +41,8 @@ function takenBack(
 ): SyncUnitWire | undefined {
   const { k, s } = unit;
   const had = given.get(to, unit);
-  if (!s || !had || had.gone) return undefined;
+  // A task once more with each later version: its person may have changed it since it was theirs.
+  if (!s || !had || (had.gone && k !== 'tasks')) return undefined;
   const own =
     k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === person) : undefined;
   const hasLeft = own !== undefined && own.left_at !== null;

@@ -6,6 +6,7 @@ import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
+import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { mentionsOf } from './line-mentions.ts';
 import { maskAgentBody } from './mask-secrets.ts';
 import { messageIdFor } from './message-id.ts';
@@ -36,7 +37,12 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   };
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
-  if (input.runId) line.runId = input.runId;
+  if (input.runId) {
+    line.runId = input.runId;
+    // Another PC of the company has the line, but not the turn.
+    const behind = colleaguesBehind(services, input.runId);
+    if (behind.length > 0) line.meta.behind = behind;
+  }
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;
 }

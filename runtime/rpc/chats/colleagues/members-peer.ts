@@ -1,0 +1,32 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { readFields, sentOf } from '../../../../common/fields/fields.ts';
+import { chatMethods } from '../../../../common/methods/chats.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
+import type { Member } from '../../../../common/records/conversation.ts';
+import type { Services } from '../../../services.ts';
+import { chatOfCompany } from '../../../sync/members/company-room.ts';
+import { changeMembersAsPerson } from './change-members.ts';
+
+const method = 'chats.members';
+
+/** From a member's own PC: the company decides who is in its chats. The change comes back with the chat. */
+export async function askCompany(
+  { devices }: Services,
+  companyPc: string,
+  params: ParamsOf<typeof method>,
+): Promise<Member[]> {
+  return (await devices.call(companyPc, method, sentOf(params))) as Member[];
+}
+
+/** What members ask from their own PCs, as they would on the page. */
+export function registerMembersPeer(services: Services): void {
+  const { devices, pcs, people } = services;
+  devices.register(method, async (sent, caller) => {
+    const person = people.repo.get(pcs.store.get(caller)?.personId ?? '');
+    if (!person || person.status === 'revoked')
+      throw new OstrelError('forbidden', 'Only members of the company change its chats from their PCs.');
+    const params = readFields(chatMethods[method].fields, sent) as ParamsOf<typeof method>;
+    const { id, add, remove, lead } = params;
+    return changeMembersAsPerson(services, person, { id: chatOfCompany(id), add, remove, lead });
+  });
+}

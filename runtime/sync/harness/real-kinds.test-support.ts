@@ -1,0 +1,40 @@
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
+import { MessageStore } from '../../org/chats/stores/message-store.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import type { RecordKind } from '../kinds/sync-kind.ts';
+import { tableKinds } from '../kinds/tables/table-kinds.ts';
+
+/** Whatever it is asked for or called with, nothing happens. */
+const nobody: object = new Proxy(() => undefined, {
+  get: (_, name) => (name === 'then' ? undefined : nobody),
+  apply: () => undefined,
+});
+
+/** The runtime's own kinds of records on a database without a runtime: nobody listens, and no agent works. */
+export function realKinds(db: Database, now: () => number): RecordKind[] {
+  const clock = { now };
+  const devices = new DeviceStore(db, clock);
+  const chats = {
+    conversationStore: new ConversationStore(db),
+    messageStore: new MessageStore(db),
+    emitConversation() {},
+    draft: () => undefined,
+    summaries: () => [],
+    message: () => undefined,
+  };
+  const here = {
+    db,
+    clock,
+    chats,
+    kv: new KvStore(db),
+    log: memoryLog(),
+    pcs: { self: () => devices.self(), ownerRunsHere: () => false },
+  };
+  const services = new Proxy(here, { get: (known, name) => Reflect.get(known, name) ?? nobody });
+  const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes'];
+  return tableKinds(services as unknown as Services).filter(({ name }) => played.includes(name));
+}

@@ -1,0 +1,23 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { humanId, ownerEntryId } from '../../../common/ids.ts';
+import type { Services } from '../../services.ts';
+
+/** On a member's PC: the people of the company and their PCs, as the page and the agents there know them. */
+export function noteEmployerFacts({ numbers, kv, clock, pcs }: Services): void {
+  if (!pcs.hasEmployer()) return;
+  const own = numbers.self()?.user;
+  const devices = numbers.devices().filter(({ kind }) => kind === 'pc');
+  const people = numbers
+    .users()
+    .filter(({ n, kind, status }) => n !== own && kind === 'human' && status === 'active')
+    .map(({ n, ref, name, title, role }) =>
+      dropUndefined({
+        id: ref === humanId ? ownerEntryId : ref,
+        ...{ name, title, ceo: role === 'ceo' },
+        pcs: devices.filter(({ user }) => user === n).map((pc) => ({ id: pc.ref, name: pc.name })),
+      }),
+    );
+  const facts = { people };
+  if (JSON.stringify(kv.get('company.employer', 'facts')) !== JSON.stringify(facts))
+    kv.set('company.employer', 'facts', facts, clock.now());
+}

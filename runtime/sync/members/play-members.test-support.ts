@@ -1,0 +1,200 @@
+import { type Dirent, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OstrelError } from '../../../common/errors.ts';
+import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import { sharedRecords } from '../kinds/tables/two-open-pcs.test-support.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { forgedUnit } from './forge.test-support.ts';
+import { imageOf, wrongChange } from './forging-oracle.test-support.ts';
+import { pageOf } from './page-of-member.test-support.ts';
+import { type Hand, memberSteps, ownerSteps } from './steps-of-people.test-support.ts';
+
+const wordPattern = /\bw\d+x\b/g;
+
+type Parts = Awaited<ReturnType<typeof CompanyOfMembers.start>>;
+
+/**
+ * One company in which people do anything, in any order, while links come and go and Bob's PC makes up records. Each text is
+ * a word of its own, so that every leak has a name.
+ */
+export class MembersPlay {
+  readonly story: string[] = [];
+  fault: string | undefined;
+  readonly #words = new Map<string, PlayedPc>();
+  /** For nobody but the person who wrote them. */
+  readonly #hidden = new Set<string>();
+  /** What the page has shown each member. */
+  readonly #shown: Record<string, Set<string>>;
+  readonly #random: (below: number) => number;
+
+  private constructor(
+    seed: number,
+    private readonly parts: Parts,
+  ) {
+    this.#random = randomNumbers(seed);
+    this.#shown = { [parts.ann]: new Set(), [parts.bob]: new Set() };
+  }
+
+  /** Gives the first fault, with the story that led to it. */
+  static async play(seed: number, steps = 120): Promise<string | undefined> {
+    const play = new MembersPlay(seed, await CompanyOfMembers.start());
+    const { company, home, ann, bob } = play.parts;
+    for (const id of [ann, bob]) home.services.people.save({ id, scopes: { spaces: [] } });
+    await company.meet();
+    company.onSaid = ({ from, to, method, what }) => play.#hear(from, to, method, what);
+    for (let step = 0; step < steps && !play.fault; step++) await play.#step();
+    if (!play.fault) await play.#end();
+    return (
+      play.fault && [`Company ${seed}: ${play.fault}`, ...play.story.slice(process.env.SHOW ? -200 : -12)].join('\n')
+    );
+  }
+
+  async #step(): Promise<void> {
+    const { company, home, office, anns, bobs } = this.parts;
+    const pc = this.#pick([home, home, office, office, anns, anns, bobs]) ?? home;
+    const isOwners = this.#personOf(pc) === undefined;
+    const steps = { ...(isOwners ? ownerSteps : memberSteps) };
+    const names = Object.keys(steps);
+    const name = this.#pick([...names, ...names, 'cut', 'reach', 'reach', 'reach', 'forge', 'forge', 'forge']) ?? '';
+    if (isOwners) this.#look();
+    try {
+      const about = name in steps ? await steps[name]?.(this.#hand(pc)) : await this.#meddle(name, pc);
+      if (about) this.story.push(`${pc.name}: ${name} ${about}`);
+    } catch (error) {
+      // The page refuses some steps, and says so.
+      if (!(error instanceof OstrelError)) throw error;
+    }
+    company.clock.advance(1 + this.#random(2000));
+    if (this.#random(3) === 0) await company.settle(400);
+  }
+
+  async #meddle(name: string, pc: PlayedPc): Promise<string> {
+    const { company, home, office } = this.parts;
+    if (name === 'forge') return this.#forge(this.#pick([home, office]) ?? home);
+    const other = this.#pick(company.pcs.filter((it) => it !== pc)) ?? home;
+    if (name === 'cut') pc.cut(other);
+    else pc.reach(other);
+    return other.name;
+  }
+
+  /** Whatever Bob's PC sends changes here only what Bob could change on the page. */
+  async #forge(to: PlayedPc): Promise<string> {
+    const { company, bobs, bob } = this.parts;
+    await company.settle(400);
+    const [trick, unit] = forgedUnit(this.#hand(bobs), company.clock.now());
+    const peer = to.services.sync.records.peer(bobs.id);
+    if (!peer) return 'in vain';
+    to.services.sync.records.settle();
+    const before = imageOf(to.services);
+    await to.services.sync.records.apply(structuredClone({ units: [unit], seen: { '1.1': 9e12 } }), peer);
+    const wrong = wrongChange(to.services, before, { person: bob, deviceId: bobs.id });
+    if (wrong) this.#blame(`with ${trick} Bob ${wrong}`);
+    return `${trick} to ${to.name}: ${unit.k}/${unit.id} ${unit.v}`;
+  }
+
+  async #end(): Promise<void> {
+    const { company, home, office, anns, ann } = this.parts;
+    for (let round = 0; round < 3; round++) await company.meet();
+    if (this.fault) return;
+    const [ours, theirs] = [await sharedRecords(home.services), await sharedRecords(office.services)];
+    for (const key of new Set([...Object.keys(ours), ...Object.keys(theirs)])) {
+      // Each PC numbers the lines by itself, so a mark may stand at another one.
+      if (key.startsWith('reads/')) continue;
+      const [a, b] = [ours, theirs].map((all) => JSON.stringify(all[key]));
+      if (a === b) continue;
+      const [kind = '', id = ''] = key.split(/\/(.*)/s);
+      const versions = [home, office].map(({ services }) => JSON.stringify(services.sync.records.units.get(kind, id)));
+      return this.#blame(`the owner's PCs differ in ${key}: ${versions.join(' and ')}, ${a} and ${b}`);
+    }
+    this.#look();
+    // What a task said earlier stays with the company, and so does the title that its chat had then.
+    const isKept = (key: string) => key === 'changes' || key === 'origin';
+    const shown = (key: string, value: unknown) => (isKept(key) ? undefined : value);
+    const page = JSON.stringify(JSON.parse(pageOf(home.services, ann)), shown);
+    const here = wordsIn(dumpOf(anns));
+    const missing = [...wordsIn(page)].find((word) => !here.has(word));
+    if (missing) return this.#blame(`Ann's PC lacks ${missing}: ${around(page, missing)}`);
+    const closed = [...wordsInFolder(anns.services.paths.data)].find(
+      (word) => this.#words.has(word) && this.#words.get(word) !== anns && !this.#shown[ann]?.has(word),
+    );
+    if (closed) this.#blame(`${closed} lies in the data folder of Ann's PC`);
+  }
+
+  /** Nothing leaves a PC but what its page shows, or has shown, to whom it goes. */
+  #hear(from: PlayedPc, to: PlayedPc, method: string, what: unknown): void {
+    const reader = this.#personOf(to);
+    if (reader === this.#personOf(from)) return;
+    for (const word of wordsIn(JSON.stringify(what ?? null))) {
+      const writer = this.#words.get(word);
+      if (!writer || this.#personOf(writer) === reader) continue;
+      const isClosed = reader === undefined ? this.#hidden.has(word) : !this.#hasSeen(from, reader, word);
+      if (isClosed) this.#blame(`${from.name} told ${to.name} ${word} by ${method}: ${around(what, word)}`);
+    }
+  }
+
+  #hasSeen(pc: PlayedPc, person: string, word: string): boolean {
+    const shown = this.#shown[person] ?? new Set();
+    if (!shown.has(word)) for (const seen of wordsIn(pageOf(pc.services, person))) shown.add(seen);
+    return shown.has(word);
+  }
+
+  /** Takes down what the page shows before something on it changes. */
+  #look(): void {
+    for (const { services } of [this.parts.home, this.parts.office])
+      for (const [person, shown] of Object.entries(this.#shown))
+        for (const word of wordsIn(pageOf(services, person))) shown.add(word);
+  }
+
+  #blame(fault: string): void {
+    this.fault ??= fault;
+  }
+
+  #pick<Item>(items: readonly Item[]): Item | undefined {
+    return items[this.#random(items.length)];
+  }
+
+  /** Nothing for the owner's. */
+  #personOf(pc: PlayedPc): string | undefined {
+    const { anns, bobs, ann, bob } = this.parts;
+    return pc === anns ? ann : pc === bobs ? bob : undefined;
+  }
+
+  #hand(pc: PlayedPc): Hand {
+    const { ann, bob, anns, bobs } = this.parts;
+    const { services } = pc;
+    return {
+      services,
+      members: [ann, bob],
+      devices: [undefined, anns.id, bobs.id],
+      word: (isHidden = false) => {
+        const word = `w${this.#words.size + 1}x`;
+        this.#words.set(word, pc);
+        if (isHidden) this.#hidden.add(word);
+        return word;
+      },
+      chance: (of) => this.#random(of) === 0,
+      pick: (items) => this.#pick(items),
+      find: (sql, ...params) => this.#pick(services.db.all(sql, params)),
+    };
+  }
+}
+
+function wordsIn(text: string): Set<string> {
+  return new Set(text.match(wordPattern));
+}
+
+function around(what: unknown, word: string): string {
+  const text = typeof what === 'string' ? what : JSON.stringify(what);
+  const at = text.indexOf(word);
+  return text.slice(Math.max(0, at - 200), at + 100);
+}
+
+function dumpOf({ services: { db } }: PlayedPc): string {
+  const tables = ['conversations', 'messages', 'tasks', 'agents'];
+  return JSON.stringify(tables.map((table) => db.all(`SELECT * FROM ${table}`)));
+}
+
+function wordsInFolder(folder: string): Set<string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry: Dirent) => entry.isFile());
+  return new Set(files.flatMap((entry) => [...wordsIn(readFileSync(join(entry.parentPath, entry.name), 'latin1'))]));
+}
