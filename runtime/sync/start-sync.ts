@@ -3,6 +3,7 @@ import type { PeerMethod } from '../devices/company/company-rights.ts';
 import type { Services } from '../services.ts';
 import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
+import { clearStoredHomes } from './files/home/clear-stored-homes.ts';
 import { serveFiles } from './files/serve-files.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { LedgerSync } from './ledger/ledger-sync.ts';
@@ -27,8 +28,8 @@ export function startSync(services: Services): () => void {
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(serveFiles(services), new CatchUp(services, gates).attach(), sync.ledger.start(), sync.moves.start());
-  stops.push(startFar(services), followDevices(services));
+  stops.push(serveFiles(services), clearStoredHomes(services), new CatchUp(services, gates).attach());
+  stops.push(sync.ledger.start(), sync.moves.start(), startFar(services), followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

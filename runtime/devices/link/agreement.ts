@@ -58,10 +58,15 @@ export function counterBytes(counter: bigint): Uint8Array {
   return bytes;
 }
 
-/** The ciphertext, then its tag. */
-export function sealAt(key: Uint8Array, counter: bigint, plain: Uint8Array): Uint8Array {
+/** The ciphertext, then its tag. `before` stands in front of them, unsealed. */
+export function sealAt(
+  key: Uint8Array,
+  counter: bigint,
+  plain: Uint8Array,
+  before: Uint8Array = new Uint8Array(),
+): Uint8Array {
   const sealing = createCipheriv(cipher, key, ivOf(counter));
-  return Buffer.concat([sealing.update(plain), sealing.final(), sealing.getAuthTag()]);
+  return Buffer.concat([before, sealing.update(plain), sealing.final(), sealing.getAuthTag()]);
 }
 
 /** Nothing for whatever this key did not seal at this counter. */
@@ -69,7 +74,12 @@ export function openAt(key: Uint8Array, counter: bigint, sealed: Uint8Array): Ui
   if (sealed.length < tagBytes) return undefined;
   const opening = createDecipheriv(cipher, key, ivOf(counter), { authTagLength: tagBytes });
   opening.setAuthTag(sealed.subarray(-tagBytes));
-  return attempt(() => Buffer.concat([opening.update(sealed.subarray(0, -tagBytes)), opening.final()]));
+  return attempt(() => {
+    const plain = opening.update(sealed.subarray(0, -tagBytes));
+    // This cipher has nothing left to give: the end only checks the tag. A copy of a large frame would take longer than that.
+    opening.final();
+    return plain;
+  });
 }
 
 function ivOf(counter: bigint): Uint8Array {

@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { counterBytes, openAt, sealAt } from './agreement.ts';
@@ -49,9 +50,9 @@ export class LinkChannel {
       throw new OstrelError('bad_request', text, { details: { reachable: false, bytes: plain.length } });
     }
     const counter = this.#sent++;
-    const sealed = sealAt(this.keys.send, counter, plain);
+    const frame = sealAt(this.keys.send, counter, plain, counterBytes(counter));
     try {
-      this.wire.send(Buffer.concat([counterBytes(counter), sealed]));
+      this.wire.send(frame);
     } catch {
       this.close();
     }
@@ -95,7 +96,7 @@ export class LinkChannel {
     this.#received = counter;
     const plain = openAt(this.keys.receive, counter, frame.subarray(counterSize));
     if (!plain || hasMoreValues(plain, this.maxValues)) return undefined;
-    return attempt(() => ({ json: JSON.parse(Buffer.from(plain).toString()) as unknown }));
+    return attempt(() => ({ json: JSON.parse(textOf(plain)) as unknown }));
   }
 
   #deliver(message: unknown): void {
@@ -109,4 +110,10 @@ export class LinkChannel {
     this.#held = [];
     for (const listener of this.#onClose) listener(code, reason);
   }
+}
+
+/** A piece of a file is plain ASCII, which is read many times faster as such. */
+function textOf(bytes: Uint8Array): string {
+  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  return buffer.toString(isAscii(buffer) ? 'latin1' : 'utf8');
 }

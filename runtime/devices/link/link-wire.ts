@@ -37,7 +37,7 @@ export function socketWire(socket: WebSocket, localAddress?: string): LinkWire {
     close: (code, reason) => socket.close(code, reason),
     onMessage: (listener) =>
       void socket.on('message', (data: Buffer | ArrayBuffer | Buffer[], isBinary) =>
-        listener(Array.isArray(data) ? Buffer.concat(data) : new Uint8Array(data as Buffer), !isBinary),
+        listener(Array.isArray(data) ? Buffer.concat(data) : bytesOf(data), !isBinary),
       ),
     onClose(listener) {
       socket.on('close', (code, reason) =>
@@ -54,4 +54,9 @@ export function socketWire(socket: WebSocket, localAddress?: string): LinkWire {
       );
     },
   };
+}
+
+/** The same bytes, not copied. */
+function bytesOf(data: Buffer | ArrayBuffer): Uint8Array {
+  return data instanceof ArrayBuffer ? new Uint8Array(data) : new Uint8Array(data.buffer, data.byteOffset, data.length);
 }

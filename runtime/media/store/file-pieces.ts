@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { appendFile, lstat, stat } from 'node:fs/promises';
+import { createReadStream, lstatSync, readFileSync, statSync } from 'node:fs';
+import { appendFile, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {
@@ -11,7 +12,11 @@ export interface FilePiece {
   size: number;
 }
 
+/** To read a small file takes less time than to wait for it. */
+const smallBytes = 64 * 1024;
+
 export async function sha256OfFile(path: string): Promise<string> {
+  if (statSync(path).size <= smallBytes) return sha256Hex(readFileSync(path));
   const hash = createHash('sha256');
   for await (const piece of createReadStream(path)) hash.update(piece);
   return hash.digest('hex');
@@ -19,11 +24,17 @@ export async function sha256OfFile(path: string): Promise<string> {
 
 /** Nothing unless the path is a regular file: a link is not followed. */
 export async function readChunk(path: string, offset: number): Promise<FilePiece | undefined> {
-  if (!(await lstat(path).catch(() => undefined))?.isFile()) return undefined;
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile()) return undefined;
+  if (status.size <= smallBytes) return bufferPiece(readFileSync(path), offset);
   return withWindowReader(path, async ({ size, read }) => ({
     data: (await read(offset, mebibyte)).toString('base64'),
     size,
   }));
+}
+
+export function bufferPiece(bytes: Buffer, offset: number): FilePiece {
+  return { data: bytes.subarray(offset, offset + mebibyte).toString('base64'), size: bytes.length };
 }
 
 export async function appendPiece(path: string, offset: number, bytes: Uint8Array): Promise<void> {

@@ -1,8 +1,9 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { bufferPiece } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
-import { bufferPiece, type PieceServer } from '../files/pieces/piece-servers.ts';
+import type { PieceServer } from '../files/pieces/piece-servers.ts';
 import type { BrowserStates } from './browser-states.ts';
 import { otherHomes } from './other-homes.ts';
 

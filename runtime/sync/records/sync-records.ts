@@ -21,6 +21,7 @@ import { writeToDisk } from './write-to-disk.ts';
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
 const editStep = 10;
 const latestTime = 8.64e15;
+const selfMs = 20;
 
 interface Change {
   key: string;
@@ -52,6 +53,7 @@ export class SyncRecords {
   readonly #marks = new Marks(this);
   #stamped: Promise<unknown> = Promise.resolve();
   #saidNoNumber = false;
+  #self?: { peer: SyncPeer | undefined; until: number };
   #onDisk = -1;
 
   constructor(
@@ -71,6 +73,13 @@ export class SyncRecords {
   }
 
   self(): SyncPeer | undefined {
+    // It is asked for at each step of each record.
+    const now = performance.now();
+    if (!this.#self?.peer || now > this.#self.until) this.#self = { peer: this.#readSelf(), until: now + selfMs };
+    return this.#self.peer;
+  }
+
+  #readSelf(): SyncPeer | undefined {
     const { numbers, pcs, log } = this.services;
     const [own, row] = [numbers.self(), pcs.self()];
     if (own && row && numbers.user(own.user)) return { id: row.id, ...own };
@@ -283,10 +292,12 @@ export class SyncRecords {
   /** Within the transaction that moves numbers and ids. */
   renumber(moves: NumberingResult): void {
     const { db, log } = this.services;
+    this.#self = undefined;
     if (moves.users.length + moves.devices.length + moves.ids.length + (moves.owners?.length ?? 0) === 0) return;
     renumberVersions(db, moves);
     db.afterCommit(() => {
       this.epoch++;
+      this.#self = undefined;
       this.#agreed.clear();
       this.holes.clear();
       this.fullyStamped.clear();

@@ -9,6 +9,7 @@ import type { Services } from '../../../services.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
+import { identityOf } from '../mirror/folder-identity.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
@@ -21,6 +22,7 @@ import { watchDataFiles } from './watch-data-files.ts';
 
 const prefix = 'data:';
 const batchMs = secondMs;
+const workspaceNamespace = 'sync.workspace';
 
 /** Keeps files of the data folder alike on the person's PCs: agents' texts, memory, prompts, skills, the app's look. */
 export class DataFilesKind implements OutsideKind {
@@ -32,7 +34,7 @@ export class DataFilesKind implements OutsideKind {
   readonly removal = isRemoval;
   readonly #mirror: Mirror;
   readonly #asks: AskToTake;
-  readonly #looks = new Soon<string>(batchMs, (paths) => this.#mirror.look(paths));
+  readonly #looks = new Soon<string>(batchMs, (paths) => this.#look(paths));
   readonly #newSkills = new Soon<string>(batchMs, async () => this.#tellOfSkills());
   #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
 
@@ -90,7 +92,7 @@ export class DataFilesKind implements OutsideKind {
   async refresh(report: ReportChange): Promise<void> {
     const before = this.#report;
     this.#report = report;
-    await this.#mirror.look().finally(() => {
+    await this.#look().finally(() => {
       this.#report = before;
     });
     this.#ask();
@@ -119,6 +121,18 @@ export class DataFilesKind implements OutsideKind {
     },
     now: () => this.#looks.now(),
   };
+
+  /** A workspace on a disk that is not there, or on another one now, has lost no skills. */
+  async #look(paths?: readonly string[]): Promise<void> {
+    const { kv, paths: places, clock } = this.services;
+    const id = identityOf(places.workspace);
+    const before = kv.get(workspaceNamespace, 'id');
+    if (id && before !== id) {
+      if (before !== undefined) this.#mirror.tree.entries.startOver('skills');
+      kv.set(workspaceNamespace, 'id', id, clock.now());
+    }
+    await this.#mirror.look(paths);
+  }
 
   #state(path: string): JsonObject | undefined {
     const version = this.#mirror.tree.entries.version(path);

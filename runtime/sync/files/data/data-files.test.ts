@@ -3,6 +3,8 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -88,6 +90,44 @@ test('a file keeps its time and its right to run; one that is replaced keeps its
   expect(statSync(there).mode & 0o111).toBe(0);
 });
 
+test('a workspace whose disk is away, or was replaced, has lost no skills', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const skill = 'skills/pay/SKILL.md';
+  const [here, there] = [home, laptop].map(({ services }) => services.paths.workspace) as [string, string];
+  writeFiles(here, { [skill]: 'Pay.' });
+  await exchange();
+  renameSync(here, `${here} away`);
+  await exchange();
+  expect(existsSync(join(there, skill))).toBe(true);
+  mkdirSync(here);
+  await exchange();
+  expect([here, there].map((folder) => existsSync(join(folder, skill)))).toEqual([true, true]);
+});
+
+test('what a power cut took from a file comes back, and another file moved in its place is an edit', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home, laptop].map(({ services }) => join(services.paths.data, 'theme.css')) as [
+    string,
+    string,
+  ];
+  writeFileSync(here, 'one');
+  utimesSync(here, 1e9, 1e9);
+  await exchange();
+  writeFileSync(there, '');
+  utimesSync(there, 1e9, 1e9);
+  await expect
+    .poll(async () => {
+      await exchange();
+      return [here, there].map((file) => readFileSync(file, 'utf8'));
+    })
+    .toEqual(['one', 'one']);
+  writeFileSync(`${here}.tmp`, 'two');
+  utimesSync(`${here}.tmp`, 1e9, 1e9);
+  renameSync(`${here}.tmp`, here);
+  await exchange();
+  expect(readFileSync(there, 'utf8')).toBe('two');
+});
+
 test('nothing that arrives lands where this PC keeps its own, or behind a link', async () => {
   const { home, laptop } = await ownPcs();
   const { data } = home.services.paths;
@@ -123,7 +163,7 @@ test('nothing that arrives lands where this PC keeps its own, or behind a link',
   }));
   const { failed = [] } = await home.receive(units);
   expect(failed.map(({ id }) => id)).toEqual(units.map(({ id }) => id).filter((id) => id !== 'data:agents/away/x'));
-  expect(filesHolding(outside, 'x')).toEqual([]);
+  expect([readlinkSync(join(data, 'agents/away')), filesHolding(outside, 'x')]).toEqual([outside, []]);
 });
 
 test('only what the PCs share is given out, and only to the person’s own', async () => {

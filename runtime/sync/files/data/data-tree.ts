@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { connectorSections } from '../../../connectors/files/connector-files.ts';
@@ -21,7 +22,11 @@ export function dataTree(
   { kv, paths, securityTexts }: Pick<Services, 'kv' | 'paths' | 'securityTexts'>,
   disk: Disk = realDisk,
 ): MirroredTree {
-  const root = (path: string) => (isSkillPath(path) ? paths.workspace : paths.data);
+  const root = (path: string) => {
+    if (!isSkillPath(path)) return paths.data;
+    if (!existsSync(paths.workspace)) throw new Error('the workspace is not there');
+    return paths.workspace;
+  };
   return {
     disk,
     root,

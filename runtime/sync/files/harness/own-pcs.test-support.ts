@@ -54,7 +54,7 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   const services = await testServices();
   const handlers = new Map<string, PeerHandler>();
   const peer = { id: `pc-${n}`, device: n, user: 1 };
-  const device = { id: `pc-${3 - n}`, name: `PC ${3 - n}`, status: 'online' } as Services['pcs'] extends {
+  const device = { id: `pc-${3 - n}`, name: `PC ${3 - n}`, status: 'online', caps: {} } as Services['pcs'] extends {
     own(): (infer D)[];
   }
     ? D

@@ -5,6 +5,7 @@ import { systemErrorCode } from '../../../../common/errors.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { otherHomes } from '../../browser-states/other-homes.ts';
+import { identityOf } from '../mirror/folder-identity.ts';
 import { deviceLabel } from '../mirror/mirror-host.ts';
 import { homeProblem } from './home-problem.ts';
 import type { HomeWords } from './home-words.ts';
@@ -114,12 +115,6 @@ export class HomeHolder {
       return [known, `${home} could not be made on ${pc} (${systemErrorCode(error) ?? 'error'})`];
     }
   }
-}
-
-/** Some disks give the number of a deleted folder to the next one, so its birth counts, too. */
-export function identityOf(folder: string): string | undefined {
-  const status = attempt(() => statSync(folder));
-  return status?.isDirectory() ? `${status.dev}:${status.ino}:${Math.round(status.birthtimeMs)}` : undefined;
 }
 
 function folderKey(home: string): string {

@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { writeFiles } from '../../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { repairNotesOf } from '../../../turns/repair-notes.ts';
+import type { LinkPart } from '../../links/sync-links.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
+import { clearStoredHomes } from './clear-stored-homes.ts';
 import { isProjectPath } from './home-path.ts';
 
 /** Ben works on the first PC, and is at home on both. */
@@ -63,6 +65,18 @@ test('a folder that vanished, or is another one now, deletes nothing elsewhere',
     ]);
 });
 
+test('a folder that was emptied by being made anew gets its files back', async () => {
+  const { laptop, here, there, exchange, list } = await bensProject({ 'a.ts': 'a', 'b/c.ts': 'c' });
+  rmSync(there, { recursive: true });
+  mkdirSync(there);
+  laptop.services.clock.advance(5000);
+  for (const _ of ['seen', 'brought back']) await exchange();
+  expect([list(here), list(there)]).toEqual([
+    ['a.ts', 'b', 'b/c.ts'],
+    ['a.ts', 'b', 'b/c.ts'],
+  ]);
+});
+
 test('where the folder is closed to the agent, its project waits', async () => {
   const { laptop, here, there, exchange, list } = await bensProject({ 'a.ts': 'a' });
   const { settings, clock } = laptop.services;
@@ -84,6 +98,27 @@ test('its files go only to PCs on which the agent is at home', async () => {
   await expect(get('../a.ts')).rejects.toThrow('That file is not here.');
   home.services.org.update(ben, { homes: [home.services.pcs.self()?.id] });
   await expect(get('a.ts')).rejects.toThrow('travels only between the devices its agent is at home on');
+});
+
+test('stored homes are given up once, when every PC has said what it knows', async () => {
+  const { home, ben } = await bensProject({});
+  const { org, pcs, sync } = home.services;
+  const homesOf = () => org.get(ben)?.homes ?? [];
+  const stay = () => org.update(ben, { homes: [pcs.self()?.id] });
+  let steady: LinkPart['steady'];
+  Object.assign(sync, { links: { join: (part: LinkPart) => ({ steady } = part) && (() => {}) } });
+  stay();
+  const [laptop] = pcs.own();
+  onTestFinished(clearStoredHomes(home.services));
+  expect(homesOf()).toHaveLength(1);
+  steady?.({ id: 'pc-2', device: 2, user: 1 }, { isFresh: false });
+  expect(homesOf()).toHaveLength(1);
+  Object.assign(laptop as object, { caps: { version: '0.3.44' } });
+  steady?.({ id: 'pc-2', device: 2, user: 1 }, { isFresh: false });
+  expect(homesOf()).toEqual([]);
+  stay();
+  steady?.({ id: 'pc-2', device: 2, user: 1 }, { isFresh: false });
+  expect(homesOf()).toHaveLength(1);
 });
 
 test.each([

@@ -2,10 +2,11 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import type { Services } from '../../../services.ts';
 import { realDisk } from '../mirror/disk.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
+import { identityOf } from '../mirror/folder-identity.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';
 import { agreedFiles } from './agreed-files.ts';
-import { type HomeFolder, identityOf } from './home-holder.ts';
+import type { HomeFolder } from './home-holder.ts';
 import { copyBesideProject, isProjectPath } from './home-path.ts';
 
 export const homeNamespace = 'sync.home';

@@ -9,11 +9,12 @@ export function mirrorHost({
   numbers,
   clock,
   log,
-}: Pick<Services, 'numbers' | 'clock' | 'log'>): Pick<MirrorHost, 'self' | 'now' | 'label' | 'failed'> {
+}: Pick<Services, 'numbers' | 'clock' | 'log'>): Pick<MirrorHost, 'self' | 'now' | 'label' | 'kept' | 'failed'> {
   return {
     self: () => numbers.self()?.device ?? 0,
     now: () => clock.now(),
     label: (pc) => deviceLabel({ numbers }, pc),
+    kept: (path, copy) => log.warn('two PCs changed one file, so both versions are kept', { path, copy }),
     failed: (path, error) => log.info('synced file not read', { rel: path, error: errorText(error) }),
   };
 }

@@ -1,14 +1,13 @@
-import { nextRound } from '../../../../machine/next-round.ts';
 import type { FileFacts } from './disk.ts';
 import { addEdit, chooseVersion, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import { type MirroredTree, type MirrorHost, NobodyHasIt } from './mirrored-tree.ts';
+import { pauses } from './pauses.ts';
 import { type Found, StandingFiles } from './standing-files.ts';
 
 type Taken = 'kept' | undefined;
 
 const maxTries = 8;
-const sliceMs = 10;
 
 /**
  * Keeps files alike on several PCs. Each version says which edits it has seen, so that only what was seen is ever replaced:
@@ -27,24 +26,22 @@ export class Mirror {
 
   /** Looks for what has changed at these paths and below them, or everywhere. */
   async look(paths?: readonly string[]): Promise<void> {
-    const found = new Set<string>();
-    for (const below of paths ?? [undefined]) {
-      for (const path of await this.files.list(below)) found.add(path);
-      for (const path of this.tree.entries.paths(below)) found.add(path);
+    const [there, known] = [new Set<string>(), new Set<string>()];
+    const pause = pauses();
+    for (const below of paths ? outermost(paths) : [undefined]) {
+      for (const path of await this.files.list(below)) there.add(path);
+      for (const path of this.tree.entries.paths(below)) known.add(path);
+      await pause();
     }
     // What has gone is told first: a folder may stand where a file was.
-    const order = [...found].map((path) => ({ path, isThere: typeof this.files.at(path) === 'object' }));
-    order.sort((a, b) => Number(a.isThere) - Number(b.isThere));
-    let since = performance.now();
-    for (const { path } of order) {
+    const gone = [...known].filter((path) => !there.has(path));
+    for (const path of [...gone, ...there]) {
       try {
         await this.#lookAt(path);
       } catch (error) {
         this.host.failed(path, error);
       }
-      if (performance.now() - since < sliceMs) continue;
-      await nextRound();
-      since = performance.now();
+      await pause();
     }
   }
 
@@ -206,6 +203,7 @@ export class Mirror {
         disk.removeFile(this.files.full(path));
       } else {
         disk.rename(this.files.full(path), this.files.full(copy));
+        this.host.kept?.(path, copy);
         this.host.later([copy]);
       }
       return;
@@ -235,6 +233,17 @@ export class Mirror {
       if (this.tree.keepsFolder?.(folder) || !this.tree.disk.removeEmptyFolder(this.files.full(folder))) return;
     }
   }
+}
+
+/** Without those that lie below another one. */
+function outermost(paths: readonly string[]): string[] {
+  const all = new Set(paths);
+  const isInside = (path: string) => {
+    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+      if (all.has(path.slice(0, end))) return true;
+    return path !== '' && all.has('');
+  };
+  return [...all].filter((path) => !isInside(path));
 }
 
 function mayRun(facts: FileFacts | undefined): true | undefined {

@@ -45,6 +45,8 @@ export interface MirrorHost {
   report(path: string): void;
   /** Has these looked at soon. */
   later(paths: readonly string[]): void;
+  /** Two PCs had changed the file: what stood here is beside it now. */
+  kept?(path: string, copy: string): void;
   failed(path: string, error: unknown): void;
 }
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isMissingFile } from '../../../../machine/files/read-text-file.ts';
-import { nextRound } from '../../../../machine/next-round.ts';
 import type { Entry, FileFacts } from './disk.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import type { MirroredTree } from './mirrored-tree.ts';
+import { pauses } from './pauses.ts';
 
 /** Nothing stands there when `sha` is empty. */
 export interface Found {
@@ -15,10 +15,11 @@ export interface Found {
 
 const maxFiles = 200_000;
 const maxReads = 3;
-const sliceMs = 10;
 
 /** The files of a mirrored tree as they stand on the disk. No link is followed. */
 export class StandingFiles {
+  #isCaseless?: boolean;
+
   constructor(private readonly tree: MirroredTree) {}
 
   full(path: string): string {
@@ -75,7 +76,7 @@ export class StandingFiles {
     const { disk, carries } = this.tree;
     const found: string[] = [];
     const folders = below === undefined ? [...this.tree.starts] : [below];
-    for (let since = performance.now(); folders.length > 0 && found.length < maxFiles; ) {
+    for (const pause = pauses(); folders.length > 0 && found.length < maxFiles; await pause()) {
       const folder = folders.pop() as string;
       const entry = folder ? disk.at(this.full(folder)) : undefined;
       if (entry?.kind === 'file' && carries(folder)) found.push(folder);
@@ -85,9 +86,6 @@ export class StandingFiles {
         if (kind === 'other' || !carries(path)) continue;
         (kind === 'folder' ? folders : found).push(path);
       }
-      if (performance.now() - since < sliceMs) continue;
-      await nextRound();
-      since = performance.now();
     }
     return this.#asKnown(found.slice(0, maxFiles));
   }
@@ -95,7 +93,9 @@ export class StandingFiles {
   /** Where case doesn't count, a folder may be spelled as on no other PC. Its files keep the paths they are known by. */
   #asKnown(found: string[]): string[] {
     const { disk, entries } = this.tree;
-    if (found.length === 0 || !disk.ignoresCase(this.tree.root(found[0] ?? ''))) return found;
+    if (found.length === 0) return found;
+    this.#isCaseless ??= disk.ignoresCase(this.tree.root(found[0] ?? ''));
+    if (!this.#isCaseless) return found;
     const known = new Map(entries.paths().map((path) => [folded(path), path]));
     return found.map((path) => known.get(folded(path)) ?? path);
   }

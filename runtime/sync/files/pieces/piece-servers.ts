@@ -1,6 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
-import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { type FilePiece, readChunk } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
@@ -41,10 +40,6 @@ export function storedFileServer({ files }: Pick<Services, 'files'>): PieceServe
       return files.get(id) && readChunk(files.path(id), Number(offset));
     },
   };
-}
-
-export function bufferPiece(bytes: Buffer, offset: number): FilePiece {
-  return { data: bytes.subarray(offset, offset + mebibyte).toString('base64'), size: bytes.length };
 }
 
 /** So that the PC to which the agent moves has all that is here. Waits no longer than some seconds. */

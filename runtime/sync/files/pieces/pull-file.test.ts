@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { bufferPiece } from '../../../media/store/file-pieces.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
-import { bufferPiece } from './piece-servers.ts';
 import { pullFile } from './pull-file.ts';
 import type { Holder } from './read-pieces.ts';
 

@@ -1,9 +1,13 @@
 import { createHash, type Hash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { mkdir, open, rm, stat } from 'node:fs/promises';
+import { createReadStream, mkdirSync, writeFileSync } from 'node:fs';
+import { open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { tryWays } from '../../../../common/try-ways.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
+
+/** Comes in one piece, and is on the disk sooner than another step could begin. */
+const smallBytes = 64 * 1024;
 
 interface Wanted {
   sha: string;
@@ -16,8 +20,12 @@ interface Wanted {
  * to this content alone.
  */
 export async function pullFile(part: string, wanted: Wanted, holders: readonly Holder[]): Promise<void> {
-  await mkdir(dirname(part), { recursive: true, mode: 0o700 });
+  mkdirSync(dirname(part), { recursive: true, mode: 0o700 });
   const pull = async (holder: Holder) => {
+    if (wanted.size !== undefined && wanted.size <= smallBytes) {
+      writeFileSync(part, await bytesFrom(holder, wanted), { mode: 0o600 });
+      return;
+    }
     let begun = await sizeOf(part);
     if (wanted.size !== undefined && begun > wanted.size) {
       await rm(part);
@@ -53,14 +61,16 @@ async function takePieces(part: string, begun: number, { sha, ...expected }: Wan
 
 /** The same into memory, for what is small. */
 export async function pullBytes(wanted: Wanted, holders: readonly Holder[]): Promise<Buffer> {
-  const pull = async (holder: Holder) => {
-    const pieces: Buffer[] = [];
-    for await (const bytes of readPieces(holder, wanted)) pieces.push(bytes);
-    const whole = Buffer.concat(pieces);
-    if (createHash('sha256').update(whole).digest('hex') !== wanted.sha) throw new Error('other bytes arrived');
-    return whole;
-  };
-  return (await tryWays(holders.map((holder) => ({ name: holder.name, run: () => pull(holder) })))).value;
+  const ways = holders.map((holder) => ({ name: holder.name, run: () => bytesFrom(holder, wanted) }));
+  return (await tryWays(ways)).value;
+}
+
+async function bytesFrom(holder: Holder, { sha, ...expected }: Wanted): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for await (const bytes of readPieces(holder, expected)) pieces.push(bytes);
+  const whole = Buffer.concat(pieces);
+  if (sha256Hex(whole) !== sha) throw new Error('other bytes arrived');
+  return whole;
 }
 
 async function hashOf(path: string): Promise<Hash> {

@@ -1,0 +1,44 @@
+import { compareVersions } from '../../../../common/compare-versions.ts';
+import { asText } from '../../../../common/json.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
+
+const done = ['bridge', 'homes-follow'] as const;
+const firstVersion = '0.3.40';
+
+/**
+ * Once in a company's life, every agent becomes at home on all of its person's PCs: older versions noted for each the PCs
+ * that there were. Waits until all PCs have told what they know and understand it.
+ */
+export function clearStoredHomes(services: Services): () => void {
+  const { sync, bus, pcs, log } = services;
+  const heard = new Set<string>();
+  const clear = () => guarded(log, 'stored homes not looked at', () => clearOnce(services, heard));
+  const stops = [
+    sync.links.join({
+      steady({ id }) {
+        heard.add(id);
+        clear();
+      },
+    }),
+    bus.on('device.upserted', clear),
+  ];
+  if (pcs.self()) clear();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function clearOnce({ kv, pcs, org, clock, log }: Services, heard: ReadonlySet<string>): void {
+  if (kv.has(...done)) return;
+  const isReady = ({ id, caps }: { id: string; caps: Record<string, unknown> }) =>
+    heard.has(id) && compareVersions(asText(caps.version), firstVersion) >= 0;
+  if (!pcs.own().every(isReady)) return;
+  // First, for each change below is told to those who listen here.
+  kv.set(...done, true, clock.now());
+  for (const { id, homes = [] } of org.list({ includeArchived: true })) {
+    if (homes.length === 0) continue;
+    const cleared = guarded(log, 'stored homes not cleared', () => org.update(id, { homes: [] }), { agentId: id });
+    if (cleared) log.info('stored homes cleared', { agentId: id, homes });
+  }
+}
