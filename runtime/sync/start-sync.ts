@@ -28,15 +28,8 @@ export function startSync(services: Services): () => void {
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
-  stops.push(
-    serveFiles(services),
-    clearStoredHomes(services),
-    new CatchUp(services, gates).attach(),
-    sync.ledger.start(),
-    sync.moves.start(),
-    startFar(services),
-    followDevices(services),
-  );
+  stops.push(serveFiles(services), clearStoredHomes(services), new CatchUp(services, gates).attach());
+  stops.push(sync.ledger.start(), sync.moves.start(), startFar(services), followDevices(services));
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

@@ -20,12 +20,11 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
   const agentOn = async (of: RuntimeProcess) => (await of.call('agents.list')).find(({ id }) => id === agentId);
   await expect.poll(() => agentOn(laptop)).toMatchObject({ name });
   const page = await openPage(home, { route: `/chat/${chatId}` });
-  await laptop.call('messages.send', { conversationId: chatId, body: '[[hang:shell]]' });
+  await home.call('messages.send', { conversationId: chatId, body: '[[hang:shell]]' });
   const line = page.getByRole('status', { name: 'Working now' });
   await line.getByText('on Laptop').waitFor();
   await button(page, `Open what ${name} does`).click();
   await line.getByText('This runs on Laptop; its steps are there.').waitFor();
-  await page.screenshot({ path: '/tmp/far-live.png' });
   await button(page, `Stop ${name}`).click();
   await expect.poll(() => laptop.call('agents.activity')).toEqual([]);
   await line.waitFor({ state: 'detached' });
@@ -33,9 +32,7 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
   await page.evaluate((id) => (location.hash = `/team/${id}`), agentId);
   const choice = page.getByRole('combobox', { name: /PC .* runs on/ });
   await choice.waitFor();
-  await page.screenshot({ path: '/tmp/far-agent.png' });
   await choice.click();
-  await page.screenshot({ path: '/tmp/far-agent-open.png' });
   await page.getByRole('option', { name: /^This PC/ }).click();
   await expect.poll(async () => (await agentOn(home))?.deviceId).toBe(undefined);
   await expect.poll(async () => (await agentOn(laptop))?.deviceId).toBe(here);
@@ -66,8 +63,6 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await here.mouse.wheel(0, 3000);
   await expect.poll(() => topOf(text)).toBeGreaterThan(0.3);
   await expect.poll(async () => Math.abs((await topOf(other)) - (await topOf(text)))).toBeLessThan(0.01);
-  await here.screenshot({ path: '/tmp/far-file.png' });
-  await there.screenshot({ path: '/tmp/far-file-there.png' });
 
   await text.fill('From home');
   await text.press('Control+s');
@@ -77,7 +72,6 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await button(here, 'New tab').click();
   await button(here, 'Files on Laptop').click();
   await here.getByRole('list', { name: 'Folder' }).getByText('STATUS.md').waitFor();
-  await here.screenshot({ path: '/tmp/far-folder.png' });
 });
 
 test('a picture on another PC is shown here', async () => {
@@ -106,5 +100,4 @@ test('the devices page says what a PC lacks that is away', async () => {
   // The browser that this page runs in keeps no records, so it is never behind.
   await page.getByText(/^PC · Dana · Not reachable .* · Up to \d+ changes? behind$/).waitFor();
   expect(await page.getByText(/ behind$/).count()).toBe(1);
-  await page.screenshot({ path: '/tmp/far-devices.png' });
 });

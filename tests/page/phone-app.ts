@@ -69,14 +69,17 @@ type Port = typeof globalThis.tamselPhone & {
 /** In the place of the page's own connection: the link of a phone that belongs to the company. */
 async function carry(socket: WebSocketRoute, dial: () => Promise<ScriptedLink>): Promise<void> {
   const dialling = dial();
-  // The first frame is the page's token, which no phone sends.
+  // The first frame is the page's token, which no phone sends. The app holds the PC's frames back until the page speaks.
   let isFirst = true;
-  socket.onMessage((frame) => {
-    if (!isFirst) void dialling.then((link) => link.send(String(frame)));
-    isFirst = false;
-  });
+  const speaks = new Promise<void>((resolve) =>
+    socket.onMessage((frame) => {
+      if (isFirst) isFirst = false;
+      else void dialling.then((link) => link.send(String(frame))).then(() => resolve());
+    }),
+  );
   socket.onClose(() => void dialling.then((link) => link.socket.close()));
   const link = await dialling;
+  await speaks;
   try {
     for (;;) socket.send(JSON.stringify(await link.receive()));
   } catch {

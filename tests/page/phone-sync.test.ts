@@ -26,10 +26,9 @@ test('a phone that its PC has filled is read and written without a link, and eac
   await expect.poll(() => chat.settled()).toEqual(['Before the trip']);
   for (const text of ['From the train', 'Nearly there']) {
     await chat.field.fill(text);
-    await app.page.getByRole('button', { name: 'Send', exact: true }).tap();
+    await app.page.locator('button.send').tap();
   }
   await expect.poll(() => chat.texts('.human')).toHaveLength(3);
-  await app.page.screenshot({ path: '/tmp/phone-offline.png' });
   await home.call('messages.send', { conversationId: chatId, body: 'At home meanwhile' });
   expect(await storedBodies(home, chatId)).toEqual(['Before the trip', 'At home meanwhile']);
 
@@ -45,6 +44,11 @@ test('a phone that its PC has filled is read and written without a link, and eac
     'From the train',
     'Nearly there',
   ]);
-  await app.page.screenshot({ path: '/tmp/phone-online.png' });
+
+  await home.call('agents.update', { id: agentId, patch: { status: 'idle' } });
+  await chat.field.fill('Are you there?');
+  await app.page.locator('button.send').tap();
+  const answers = async () => (await chat.texts('.agent')).filter((text) => text.includes('Are you there?'));
+  await expect.poll(answers).toHaveLength(1);
   expect(home.problems()).toEqual([]);
 });

@@ -4,9 +4,9 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { tellOpenedWays } from '../callers/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 

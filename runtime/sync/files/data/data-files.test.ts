@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -162,7 +163,7 @@ test('nothing that arrives lands where this PC keeps its own, or behind a link',
   }));
   const { failed = [] } = await home.receive(units);
   expect(failed.map(({ id }) => id)).toEqual(units.map(({ id }) => id).filter((id) => id !== 'data:agents/away/x'));
-  expect(filesHolding(outside, 'x')).toEqual([]);
+  expect([readlinkSync(join(data, 'agents/away')), filesHolding(outside, 'x')]).toEqual([outside, []]);
 });
 
 test('only what the PCs share is given out, and only to the person’s own', async () => {

@@ -65,6 +65,18 @@ test('a folder that vanished, or is another one now, deletes nothing elsewhere',
     ]);
 });
 
+test('a folder that was emptied by being made anew gets its files back', async () => {
+  const { laptop, here, there, exchange, list } = await bensProject({ 'a.ts': 'a', 'b/c.ts': 'c' });
+  rmSync(there, { recursive: true });
+  mkdirSync(there);
+  laptop.services.clock.advance(5000);
+  for (const _ of ['seen', 'brought back']) await exchange();
+  expect([list(here), list(there)]).toEqual([
+    ['a.ts', 'b', 'b/c.ts'],
+    ['a.ts', 'b', 'b/c.ts'],
+  ]);
+});
+
 test('where the folder is closed to the agent, its project waits', async () => {
   const { laptop, here, there, exchange, list } = await bensProject({ 'a.ts': 'a' });
   const { settings, clock } = laptop.services;
