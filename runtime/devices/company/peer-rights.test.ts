@@ -18,7 +18,8 @@ const decided = `
   side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
   browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
-  sync.seen c m e         sync.digest c m e       chats.members m`;
+  sync.seen c m e         sync.digest c m e       chats.members m
+  sync.file c`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -42,7 +43,12 @@ export class CompanyOfMembers {
   /** Links all that may be linked, and lets everything that follows happen. */
   async meet(...pcs: PlayedPc[]): Promise<void> {
     const all = pcs.length > 0 ? pcs : this.pcs;
-    for (const a of all) for (const b of all) if (a !== b) a.reach(b);
+    const pairs = all.flatMap((a) => all.flatMap((b) => (a !== b && a.reach(b) ? [[a, b] as const] : [])));
+    // What lies outside the database is read in real time.
+    while (pairs.some(([a, b]) => a.isLinkingUp(b))) {
+      await sleep(2);
+      await this.timers.pass(10);
+    }
     await this.settle();
   }
 
@@ -125,10 +131,17 @@ export class PlayedPc {
   }
 
   /** Brings the link up where both know each other. */
-  reach(other: PlayedPc): void {
+  reach(other: PlayedPc): boolean {
     this.offline.delete(other.id);
     other.offline.delete(this.id);
-    if (this.services.sync.records.peer(other.id)) this.services.sync.links.online(other.id);
+    const isKnown = this.services.sync.records.peer(other.id) !== undefined;
+    if (isKnown) this.services.sync.links.online(other.id);
+    return isKnown;
+  }
+
+  isLinkingUp({ id }: PlayedPc): boolean {
+    const { links } = this.services.sync;
+    return links.linked(id) && !links.steady(id);
   }
 
   cut(other: PlayedPc): void {

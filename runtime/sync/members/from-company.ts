@@ -53,7 +53,8 @@ function isOfCompany(
   const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
   if (!here || company.has({ k, id })) return true;
-  if (k === 'conversations') return isWithCompany(services, company, id);
+  // Either side opens the room of a task.
+  if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
   return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });
 }
 
