@@ -209,6 +209,14 @@ export const handsRefusals = {
   appBlocked: 'app_blocked',
 } as const;
 
+/** How the program says no. */
+export interface HandsRefusal {
+  code: string;
+  message: string;
+  /** How far a scroll had come, in notches, when the person took over. */
+  wheel?: { turned: number; planned: number };
+}
+
 /** What no input may reach; comes with every request. */
 export interface HandsGuard {
   /** Processes of this app. */

@@ -21,11 +21,13 @@ export interface UiNode {
   /** What can be done with it, such as "invoke" or "value". */
   patterns: string[];
   value?: string | number;
+  /** It takes a password: its value stays with its program. */
+  secret?: true;
   toggle?: string;
   expand?: string;
 }
 
-const flags = ['disabled', 'offscreen', 'focused', 'selected'] as const;
+const flags = ['disabled', 'offscreen', 'focused', 'selected', 'secret'] as const;
 const texts = ['name', 'aid', 'cls', 'toggle', 'expand'] as const;
 
 /** From another program: what is of the wrong kind counts as absent. */
