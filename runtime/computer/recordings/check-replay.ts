@@ -1,6 +1,6 @@
-import { oneLine } from '../../../common/text/cut-text.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
-import { boxTolerance, findLayoutShift, isSameBox, type Shift } from './layout-shift.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { findPressed, fitStrokes } from './fit-strokes.ts';
+import { findLayoutShift } from './layout-shift.ts';
 import {
   type Edges,
   longestReplayMs,
@@ -9,7 +9,8 @@ import {
   type ScreenNow,
   type StoredRecording,
 } from './recording.ts';
-import { replayDuration, replayTimes } from './replay-times.ts';
+import { replayDuration } from './replay-times.ts';
+import { clickableBoxes, enoughOf, isSameScreenSize, labelsReadable, orientation, pixels } from './screen-layout.ts';
 
 type Problem =
   'size' | 'locked' | 'app' | 'long' | 'unreadable' | 'layout' | 'missing' | 'shuffled' | 'title' | 'outside';
@@ -25,11 +26,6 @@ export type ReplayCheck =
       layoutChecked: boolean;
       labelsChecked: boolean;
     };
-
-type Found = ScreenElement | undefined;
-
-const sizeTolerance = 2;
-const enoughMatches = 0.8;
 
 /** Whether the device shows the very screen of the recording, and where its strokes go there. Nothing is touched. */
 export function checkReplay(recording: StoredRecording, now: ScreenNow): ReplayCheck {
@@ -69,13 +65,13 @@ export function checkReplay(recording: StoredRecording, now: ScreenNow): ReplayC
 
   const found = findLayoutShift(pixels(fingerprint, screen), clickableBoxes(now), screen);
   const wanted = fingerprint.length;
-  if (found.matched < Math.ceil(enoughMatches * wanted)) {
+  if (found.matched < enoughOf(fingerprint)) {
     return refuse(
       'layout',
       `The screen does not look like it did at record time (${found.matched} of ${wanted} buttons are where they were, also allowing for a small shift). Bring up the screen the description names, then call again.`,
     );
   }
-  const pressed: Found[] = [];
+  const pressed: ScreenElement[] = [];
   for (const element of elements) {
     const node = findPressed(element, recording, now, found);
     if (!node) {
@@ -114,37 +110,6 @@ export function checkReplay(recording: StoredRecording, now: ScreenNow): ReplayC
   return { ok: true, strokes: fitted, moved, layoutChecked, labelsChecked: labelsReadable(recording) };
 }
 
-/** Whether the screen is another one since the strokes were entered. */
-export function screenAfterReplay(
-  { fingerprint, screen }: StoredRecording,
-  before: ScreenNow,
-  after: ScreenNow,
-): 'same' | 'changed' {
-  const said = (differs: boolean) => (differs ? 'changed' : 'same');
-  if (before.app !== after.app || before.locked !== after.locked || !isSameScreenSize(before, after)) return 'changed';
-  if (!after.readable) return said(before.readable);
-  if (fingerprint.length > 0) {
-    const { matched } = findLayoutShift(pixels(fingerprint, screen), clickableBoxes(after), screen);
-    return said(matched < Math.ceil(enoughMatches * fingerprint.length));
-  }
-  const layout = (now: ScreenNow) =>
-    clickableBoxes(now)
-      .map((box) => box.map(Math.round).join())
-      .sort()
-      .join(';');
-  return said(layout(before) !== layout(after));
-}
-
-/** Only then would a keypad that shuffles its keys be noticed. */
-export function labelsReadable({ strokes, elements }: Pick<StoredRecording, 'strokes' | 'elements'>): boolean {
-  const isLabelled = (point?: number[]) => !!elements[point?.[3] ?? -1]?.label;
-  return strokes.length > 0 && strokes.every(({ p }) => isLabelled(p[0]) && isLabelled(p.at(-1)));
-}
-
-export function orientation({ w, h }: { w: number; h: number }): 'landscape' | 'portrait' {
-  return w > h ? 'landscape' : 'portrait';
-}
-
 function sizeProblem({ surface, screen }: StoredRecording, now: ScreenNow): string | undefined {
   const isTurned = screen.rotation !== undefined && now.rotation !== undefined && screen.rotation !== now.rotation;
   if (isSameScreenSize(screen, now) && !isTurned) return undefined;
@@ -153,49 +118,6 @@ function sizeProblem({ surface, screen }: StoredRecording, now: ScreenNow): stri
   const turned = isPhone ? 'Turn the phone back' : 'Bring the window back to its size';
   const resized = isPhone ? 'The display size changed' : 'Resize the window to the recorded size';
   return `The ${isPhone ? 'phone' : 'window'} is ${now.w}×${now.h} ${is} now; it was recorded at ${screen.w}×${screen.h} ${was}. ${was === is ? resized : turned}, or ask the person to record it again.`;
-}
-
-function isSameScreenSize(one: { w: number; h: number }, other: { w: number; h: number }): boolean {
-  return Math.abs(one.w - other.w) <= sizeTolerance && Math.abs(one.h - other.h) <= sizeTolerance;
-}
-
-/** The node that is the pressed element now: the nearest of its kind and size, whatever it is called. */
-function findPressed({ b, cls, id }: ScreenElement, { screen }: StoredRecording, now: ScreenNow, shift: Shift): Found {
-  const [box] = pixels([b], screen);
-  if (!box) return undefined;
-  const tolerance = boxTolerance(screen.w, screen.h);
-  const distance = (node: ScreenElement) => Math.hypot(node.b[0] - box[0] - shift.dx, node.b[1] - box[1] - shift.dy);
-  const alike = now.nodes.filter(
-    (node) => (!cls || node.cls === cls) && (!id || node.id === id) && isSameBox(box, node.b, shift, tolerance),
-  );
-  return alike.reduce<Found>((best, node) => (best && distance(best) <= distance(node) ? best : node), undefined);
-}
-
-/** A point on an element stays at its place within it; any other moves with the layout. */
-function fitStrokes({ strokes, elements, screen }: StoredRecording, pressed: Found[], shift: Shift): ReplayStroke[] {
-  const times = replayTimes(strokes);
-  return strokes.map(({ d, p }, index) => ({
-    t: times[index] ?? 0,
-    d,
-    points: p.map(([left, top, , element]) => {
-      // The right and the bottom edge belong to the last pixel.
-      const [x, y] = [Math.min(left * screen.w, screen.w - 1), Math.min(top * screen.h, screen.h - 1)];
-      const [was] = pixels(elements[element] ? [elements[element].b] : [], screen);
-      const is = pressed[element]?.b;
-      if (!was || !is) return { x: Math.round(x + shift.dx), y: Math.round(y + shift.dy) };
-      const within = (at: number, from: 0 | 1) =>
-        Math.round(is[from] + ((at - was[from]) * (is[from + 2]! - is[from])) / (was[from + 2]! - was[from]));
-      return { x: within(x, 0), y: within(y, 1) };
-    }),
-  }));
-}
-
-function clickableBoxes({ nodes }: ScreenNow): Edges[] {
-  return nodes.flatMap(({ clickable, b }) => (clickable ? [b] : []));
-}
-
-function pixels(boxes: readonly Edges[], { w, h }: { w: number; h: number }): Edges[] {
-  return boxes.map(([left, top, right, bottom]) => [left * w, top * h, right * w, bottom * h]);
 }
 
 function isEqualBox(recorded: Edges, now: Edges | undefined): boolean {

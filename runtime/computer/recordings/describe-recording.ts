@@ -1,6 +1,6 @@
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
-import { labelsReadable, orientation } from './check-replay.ts';
 import type { Edges, StoredRecording } from './recording.ts';
+import { labelsReadable, orientation } from './screen-layout.ts';
 
 /** What agents read of a recording: where it belongs and what stands there, never what is pressed. */
 export function recordingDescription(given: string, recording: StoredRecording, deviceName: string): string {
@@ -37,8 +37,9 @@ export function layoutDescription(boxes: readonly Edges[]): string {
 /** A keypad stands out by its many equal keys. */
 function gridOf(boxes: readonly Edges[]): string {
   const step = (value: number) => Math.round(value * 50);
-  const bySize = Map.groupBy(boxes, ([left, top, right, bottom]) => `${step(right - left)} ${step(bottom - top)}`);
-  const largest = [...bySize.values()].reduce((most, group) => (group.length > most.length ? group : most), []);
+  const sizeOf = ([left, top, right, bottom]: Edges) => `${step(right - left)} ${step(bottom - top)}`;
+  const bySize = [...new Set(boxes.map(sizeOf))].map((size) => boxes.filter((box) => sizeOf(box) === size));
+  const largest = bySize.reduce((most, group) => (group.length > most.length ? group : most), []);
   const columns = distinctPlaces(largest.map(([left, , right]) => (left + right) / 2));
   const rows = distinctPlaces(largest.map(([, top, , bottom]) => (top + bottom) / 2));
   const isGrid = largest.length >= 4 && columns > 1 && rows > 1 && columns * rows >= largest.length;
