@@ -27,7 +27,7 @@ const notchMs = 12;
 const [escapeSymbol, followsPointer] = [0xff1b, 1];
 /** In the pointer's state: any of its buttons, and the keys that change what others do. */
 const [anyButton, changingKeys] = [0x1f00, 1 | 4 | 8 | 64];
-const clickEndsMs = 500;
+const clickEndsMs = 2000;
 
 interface Pointer {
   child: number;
@@ -106,14 +106,13 @@ export class Hand {
       if (args.end === 'click') return this.#click(gesture, args);
       if (args.end === 'drag') return this.#drag(gesture, args);
       if (args.end === 'wheel') return this.#turnWheel(gesture, args);
-      return { window: (await this.#pointer()).child, pid: 0 };
+      return { window: await this.facts.listedIn((await this.#pointer()).child), pid: 0 };
     });
   }
 
   async type({ text }: HandsArgs['type'], guard?: HandsGuard): Promise<void> {
     const symbols = [...text.replace(/\r\n?/g, '\n')].map(symbolOfCharacter);
     await this.#play(guard, async (gesture) => {
-      await this.#clickIsOver(gesture);
       await this.#keyboard.read();
       await this.#keyboard.takeCapsLock();
       try {
@@ -141,7 +140,6 @@ export class Hand {
       );
     }
     await this.#play(guard, async (gesture) => {
-      await this.#clickIsOver(gesture);
       await this.#keyboard.read();
       const keys = vks.map((code) => {
         const stroke = this.#keyboard.stroke(symbolOfKey(code) ?? 0);
@@ -176,6 +174,7 @@ export class Hand {
       await this.turn.take();
       this.#gesture = gesture;
       try {
+        await this.#clickIsOver(gesture);
         if ((await this.#pointer()).keyMask & (anyButton | changingKeys)) throw personActive();
         await this.doorman.expect(guard);
         gesture.goOn();
@@ -324,7 +323,7 @@ export class Hand {
     });
   }
 
-  /** The window manager may hold a click back for a moment, and keys would overtake it. */
+  /** The window manager may hold the last click back for a moment, and keys would overtake it. */
   async #clickIsOver(gesture: Gesture): Promise<void> {
     for (let waited = 0; waited < clickEndsMs; waited += 5) {
       if (!((await this.#pointer()).keyMask & anyButton)) return;

@@ -86,28 +86,36 @@ export class Keyboard {
   }
 
   async #bind(symbols: number[]): Promise<void> {
-    const spare = this.#rows.flatMap((row, at) =>
-      row.every((symbol) => symbol === 0) ? this.desk.keys.first + at : [],
-    );
+    const isSpare = (row: number[]) => row.every((symbol) => symbol === 0);
+    const spare = this.#rows.flatMap((row, at) => (isSpare(row) ? this.desk.keys.first + at : []));
     if (spare.length < symbols.length + this.#bound.size) {
       await pause(readTypedMs);
       await this.#free([...this.#bound.values()]);
     }
-    const free = spare.filter((key) => ![...this.#bound.values()].includes(key));
-    for (const [at, symbol] of symbols.slice(0, free.length).entries()) this.#bound.set(symbol, free[at] ?? 0);
+    const taken = new Set(this.#bound.values());
+    const free = spare.filter((key) => !taken.has(key));
+    const fresh = new Map(symbols.slice(0, free.length).map((symbol, at) => [free[at] ?? 0, symbol]));
+    for (const [key, symbol] of fresh) this.#bound.set(symbol, key);
     await this.desk.setProperty(this.desk.root, noteName, 'CARDINAL', [...this.#bound.values()]);
-    for (const symbol of symbols) {
-      const key = this.#bound.get(symbol);
-      if (key) this.desk.do('ChangeKeyboardMapping', key, 2, [symbol, symbol]);
-    }
+    this.#change(fresh);
     await this.desk.settled();
     await pause(readLayoutMs);
   }
 
   async #free(keys: number[]): Promise<void> {
-    for (const key of keys) this.desk.do('ChangeKeyboardMapping', key, 2, [0, 0]);
+    this.#change(new Map(keys.map((key) => [key, 0])));
     this.#bound.clear();
     if (keys.length > 0) await this.desk.setProperty(this.desk.root, noteName, 'CARDINAL', []);
+  }
+
+  /** Neighbours together: every program hears of each request, and a window manager may be busy for a while. */
+  #change(symbols: ReadonlyMap<number, number>): void {
+    for (const first of symbols.keys()) {
+      if (symbols.has(first - 1)) continue;
+      const run: number[] = [];
+      for (let key = first; symbols.has(key); key++) run.push(symbols.get(key) ?? 0, symbols.get(key) ?? 0);
+      this.desk.do('ChangeKeyboardMapping', first, 2, run);
+    }
   }
 
   /** A layout has two columns for each of its languages. */

@@ -1,12 +1,10 @@
 import type { HandsGuard } from '../../../common/desktop/hands.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
 import { closedApp, ownWindow } from '../refusal.ts';
-import { programName, type WindowFacts } from './window-facts.ts';
+import { frameDepth, programName, type WindowFacts } from './window-facts.ts';
 
 /** As the desktop process names its windows, of whatever company. */
 const ownClass = /(^|\0)tamsel\0/i;
-/** Some window managers put two frames around a window. */
-const frameDepth = 2;
 /** Our windows hold those of a browser. */
 const contentDepth = 3;
 

@@ -4,6 +4,8 @@ import { askLoaded, type Extension } from '../../platform/linux/services/screen/
 import type { Desk } from '../../platform/x11/desk.ts';
 
 const processIds = 2;
+/** Some window managers put two frames around a window. */
+export const frameDepth = 2;
 
 /** What the server knows of windows, whatever their programs say. */
 export class WindowFacts {
@@ -52,6 +54,13 @@ export class WindowFacts {
       at = parent;
     }
     return 0;
+  }
+
+  /** The window that its manager lists, from the frame around it. */
+  async listedIn(outermost: number): Promise<number> {
+    const windows = outermost ? await this.within(outermost, frameDepth) : [];
+    const states = await Promise.all(windows.map((window) => this.numbers(window, 'WM_STATE')));
+    return windows[states.findIndex((state) => state.length > 0)] ?? outermost;
   }
 
   /** With the windows inside it, down to the given depth. */
