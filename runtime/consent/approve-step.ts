@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import type { AgreedFacts, ElementFacts } from '../../common/browser/element-facts.ts';
+import type { AgreedFacts } from '../../common/browser/element-facts.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
@@ -27,7 +27,7 @@ export interface CommitStep {
 
 export interface StepReading {
   /** What the step acts on; nothing when there is nothing. */
-  target(): Promise<(ElementFacts & Pick<StepFacts, 'where'>) | null>;
+  target(): Promise<Omit<StepFacts, 'action'> | null>;
   /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */

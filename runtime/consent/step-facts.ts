@@ -14,6 +14,8 @@ export interface StepFacts extends Partial<ElementFacts> {
   action: string;
   /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
   where?: string;
+  /** Nobody could read what is there. */
+  unread?: true;
   key?: string;
   /** What is typed has no line break. */
   singleLine?: boolean;

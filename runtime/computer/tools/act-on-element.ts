@@ -1,4 +1,4 @@
-import { type ActArgs, type ElementAction, type ElementState } from '../../../common/desktop/hands.ts';
+import type { ActArgs, ElementAction, ElementState } from '../../../common/desktop/hands.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';

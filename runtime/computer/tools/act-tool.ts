@@ -47,7 +47,9 @@ export const actTool = screenTool({
         gone: is.boolean.maybe(),
       })
       .maybe()
-      .about('What holds of the element afterwards when it worked; checked. A window that should open: waitFor.window.'),
+      .about(
+        'What holds of the element afterwards when it worked; checked. A window that should open: waitFor.window.',
+      ),
     motion: motionField,
   },
   waitsOn: 'screen',
@@ -59,7 +61,9 @@ export const actTool = screenTool({
   },
   async run({ action, ...step }, context) {
     if (action === 'focus_window') return focusWindow(context, step.window);
-    context.status(`${action.replaceAll('_', ' ')} ${step.ref ? elementLabel(context, step.ref) : (step.name ?? '')}`.trim());
+    context.status(
+      `${action.replaceAll('_', ' ')} ${step.ref ? elementLabel(context, step.ref) : (step.name ?? '')}`.trim(),
+    );
     return setOrPress(context, { ...step, action });
   },
 });
@@ -101,5 +105,5 @@ function resultLines(result: ElementResult): string[] {
     verified === undefined
       ? 'Not verified – I check the result (computer.ui_tree) before the next step.'
       : [checked, ...checks].join('\n'),
-  ].filter((line) => line !== undefined && line !== '');
+  ].filter((line): line is string => Boolean(line));
 }

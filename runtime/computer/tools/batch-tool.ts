@@ -31,7 +31,10 @@ export const batchTool = {
     fields: {
       steps: is
         .list(
-          is.record({ tool: is.oneOf(Object.keys(tools)), args: is.object().maybe().about('The arguments that tool takes.') }),
+          is.record({
+            tool: is.oneOf(Object.keys(tools)),
+            args: is.object().maybe().about('The arguments that tool takes.'),
+          }),
           20,
         )
         .schema({ minItems: 1 }),

@@ -33,7 +33,9 @@ export function pointIn(context: ToolContext, { ref, x = 0.5, y = 0.5 }: Element
 
 export function pointInBox([left, top, width, height]: Box, x: number, y: number): Point {
   if (!(width > 0 && height > 0)) {
-    throwUnavailable('This element has no position on the screen (hidden or off-screen). Scroll it into view and observe again.');
+    throwUnavailable(
+      'This element has no position on the screen (hidden or off-screen). Scroll it into view and observe again.',
+    );
   }
   for (const [name, value] of Object.entries({ x, y })) {
     if (!(value >= 0 && value <= 1)) throwBadRequest(`${name} is a fraction from 0 to 1.`);

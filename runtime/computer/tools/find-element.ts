@@ -1,5 +1,5 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
@@ -38,7 +38,9 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
   const [element, ...others] = usable.length > 0 ? usable : found;
   if (!element) throwNotFoundText('No element is called so in this window. Read it with computer.ui_tree.');
   if (others.length > 0) {
-    const lines = [element, ...others].slice(0, mostShown).map((node) => computer.lineOf(node, hwnd, computerActor(context)));
+    const lines = [element, ...others]
+      .slice(0, mostShown)
+      .map((node) => computer.lineOf(node, hwnd, computerActor(context)));
     throw new OstrelError(
       'conflict',
       `${others.length + 1} elements match, so nothing was done. I name one by its ref:\n${lines.join('\n')}`,

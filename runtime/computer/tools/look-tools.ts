@@ -6,8 +6,8 @@ import { computerActor } from '../computer-actor.ts';
 import type { Screenshot } from '../pictures/screenshot.ts';
 import { listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
-import { refuseShownSecrets } from './typed-secrets.ts';
 import { windowField } from './tool-fields.ts';
+import { refuseShownSecrets } from './typed-secrets.ts';
 
 const mostLines = 300;
 
@@ -88,9 +88,7 @@ function pictureLines({ width, height, source, origin, scale, screens, shown, co
   return [
     `Screenshot ${width}×${height} (${source}). Image pixel (0,0) = screen (${origin.x},${origin.y}); 1 image pixel = ${Number(scale.toFixed(3))} screen pixels.`,
     'To click something seen here, pass its image pixel with coords:"screenshot", or use the screen coordinates from computer.ui_tree.',
-    places
-      ? `Screens (display number, top-left in screen coordinates, size): ${places.join(' · ')}. ${which}`
-      : '',
+    places ? `Screens (display number, top-left in screen coordinates, size): ${places.join(' · ')}. ${which}` : '',
     covered
       ? 'This window is behind another one or off the screen: the picture is the window itself, and a click by coordinates lands on what is in front there – I bring it forward first with computer.act focus_window. A browser behind another window may not draw its page.'
       : '',
@@ -100,6 +98,8 @@ function pictureLines({ width, height, source, origin, scale, screens, shown, co
 function textLines({ ocr = [] }: Screenshot, wanted = false): string[] {
   if (!wanted) return [];
   if (ocr.length === 0) return ['No text recognised.'];
-  const lines = ocr.slice(0, mostLines).map(({ text, rect: [x, y, width, height] }) => `- "${text}" @${x},${y} ${width}×${height}`);
+  const lines = ocr
+    .slice(0, mostLines)
+    .map(({ text, rect: [x, y, width, height] }) => `- "${text}" @${x},${y} ${width}×${height}`);
   return ['Recognised text (screen coordinates x,y width×height):', ...lines];
 }

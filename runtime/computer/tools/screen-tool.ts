@@ -82,7 +82,10 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
         if (before !== undefined && before !== (await appsNow(args, context))) throw otherWindowError();
         return toToolResult(await tool.run(args, { ...context, signal: both }));
       });
-      return withLine(result, attempt(() => computer.othersLine(computerActor(context))));
+      return withLine(
+        result,
+        attempt(() => computer.othersLine(computerActor(context))),
+      );
     },
   };
 }

@@ -33,7 +33,10 @@ export const uiTreeTool = screenTool({
       const max = Math.min(mostFound, maxNodes ?? 20);
       const { text, count, truncated } = await computer.find({ window, ...wanted, max, caller, signal });
       if (count === 0) return 'No matching element. Read the whole tree or check the window.';
-      const more = count < mostFound ? 'maxNodes up to 100 finds more, a narrower name or role fewer' : 'a narrower name or role finds fewer';
+      const more =
+        count < mostFound
+          ? 'maxNodes up to 100 finds more, a narrower name or role fewer'
+          : 'a narrower name or role finds fewer';
       const cut = truncated ? ` (search stopped at ${count} – ${more})` : '';
       return `${countOf(count, 'match', 'matches')}${cut}:\n${text}`;
     }

@@ -26,7 +26,9 @@ export const waitTool = screenTool({
     probe({ kind, value }, { args }, context) {
       const window = asNumber(args.window);
       if (kind === 'window') return screenCondition(context, { title: value });
-      return kind === 'gone' ? goneCondition(context, value, window) : screenCondition(context, { text: value, window });
+      return kind === 'gone'
+        ? goneCondition(context, value, window)
+        : screenCondition(context, { text: value, window });
     },
   },
   windows: () => [],
