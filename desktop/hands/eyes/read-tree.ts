@@ -1,0 +1,84 @@
+import type { Accessibility, Ref } from './accessibility.ts';
+import { type Element, readBasics, readElement } from './read-element.ts';
+import { role, state } from './roles.ts';
+import { visibleCells } from './visible-cells.ts';
+
+/** Of more brothers than this, only the first are looked at. */
+const [mostBrothers, fromCrowd] = [1000, 200];
+
+interface Branch {
+  element: Element;
+  parent?: Branch;
+  children: Branch[];
+}
+
+export interface TreeLimits {
+  depth: number;
+  maxNodes: number;
+}
+
+export interface Tree {
+  elements: Element[];
+  truncated: boolean;
+}
+
+/** Level by level, so that what is cut off lies deepest. Each level is asked for at once. */
+export async function readTree(a11y: Accessibility, roots: Ref[], { depth, maxNodes }: TreeLimits): Promise<Tree> {
+  let truncated = false;
+  let count = 0;
+  const top: Branch[] = [];
+  let level: { ref: Ref; parent?: Branch }[] = roots.map((ref) => ({ ref }));
+  for (let at = 0; level.length > 0 && at <= depth; at++) {
+    const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }));
+    const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
+    truncated ||= shown.length > maxNodes - count;
+    const read = await settled(shown.slice(0, maxNodes - count), async ({ basics, parent }) => {
+      const branch: Branch = { element: await readElement(a11y, basics), parent, children: [] };
+      return branch;
+    });
+    count += read.length;
+    for (const branch of read) (branch.parent?.children ?? top).push(branch);
+    const below = await settled(read, async (parent) => {
+      const { refs, cut } = await childrenOf(a11y, parent.element);
+      truncated ||= cut;
+      return refs.map((ref) => ({ ref, parent }));
+    });
+    level = below.flat();
+    if (count >= maxNodes && level.length > 0) truncated = true;
+    if (count >= maxNodes) break;
+  }
+  return { elements: inOrder(top), truncated };
+}
+
+async function childrenOf(a11y: Accessibility, element: Element): Promise<{ refs: Ref[]; cut: boolean }> {
+  const { ref, childCount, has } = element;
+  if (element.role === role.passwordText) return { refs: [], cut: false };
+  // A sheet has billions of cells.
+  if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), cut: false };
+  if (childCount === 0) return { refs: [], cut: false };
+  if (childCount <= mostBrothers) return { refs: await a11y.children(ref), cut: false };
+  const places = [...Array(fromCrowd).keys()];
+  const refs = await settled(places, async (at) => {
+    const [child] = await a11y.ask(ref, 'Accessible', 'GetChildAtIndex', 'i', at);
+    const [name, path] = Array.isArray(child) ? child : [];
+    return { name: String(name), path: String(path) };
+  });
+  return { refs, cut: true };
+}
+
+function inOrder(top: Branch[]): Element[] {
+  const elements: Element[] = [];
+  const add = ({ element, children }: Branch, d: number, p: number) => {
+    const at = elements.length;
+    elements.push({ ...element, node: { ...element.node, d, p } });
+    for (const child of children) add(child, d + 1, at);
+  };
+  for (const branch of top) add(branch, 0, -1);
+  return elements;
+}
+
+/** What could be read: an element may have gone meanwhile. */
+export async function settled<Item, Result>(items: Item[], read: (item: Item) => Promise<Result>): Promise<Result[]> {
+  const results = await Promise.allSettled(items.map(read));
+  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}
