@@ -9,7 +9,7 @@ import type {
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import { motionKind } from '../../../common/pointer/plan-motion.ts';
-import type { MotionStyle, Point } from '../../../common/pointer/timed-point.ts';
+import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import type { ComputerActivity } from '../computer-activity.ts';
 import type { ComputerActor } from '../computer-actor.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
@@ -166,6 +166,11 @@ export class InputDriver {
     const at = { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
     const targetSize = Math.max(4, Math.min(width, height));
     return { at, ...clickPlan(at, { ...(await this.#motion(motionKind(motion))), button, count, targetSize }) };
+  }
+
+  /** The others see where an agent is about to click. */
+  showClick(caller: ComputerActor | undefined, at: Point, path?: TimedPoint[]): void {
+    this.parts.pointers.agent(caller, at, 'click', path);
   }
 
   /** Shows the person's pointer to the agents, when the helper is up and has nothing else to do. */
