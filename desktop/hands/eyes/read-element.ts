@@ -1,6 +1,7 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { entryOf } from '../../platform/linux/services/bus.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
+import { chosenIn } from './drop-down.ts';
 import { role, roleName, state } from './roles.ts';
 
 const maxText = 300;
@@ -58,7 +59,8 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const name = ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
-  const value = isEdit ? text : typeof number === 'number' ? number : undefined;
+  const chosen = kind === 'combobox' && !isEdit && can.has('Selection') ? await chosenIn(a11y, ref) : undefined;
+  const value = isEdit ? text : typeof number === 'number' ? number : chosen;
   const patterns = [
     can.has('Action') &&
       !isToggle &&
@@ -66,7 +68,7 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
       'invoke',
     (isEdit || (can.has('Value') && kind !== 'progressbar' && kind !== 'scrollbar')) && has(state.sensitive) && 'value',
     isToggle && 'toggle',
-    (selectable.has(kind) || has(state.selectable)) && 'select',
+    (selectable.has(kind) || kind === 'combobox' || has(state.selectable)) && 'select',
     has(state.expandable) && 'expand',
   ].filter((pattern) => pattern !== false);
   const isOn = has(state.checked) || has(state.pressed);

@@ -168,7 +168,7 @@ export class InputDriver {
     return { at, ...clickPlan(at, { ...(await this.#motion(motionKind(motion))), button, count, targetSize }) };
   }
 
-  /** Shows everybody where an agent goes to click. */
+  /** The others see where an agent is about to click. */
   showClick(caller: ComputerActor | undefined, at: Point, path?: TimedPoint[]): void {
     this.parts.pointers.agent(caller, at, 'click', path);
   }

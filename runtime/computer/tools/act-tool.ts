@@ -37,7 +37,7 @@ export const actTool = screenTool({
     value: is
       .text(10_000, { allowEmpty: true, multiline: true })
       .maybe()
-      .about('set_value text; toggle on/off; scroll direction.'),
+      .about('set_value text; toggle on/off; for select, the choice of a drop-down; scroll direction.'),
     expect: is
       .record({
         value: is.text(undefined, { allowEmpty: true, multiline: true }).maybe(),
