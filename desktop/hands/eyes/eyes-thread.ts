@@ -43,12 +43,12 @@ export class EyesThread {
   async act(args: ActArgs, guard: HandsGuard | undefined, hand: Pick<NoHand, 'path'>): Promise<unknown> {
     const count = counts[args.action];
     if (!count) return this.ask('act', args, guard);
-    const { at, rect, window, rid } = (await this.ask('locate', args, guard)) as Target;
+    const { at, rect, window, rid, orMenu } = (await this.ask('locate', args, guard)) as Target;
     const button = args.action === 'right_click' ? 'right' : 'left';
     const path = args.path && endsIn(args.path, rect) ? args.path : { ...args.path, steps: [...at, 0] };
     const [x = at[0], y = at[1]] = path.steps.slice(-3);
     await hand.path(
-      { dwellMs: 20, pressMs: 20, gapMs: 60, ...path, end: 'click', count, button, target: window },
+      { dwellMs: 20, pressMs: 20, gapMs: 60, ...path, end: 'click', count, button, target: window, orMenu },
       guard,
     );
     const after = (await this.ask('after', { ...args, rid }, guard)) as HandsResults['act'];

@@ -229,11 +229,12 @@ export class Hand {
 
   async #click(
     gesture: Gesture,
-    { button = 'left', count = 1, pressMs = 20, gapMs = 60, target }: PathArgs,
+    { button = 'left', count = 1, pressMs = 20, gapMs = 60, target, orMenu }: PathArgs,
   ): Promise<Receiver> {
     const code = buttons[button];
+    const program = target && orMenu ? await this.facts.pidOf(target) : undefined;
     for (let press = 1; ; press++) {
-      const receiver = await this.#wherePointerIs(() => this.inputs.press('button', code), target);
+      const receiver = await this.#wherePointerIs(() => this.inputs.press('button', code), target, program);
       await gesture.pause(pressMs);
       this.inputs.release('button', code);
       if (press >= count) return receiver;
@@ -301,11 +302,14 @@ export class Hand {
   }
 
   /** No other window comes between the look and the press. */
-  #wherePointerIs(press: () => void, target?: number): Promise<Receiver> {
+  #wherePointerIs(press: () => void, target?: number, program?: number): Promise<Receiver> {
     return whileHeld(this.desk, async () => {
       const receiver = await this.doorman.admit((await this.#pointer()).child);
-      if (target && receiver.window !== target) {
-        throw new Refusal(handsRefusals.covered, 'Another window lies over the target.');
+      if (target && receiver.window !== target && (!program || receiver.pid !== program)) {
+        throw new Refusal(
+          handsRefusals.covered,
+          'Another window lies over the target, so nothing was pressed. Look what is in front there, and bring the right window forward.',
+        );
       }
       this.#gesture?.goOn();
       press();

@@ -29,7 +29,7 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
         if (window === undefined && isNotFound(error)) return undefined;
         throw error;
       });
-      return lines?.text && `\n${lines.text}`;
+      return lines?.text ? `\n${lines.text}` : undefined;
     },
   };
 }
