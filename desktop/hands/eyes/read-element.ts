@@ -49,14 +49,15 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const isSecret = basics.role === role.passwordText;
   const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text'));
   const ownName = textOf(entryOf(about, 'Name'));
-  const isBare = !ownName && !boxed.has(kind);
+  // A drop-down calls itself by what it stands at.
+  const isBare = (!ownName || kind === 'combobox') && !boxed.has(kind);
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
     can.has('Text') && !isSecret && (isEdit || isBare) ? readText(a11y, ref) : undefined,
     can.has('Value') && !isEdit ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
-  const name = ownName || label || (isEdit ? '' : textOf(text));
+  const name = (kind === 'combobox' && label) || ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
   const chosen = kind === 'combobox' && !isEdit && can.has('Selection') ? await chosenIn(a11y, ref) : undefined;
@@ -80,7 +81,8 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
     ...(name && { name }),
     ...(aid && { aid }),
     ...(rect && { rect }),
-    ...(!has(state.sensitive) && patterns.length > 0 && { disabled: true }),
+    // The cells of a sheet say only one of the two.
+    ...(!has(state.sensitive) && !has(state.enabled) && patterns.length > 0 && { disabled: true }),
     ...(!has(state.showing) && { offscreen: true }),
     ...(has(state.focused) && { focused: true }),
     ...((has(state.selected) || (basics.role === radioButton && isOn)) && { selected: true }),

@@ -5,7 +5,7 @@ import { computerActor } from '../computer-actor.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
 import { whyNotFree } from '../sharing/not-free.ts';
 import { type Checks, checkExpectations } from './check-expectations.ts';
-import { findElement, type WantedElement } from './find-element.ts';
+import { findElement, isNotFound, type WantedElement } from './find-element.ts';
 
 export interface ElementStep extends WantedElement {
   action: ElementAction;
@@ -66,9 +66,16 @@ export async function actOnElement(
   };
   if (path) computer.input.showClick(asking.caller, path.at, path.path);
   const usesHands = click !== undefined || action === 'focus' || action.startsWith('window_');
-  const done = usesHands
-    ? await computer.input.send('act', args, { ...asking, window: window || undefined, inputMs: path?.ms })
-    : await computer.helper.call('act', args, asking);
+  const send = (found?: SeenElement) => {
+    const sent = found ? { ...args, rid: found.rid } : args;
+    const turn = { ...asking, window: window || undefined, inputMs: path?.ms };
+    return usesHands ? computer.input.send('act', sent, turn) : computer.helper.call('act', sent, asking);
+  };
+  const done = await send().catch(async (error) => {
+    const found = isNotFound(error) && element && (await findAgain(context, element));
+    if (!found) throw error;
+    return send(found);
+  });
 
   const after = done.element?.role === 'unknown' && !done.element.name ? undefined : done.element;
   const exists = done.exists !== false && (after !== undefined || !element);
@@ -84,6 +91,12 @@ export async function actOnElement(
     foreground: done.foreground?.title,
     ...(expect && checkExpectations(expect, exists ? after : undefined)),
   };
+}
+
+/** Some programs make an element anew for whoever looks. */
+async function findAgain(context: ToolContext, { hwnd: window, name, role }: SeenElement) {
+  const found = name ? await findElement(context, { window, name, role }).catch(() => undefined) : undefined;
+  return found?.name === name ? found : undefined;
 }
 
 /** While the mouse is not free, a plain click is what the element does by itself. */

@@ -34,7 +34,8 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
   const called = ({ name: its = '' }: UiNode) => its.trim().toLowerCase() === name?.trim().toLowerCase();
   const exact = nodes.filter(called);
   const found = exact.length > 0 ? exact : nodes;
-  const usable = found.filter(({ disabled, offscreen }) => !disabled && !offscreen);
+  // A field and its label are called the same.
+  const usable = found.filter(({ disabled, offscreen, patterns }) => !disabled && !offscreen && patterns.length > 0);
   const [element, ...others] = usable.length > 0 ? usable : found;
   if (!element) throwNotFoundText('No element is called so in this window. Read it with computer.ui_tree.');
   if (others.length > 0) {
@@ -48,6 +49,10 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
   }
   const { rid, rect, patterns } = element;
   return { hwnd, rid, name: element.name ?? '', role: element.role, rect, patterns };
+}
+
+export function isNotFound(error: unknown): boolean {
+  return error instanceof OstrelError && error.code === 'not_found';
 }
 
 function throwNotFoundText(text: string): never {

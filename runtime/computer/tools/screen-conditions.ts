@@ -1,7 +1,7 @@
-import { OstrelError } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { WaitCondition } from '../../tools/waits/wait-condition.ts';
 import { computerActor } from '../computer-actor.ts';
+import { isNotFound } from './find-element.ts';
 import { listWindows } from './known-windows.ts';
 
 const everyMs = 1000;
@@ -57,8 +57,4 @@ export function goneCondition(context: ToolContext, text: string, given?: number
 function search(context: ToolContext, name: string, window: number | undefined) {
   const { services, signal } = context;
   return services.computer.find({ window, name, caller: computerActor(context), signal });
-}
-
-function isNotFound(error: unknown): boolean {
-  return error instanceof OstrelError && error.code === 'not_found';
 }
