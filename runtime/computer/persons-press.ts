@@ -40,6 +40,6 @@ export async function checkPersonsPress({ computer }: Pick<Services, 'computer'>
   if (pressedMs < Math.min(agentsMs, injectedAgoMs)) return;
   throw new OstrelError(
     'forbidden',
-    'An agent used the mouse or the keyboard last, so this may be its press. Press again yourself.',
+    'An agent used the mouse or the keyboard last, so this may be its press. Press again yourself, or wait a minute.',
   );
 }
