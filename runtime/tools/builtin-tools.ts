@@ -4,6 +4,7 @@ import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
 import { computerTools } from '../computer/tools/computer-tools.ts';
+import { signInAfterRestartTool } from '../computer/windows/sign-in/sign-in-tool.ts';
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
 import { sendFileTool } from '../devices/files/send-file-tool.ts';
@@ -182,6 +183,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     ...browserTools,
     // this PC's screen
     ...computerTools,
+    signInAfterRestartTool,
     // phones
     ...phoneTools,
     // calls

@@ -1,3 +1,4 @@
+import { privateInputTools } from '../windows/private-input/private-input-tools.ts';
 import { actTool } from './act-tool.ts';
 import { batchTool } from './batch-tool.ts';
 import { keyTool, typeTool } from './key-tools.ts';
@@ -20,4 +21,5 @@ export const computerTools = [
   dragTool,
   waitTool,
   batchTool,
+  ...privateInputTools,
 ].map(atScreen);

@@ -3,7 +3,9 @@ import { is } from '../../../common/fields/is.ts';
 import { type Params, readNumber } from '../../../common/fields/params.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import type { ComputerUse } from '../computer-use.ts';
 import type { Screenshot } from '../pictures/screenshot.ts';
+import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
 import { listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
 import { windowField } from './tool-fields.ts';
@@ -40,7 +42,10 @@ export const screenshotTool = screenTool({
     return {
       content: [
         { type: 'image', mime: shot.mime, dataBase64: shot.data.toString('base64') },
-        { type: 'text', text: [...pictureLines(shot), ...textLines(shot, options.ocr)].join('\n') },
+        {
+          type: 'text',
+          text: [...pictureLines(shot), ...noteLines(services.computer), ...textLines(shot, options.ocr)].join('\n'),
+        },
       ],
       structured: { width, height, origin, scale, screens, ocr },
     };
@@ -93,6 +98,12 @@ function pictureLines({ width, height, source, origin, scale, screens, shown, co
       ? 'This window is behind another one or off the screen: the picture is the window itself, and a click by coordinates lands on what is in front there – I bring it forward first with computer.act focus_window. A browser behind another window may not draw its page.'
       : '',
   ].filter(Boolean);
+}
+
+/** On Windows: what is special about the lock screen, or why it is out of reach. */
+function noteLines(computer: ComputerUse): string[] {
+  const setup = computer.usesSecureWindowsHelper() ? undefined : computer.broker.setupNote();
+  return [secureDesktopText(computer, 'looked'), setup].filter((line) => line !== undefined);
 }
 
 function textLines({ ocr = [] }: Screenshot, wanted = false): string[] {

@@ -4,6 +4,7 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import { textResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
+import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
 import { elementLabel, pointIn } from './element-point.ts';
 import { screenTool } from './screen-tool.ts';
 import { buttonField, coordsField, elementPointField, motionField } from './tool-fields.ts';
@@ -38,10 +39,8 @@ export const clickTool = screenTool({
     await approveScreenStep(context, { action, at: input.toScreen(asking) });
     const { x, y, shared } = await input.click({ ...asking, button, count });
     const times = count > 1 ? ` ×${count}` : '';
-    return withLine(
-      textResult(`Clicked ${button}${times} at screen ${x},${y}. Not verified – observe the result.`),
-      shared,
-    );
+    const clicked = textResult(`Clicked ${button}${times} at screen ${x},${y}. Not verified – observe the result.`);
+    return withLine(withLine(clicked, secureDesktopText(services.computer, 'clicked')), shared);
   },
 });
 

@@ -62,8 +62,8 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
   return {
     ...tool,
     worksWhen: {
-      here: ({ computer }) => computer.canControl(),
-      why: () => 'This PC has no screen that I can use.',
+      here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
+      why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
     },
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';

@@ -99,7 +99,9 @@ function sealingInput(socket: Socket, sessionKey: () => Buffer | undefined): Wri
     write(chunk: string | Buffer, _encoding, done) {
       const key = sessionKey();
       if (!key) return done(new Error('The desktop broker is not ready.'));
-      const requests = String(chunk).split('\n').filter((line) => line.trim());
+      const requests = String(chunk)
+        .split('\n')
+        .filter((line) => line.trim());
       return void socket.write(requests.map((line) => `${sealRequest(line, key)}\n`).join(''), done);
     },
   });

@@ -20,11 +20,12 @@ export function isSamePlace(one: Box | undefined, other: Box | undefined): boole
 
 /** Plays strokes in the window they were recorded in. What fails before the first press says that nothing was touched. */
 export async function enterInWindow(
-  { helper, input, lease, windows }: Pick<ComputerUse, 'helper' | 'input' | 'lease' | 'windows'>,
+  computer: Pick<ComputerUse, 'helper' | 'input' | 'lease' | 'windows'>,
   window: WindowRecord,
   strokes: readonly ReplayStroke[],
   asking: { caller: ComputerActor; signal: AbortSignal },
 ): Promise<void> {
+  const { helper, input, lease } = computer;
   const { signal, caller } = asking;
   const untouched = (why: string) => new OstrelError('conflict', `${why} Nothing was touched.`);
   const beforePress = <T>(step: Promise<T>) =>
@@ -37,7 +38,7 @@ export async function enterInWindow(
   try {
     const { focused } = await beforePress(helper.call('focus_window', { hwnd: window.hwnd }, { signal }));
     if (!focused) throw untouched('The window could not be brought to the front.');
-    const now = (await beforePress(windows({ signal }))).find(({ hwnd }) => hwnd === window.hwnd);
+    const now = (await beforePress(computer.windows({ signal }))).find(({ hwnd }) => hwnd === window.hwnd);
     if (!isSamePlace(now?.rect, window.rect)) {
       throw untouched('The window moved or changed its size while it came to the front.');
     }
@@ -62,7 +63,11 @@ export async function enterInWindow(
 }
 
 /** Straight to the first point, then as the person did it. The helper refuses a press that another window would get. */
-function strokePath(from: Point, { d, points }: ReplayStroke, { hwnd, rect }: WindowRecord): { args: PathArgs; ms: number } {
+function strokePath(
+  from: Point,
+  { d, points }: ReplayStroke,
+  { hwnd, rect }: WindowRecord,
+): { args: PathArgs; ms: number } {
   const [left = 0, top = 0] = rect ?? [];
   const ms = clamp(Math.round(d), 1, longestStrokeMs);
   const onScreen = points.map(({ x, y }) => ({ x: Math.round(x + left), y: Math.round(y + top) }));

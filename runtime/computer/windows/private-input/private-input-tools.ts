@@ -2,10 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { WindowRecord } from '../../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
-import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { appKey } from '../../../../common/security/security-settings.ts';
+import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import type { InputRecording } from '../../../security/secrets/input-recording.ts';
 import { withSecretNames } from '../../../security/secrets/tools/use-secrets.ts';
+import type { Services } from '../../../services.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { computerActor } from '../../computer-actor.ts';
@@ -21,6 +22,10 @@ import { windowLayout } from './window-layout.ts';
 const windowField = is.integer().maybe().about('From computer.windows; default the window in front.');
 const nothing = 'Nothing was recorded.';
 
+function onWindows(why: string) {
+  return { here: ({ computer }: Services) => computer.platform === 'win32', why: () => why };
+}
+
 export const recordInputTool = screenTool({
   name: 'computer.record_input',
   description:
@@ -35,18 +40,21 @@ export const recordInputTool = screenTool({
       ),
     window: windowField,
   },
+  worksWhen: onWindows(`Recording a private input on a PC works on Windows for now. ${nothing}`),
   windows: ({ window }) => [window],
   summary: ({ name }) => `Record a private input on this PC as "${firstChars(name, 60)}"`,
   async run({ window: wanted, ...named }, context) {
     const { services, signal, status } = context;
     const { computer } = services;
-    if (computer.platform !== 'win32') {
-      return errorResult(`Recording a private input on a PC works on Windows for now. ${nothing}`);
-    }
-    const window = (await listWindows(context)).find(({ hwnd, foreground }) => (wanted === undefined ? foreground : hwnd === wanted));
+    const window = (await listWindows(context)).find(({ hwnd, foreground }) =>
+      wanted === undefined ? foreground : hwnd === wanted,
+    );
     if (!window) {
-      const why = wanted === undefined ? 'No window is in front.' : 'No window with this id (computer.windows lists them).';
-      return errorResult(`${why} ${nothing}${wanted === undefined ? ' I bring up the window first or name it with window.' : ''}`);
+      const why =
+        wanted === undefined ? 'No window is in front.' : 'No window with this id (computer.windows lists them).';
+      return errorResult(
+        `${why} ${nothing}${wanted === undefined ? ' I bring up the window first or name it with window.' : ''}`,
+      );
     }
     if (window.app) {
       return errorResult(
@@ -79,16 +87,19 @@ export const enterInputTool = screenTool({
   description:
     'Enters a stored input recording (computer.record_input) in its window on this PC by its secret:// handle, once. It first checks the window – its app, its size, the buttons’ places and labels – and touches nothing if they differ (moved layout, shuffled keypad). After a try that seemed to fail the person allows the next one in Settings › Secrets.',
   fields: { secret: recordingField, window: windowField },
+  worksWhen: onWindows('Entering an input recording on a PC works on Windows for now. Nothing was touched.'),
   waitsOn: 'screen',
   windows: ({ window }) => [window],
   summary: ({ secret }, context) =>
-    withSecretNames(context, 'Enter a stored input recording on this PC', [secret], 'entered in its window, never shown'),
+    withSecretNames(
+      context,
+      'Enter a stored input recording on this PC',
+      [secret],
+      'entered in its window, never shown',
+    ),
   async run({ secret, window: wanted }, context) {
     const { computer } = context.services;
     const id = recordingIdOf(context, secret);
-    if (computer.platform !== 'win32') {
-      return errorResult('Entering an input recording on a PC works on Windows for now. Nothing was touched.');
-    }
     context.status('checking the window');
     const asking = { caller: computerActor(context), signal: context.signal };
     const { id: device, name } = thisPc(context);
@@ -99,7 +110,8 @@ export const enterInputTool = screenTool({
       async screen(recording) {
         const open = await listWindows(context);
         const known = window?.hwnd;
-        window = known === undefined ? recordedWindow(open, recording, wanted) : open.find(({ hwnd }) => hwnd === known);
+        window =
+          known === undefined ? recordedWindow(open, recording, wanted) : open.find(({ hwnd }) => hwnd === known);
         if (!window) return { w: 0, h: 0, app: '(closed)', readable: false, nodes: [] };
         return windowLayout(computer.helper, window, asking.signal);
       },
@@ -112,7 +124,8 @@ export const enterInputTool = screenTool({
 
 function whyNotRecorded(result: string, message = result): string {
   if (result === 'cancelled') return `The person clicked ✕ (or the task stopped). ${nothing}`;
-  if (result === 'timeout') return `No ✓ within 90 s. ${nothing.replace(/\.$/, ';')} I ask the person once more only if they still want it.`;
+  if (result === 'timeout')
+    return `No ✓ within 90 s. ${nothing.replace(/\.$/, ';')} I ask the person once more only if they still want it.`;
   return `The recorder could not run on this PC (${message}). ${nothing}`;
 }
 
@@ -122,9 +135,14 @@ function thisPc({ services }: ToolContext): { id: string; name: string } {
 }
 
 /** The named window, or the one that most looks like the recorded one. */
-export function recordedWindow(open: readonly WindowRecord[], recording: InputRecording, wanted?: number): WindowRecord {
+export function recordedWindow(
+  open: readonly WindowRecord[],
+  recording: InputRecording,
+  wanted?: number,
+): WindowRecord {
   const { app, title, screen } = recording;
-  const refuse = (code: 'not_found' | 'bad_request', why: string) => new OstrelError(code, `${why} Nothing was touched.`);
+  const refuse = (code: 'not_found' | 'bad_request', why: string) =>
+    new OstrelError(code, `${why} Nothing was touched.`);
   const bringUp = 'I bring up the window the description names, then call again.';
   if (wanted !== undefined) {
     const named = open.find(({ hwnd }) => hwnd === wanted);
@@ -145,3 +163,5 @@ export function recordedWindow(open: readonly WindowRecord[], recording: InputRe
   if (!found) throw refuse('not_found', `No window of ${app} is open. ${bringUp}`);
   return found;
 }
+
+export const privateInputTools = [recordInputTool, enterInputTool];

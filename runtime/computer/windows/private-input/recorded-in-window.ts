@@ -25,7 +25,10 @@ export function recordedInWindow(
       if (x < 0 || y < 0 || x >= width || y >= height) throw outsideError();
       const node = clickable
         .filter(({ b }) => b[0] <= x && x < b[2] && b[1] <= y && y < b[3])
-        .reduce<(typeof clickable)[number] | undefined>((best, one) => (best && area(best.b) <= area(one.b) ? best : one), undefined);
+        .reduce<(typeof clickable)[number] | undefined>(
+          (best, one) => (best && area(best.b) <= area(one.b) ? best : one),
+          undefined,
+        );
       if (node && !pressed.includes(node)) pressed.push(node);
       return [x, y, at, node ? pressed.indexOf(node) : -1];
     }),
@@ -47,7 +50,9 @@ function area([left, top, right, bottom]: RecordedBox): number {
 }
 
 function placesOf({ nodes }: ScreenNow): string {
-  const places = nodes.flatMap(({ clickable, b }) => (clickable ? b.map((edge) => Math.round(edge / gridPixels)).join() : []));
+  const places = nodes.flatMap(({ clickable, b }) =>
+    clickable ? b.map((edge) => Math.round(edge / gridPixels)).join() : [],
+  );
   return places.sort().join(';');
 }
 

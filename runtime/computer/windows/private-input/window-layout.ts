@@ -34,7 +34,10 @@ async function readNodes(helper: HelperClient, { hwnd, rect }: WindowRecord, sig
   }
 }
 
-function layoutNode({ role, aid, name = '', rect, offscreen, patterns }: UiNode, frame: WindowRecord['rect']): LayoutNode[] {
+function layoutNode(
+  { role, aid, name = '', rect, offscreen, patterns }: UiNode,
+  frame: WindowRecord['rect'],
+): LayoutNode[] {
   const [x, y, width, height] = rect ?? [0, 0, 0, 0];
   const [left = 0, top = 0] = frame ?? [];
   if (offscreen || !(width > 0 && height > 0)) return [];

@@ -24,7 +24,10 @@ export async function askSignIn(
   let timer: unknown;
   try {
     return await new Promise((resolve, reject) => {
-      timer = unrefTimers.set(() => reject(new OstrelError('timeout', 'The desktop broker did not answer.')), timeoutMs);
+      timer = unrefTimers.set(
+        () => reject(new OstrelError('timeout', 'The desktop broker did not answer.')),
+        timeoutMs,
+      );
       void exited.then(() => reject(new OstrelError('unavailable', 'The desktop broker closed the connection.')));
       child.stdout?.setEncoding('utf8').on('data', (text: string) => {
         for (const line of lines.take(text)) {

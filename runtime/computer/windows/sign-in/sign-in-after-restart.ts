@@ -1,9 +1,10 @@
-import { throwUnavailable, OstrelError } from '../../../../common/errors.ts';
+import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { DesktopBroker } from '../broker/desktop-broker.ts';
 import { askSignIn, type SignInOp } from './ask-sign-in.ts';
+import { lockAfterSignIn } from './lock-after-sign-in.ts';
 import { readSignInStatus, type SignInConfig, type SignInStatus } from './sign-in-status.ts';
 
 const place = ['computer.signin', 'config'] as const;
@@ -11,9 +12,10 @@ const place = ['computer.signin', 'config'] as const;
 /** Lets Windows sign in by itself after a restart, so that the company goes on. The broker keeps a copy of the password. */
 export class SignInAfterRestart {
   readonly #changes = new SerialQueue();
+  readonly #end = new AbortController();
 
   constructor(
-    private readonly services: Pick<Services, 'secrets' | 'kv' | 'log' | 'clock'>,
+    private readonly services: Pick<Services, 'secrets' | 'kv' | 'log' | 'clock' | 'supervisor'>,
     private readonly broker: Pick<DesktopBroker, 'reachable' | 'connect'>,
   ) {}
 
@@ -54,8 +56,18 @@ export class SignInAfterRestart {
     return readSignInStatus(await this.ask('signin_options', { lockAfter }));
   }
 
-  /** The broker's copy follows the secret. Gives the function that ends that. */
-  follow(): () => void {
+  /** From now on the broker's copy follows the secret. After a sign-in that nobody made, the screen is locked. */
+  start(): void {
+    const { signal } = this.#end;
+    signal.addEventListener('abort', this.#follow());
+    void lockAfterSignIn(this.services, this, { broker: this.broker, signal });
+  }
+
+  stop(): void {
+    this.#end.abort();
+  }
+
+  #follow(): () => void {
     const { secrets, log } = this.services;
     return secrets.observe((id) => {
       void this.#changes.run(() =>

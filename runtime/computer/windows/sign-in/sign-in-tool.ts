@@ -16,9 +16,7 @@ export const signInAfterRestartTool = defineTool({
         "The catalog secret holding the Windows password of this PC's user, e.g. secret://<id>. Windows checks it before it is kept; the broker keeps its own copy, bound to this PC.",
       ),
     off: is.boolean.maybe().about('true: turn it off; the broker forgets the password.'),
-    lockAfter: is.boolean
-      .maybe()
-      .about('Lock the screen right after such a sign-in, once Tamsel runs (default true).'),
+    lockAfter: is.boolean.maybe().about('Lock the screen right after such a sign-in, once Tamsel runs (default true).'),
   },
   category: 'write_system',
   requires: 'device',
