@@ -47,13 +47,14 @@ async function screen(process: string, nodes: UiNode[], security: Partial<Settin
   services.settings.update({ security });
   const call = toolsOf(services, mara);
   const did = () => helper.ops.filter((op) => ['act', 'click', 'path', 'type', 'key'].includes(op));
-  /** What the person reads before they answer; nothing when the step is done at once. */
-  const asked = async (tool: string, args: JsonObject, answer: 'once' | 'decline' = 'decline') => {
+  /** What the person reads before they answer, with `allow` by a yes; nothing when the step is done at once. */
+  const asked = async (tool: string, args: JsonObject, allow?: () => void) => {
     let isDone = false;
     const done = call(tool, args).finally(() => (isDone = true));
     await vi.waitFor(() => expect(isDone || services.security.requests().length > 0).toBe(true), 10_000);
     const [request] = services.security.requests();
-    if (request) services.security.answer(request.id, answer);
+    allow?.();
+    if (request) services.security.answer(request.id, allow ? 'once' : 'decline');
     const { text } = await done;
     return { question: request && `${request.summary}\n${request.text}`, text };
   };
@@ -97,20 +98,13 @@ test('in Secure mode a click into a window that nobody can read asks; in Trust A
 });
 
 test('a yes for one program is none for the one that came to the front meanwhile', async () => {
-  const secure = {
-    mode: 'secure',
-    computer: 'chosen',
-    computerApps: ['gedit'],
-    message: 'yes',
-    publish: 'yes',
-  } as const;
-  const { asked, state, did, services } = await screen('gedit', mail, secure);
+  const chosen = { computer: 'chosen', message: 'yes', publish: 'yes' } as const;
+  const { asked, state, did } = await screen('gedit', mail, { ...chosen, computerApps: ['gedit'], mode: 'secure' });
   expect((await asked('computer.type', { text: 'Hi' })).question).toBeUndefined();
   state.windows = [window('bank.exe', { title: 'Bank' })];
-  services.bus.on('task.created', () => {
+  const { question, text } = await asked('computer.type', { text: 'ls' }, () => {
     state.windows = [window('xterm')];
   });
-  const { question, text } = await asked('computer.type', { text: 'ls' }, 'once');
   expect(question).toContain('In: bank.exe');
   expect(text).toContain('Another window came to the front');
   expect(did()).toEqual(['type']);

@@ -44,6 +44,7 @@ async function windowsPc(...strokes: object[]) {
     windows: () => screen.windows,
     tree: () => ({ title: 'Bank', nodes: screen.nodes, truncated: false }),
     focus_window: { focused: true },
+    focused: { nodes: [] },
     path() {
       screen.pressed += 1;
       return {};
