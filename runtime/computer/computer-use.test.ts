@@ -49,6 +49,7 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   expect(await stateOf(services)).toMatchObject({ stopped: true, stoppedFrom: 'a phone' });
   await expect(again.activity.run(doing, async () => again.windows())).rejects.toThrow(refused);
   await expect(again.input.click({ x: 1, y: 1, caller: cody })).rejects.toThrow(refused);
+  await expect(callMethod(services, 'computer.preview', {}, callers.agent(cody.id))).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.resume', {}, callers.agent(cody.id))).rejects.toThrow(
     /themselves|person/,
   );
