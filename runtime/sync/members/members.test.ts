@@ -8,6 +8,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 async function start() {
@@ -237,6 +238,21 @@ test('a member’s line waits for its chat, and names of agents go to those who 
   await company.meet();
   await company.meet();
   expect(lines(office, shared)).toEqual([`${ann}: Only the office hears`]);
+
+  // The next one was for the PC through which the chat came, which then goes off for good.
+  const isThrough = ({ id }: PlayedPc) => companyPcOf(anns.services, shared) === id;
+  const [through, other] = isThrough(home) ? [home, office] : [office, home];
+  company.onSaid = ({ from, to }) => {
+    if (from === anns && to === through) throw new Error('lost on the way');
+  };
+  say(anns, shared, 'Lost on the way');
+  await company.settle();
+  expect(lines(other, shared)).toHaveLength(1);
+  anns.cut(through);
+  company.onSaid = () => {};
+  await company.meet(anns, other);
+  expect(lines(other, shared)).toHaveLength(2);
+  await company.meet();
   const known = () =>
     JSON.stringify(anns.services.db.all('SELECT * FROM users UNION ALL SELECT id, id, id, 1, 1, name FROM agents'));
   expect(known()).not.toContain('Mara Secret');
