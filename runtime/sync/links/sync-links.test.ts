@@ -135,6 +135,18 @@ test('a member’s PC brings in devices of that member alone, and stops nobody b
   expect(home.services.sync.records.seen.of(2)['1.1']).toBeLessThan(1000);
 });
 
+test('a member who becomes CEO still has only a part of the records on their PC, which vouches for no more', async () => {
+  const { home } = await linkedPcs('laptop');
+  const { db, numbers, sync, clock } = home.services;
+  const ann = home.addMember('per_ann', 'anns-pc');
+  await home.methods['sync.lists']?.({ users: [], devices: [] }, 'anns-pc');
+  db.run('UPDATE people SET scopes = ?', [JSON.stringify({ role: 'ceo', since: clock.now() + 1 })]);
+  const own = `${ann}.${numbers.deviceByRef('anns-pc')?.n}`;
+  await home.methods['sync.units']?.({ units: [], seen: { '1.2': 900, [own]: 7 } }, 'anns-pc');
+  const { '1.2': ofLaptop = 0, [own]: ofAnn } = sync.records.vector();
+  expect([ofLaptop < 900, ofAnn]).toEqual([true, 7]);
+});
+
 test('a PC that still counts by itself takes its place in the company that it joined, and in no other', async () => {
   const world = new LinkedPcs();
   const [home, anns] = [world.add('home'), world.add('anns-pc')];

@@ -125,7 +125,7 @@ async function takeNext(
 function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): void {
   const self = records.self();
   if (!self) return;
-  const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
+  const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
   records.onClaim(from, allowed);
