@@ -266,7 +266,8 @@ export class SyncLinks {
   #claimFor(peer: SyncPeer): VersionVector {
     const { records } = this.services.sync;
     const self = records.self();
-    return self ? filterSources(records.vector(), claimFilter(this.services, self, peer)) : {};
+    if (!self) return {};
+    return records.versions.withoutPassedOver(filterSources(records.vector(), claimFilter(this.services, self, peer)));
   }
 
   #heard(link: SyncLink, answer: unknown): void {

@@ -35,6 +35,8 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
 
   await records.settleMany();
   records.refuseOtherNumbers(from);
+  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
+  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
   const { epoch } = records;
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {

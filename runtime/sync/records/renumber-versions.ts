@@ -3,16 +3,16 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import { renumberEdits } from '../files/mirror/renumber-edits.ts';
 import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
 import { givenNamespaces } from '../members/given-records.ts';
+import { OtherVersions } from './other-versions.ts';
 import { deviceNumberOf, userNumberOf } from './read-wire.ts';
 import { linkedNamespace } from './sync-lag.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { SyncSeen } from './sync-seen.ts';
 
-/** The record holds ids or numbers that have moved: its hash has to be taken anew, and it did not change. */
-export const staleHash = '?';
 const keptByDevice = [linkedNamespace, ...givenNamespaces];
 const notRenewed = 'sync hash not renewed';
 const sliceMs = 15;
@@ -38,8 +38,8 @@ export function renumberVersions(db: Database, { users, devices, owners, ids }: 
     renameKeys(db, 'users', userMoves);
     renameKeys(db, 'devices', deviceMoves);
   }
-  const touched = ids.length > 0 ? '' : "AND kind IN ('users', 'devices', 'file', 'home')";
-  db.run(`UPDATE sync_units SET h = ? WHERE h <> '' ${touched}`, [staleHash]);
+  new SyncUnits(db).stale(ids.length > 0 ? undefined : ['users', 'devices', 'file', 'home']);
+  new OtherVersions(db).renumber(moved);
 
   const seen = new SyncSeen(db);
   const claims = db.all<{ device: number; src: string; c: number }>('DELETE FROM sync_seen RETURNING device, src, c');
