@@ -12,7 +12,7 @@ import { medianTime, report, timeOf } from './measure.ts';
 import { withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
-const lines = Number(process.env.LINES ?? 100_000);
+const lines = 100_000;
 const linesInCall = 500;
 const body = (n: number) => `Please check the Übersicht for the launch and send the update today, note ${n}`;
 

@@ -19,6 +19,7 @@ const servers = [
   { program: '/usr/sbin/ip', name: 'iproute2' },
   { program: '/usr/sbin/nft', name: 'nftables' },
   { program: '/usr/bin/socat', name: 'socat' },
+  { program: '/usr/bin/faketime', name: 'faketime' },
   { program: '/usr/bin/Xvfb', name: 'xvfb' },
   { program: '/usr/bin/openbox', name: 'openbox' },
   { program: '/usr/bin/import', name: 'imagemagick' },

@@ -56,6 +56,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   link?: LinkStats;
   /** It is linked only for its update, to `version` or newer. */
   outdated?: { version?: string };
+  /** How many of the company's changes it lacks at most, while it is away. */
+  behind?: number;
 }
 
 export function deviceFromRow(row: Row): Device {

@@ -64,6 +64,8 @@ export interface AgentBrowserFrame extends LiveFrame {
 
 export interface AgentBrowserEntry {
   agentId: string;
+  /** The name of the PC that it is on, when that is another one. */
+  pc?: string;
   /** How many. */
   tabs: number;
   url: string;

@@ -4,6 +4,7 @@ import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { hasBrowser } from '../browser/sessions/browser-program.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import type { Services } from '../services.ts';
 import { CompanyIsland } from './company/company-island.ts';
@@ -129,7 +130,8 @@ export class DeviceNetwork {
       }),
     );
     this.phones.start();
-    mesh.updateSelf({ caps: { version: this.services.host.app.version, wakeKey: wakeKeyOf(this.services).pub } });
+    const browser = hasBrowser(this.services);
+    mesh.updateSelf({ caps: { version: host.app.version, browser, wakeKey: wakeKeyOf(this.services).pub } });
     // It may wait for a keychain, and with it for the person.
     void guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();

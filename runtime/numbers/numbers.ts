@@ -43,9 +43,11 @@ interface NumbersOptions {
   betweenTurns<T>(step: () => T): Promise<T>;
 }
 
-/** The versions of shared records, whose stamps and keys carry numbers. Both steps belong to the transaction that moves them. */
+/** The versions of shared records, whose stamps and keys carry numbers. */
 interface NumberedVersions {
-  settleBeforeMoving(): void;
+  settleMany(): Promise<void>;
+  /** Within the transaction that moves them, and so is `renumber`. */
+  settle(): void;
   renumber(moves: NumberingResult): void;
 }
 
@@ -196,7 +198,7 @@ export class Numbers {
   ): Promise<Result> {
     const step = (mayMoveIds: boolean) =>
       this.db.tx(() => {
-        this.versions?.settleBeforeMoving();
+        this.versions?.settle();
         const result = work(mayMoveIds);
         if (result) this.versions?.renumber(result);
         if (result) this.#follow(result, message, placed);
@@ -206,6 +208,7 @@ export class Numbers {
       return step(false);
     } catch (error) {
       if (!(error instanceof IdsWouldMove)) throw error;
+      await this.versions?.settleMany();
       return this.options.betweenTurns(() => step(true));
     }
   }

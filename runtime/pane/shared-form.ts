@@ -1,5 +1,6 @@
 // The form in which tabs leave this PC, and come back to it.
 import { attempt } from '../../common/attempt.ts';
+import { isFileId } from '../../common/ids.ts';
 import { asText, isPlainObject } from '../../common/json.ts';
 import { isWebTabId, remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
 
@@ -44,6 +45,13 @@ export function checkSharedTab(tab: unknown): tab is StoredTab {
 export function entryHere(tab: StoredTab, pc: string): StoredTab {
   const { device, ...local } = tab;
   return device === pc && pathPanels.includes(tab.panel ?? '') ? { ...local, id: localTabId(tab.id, pc) } : tab;
+}
+
+/** For what other PCs are told of a tab by its id alone. */
+export function tabIdForPcs(id: string, pc: string): string {
+  if (isWebTabId(id)) return remoteTabId(pc, id);
+  const [, panel = '', place = ''] = /^(\w+):(.*)$/s.exec(id) ?? [];
+  return pathPanels.includes(panel) && !isFileId(place) ? `${panel}@${pc}:${place}` : id;
 }
 
 export function localTabId(id: string, pc: string): string {

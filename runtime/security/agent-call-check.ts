@@ -79,7 +79,7 @@ function moreNeeds(services: Services, method: string, params: JsonObject, apps:
     case 'settings.update':
       return 'providers' in params ? [{ capability: 'accounts', about: accountsSummary(params) }] : [];
     case 'files.writePath':
-      return writingNeeds(services, String(params.path), String(params.text));
+      return writesHere(services, params) ? writingNeeds(services, String(params.path), String(params.text)) : [];
     case 'agents.create':
     case 'agents.setHome': {
       const home = services.agentCore.resolveHome(asText(params.home));
@@ -91,10 +91,11 @@ function moreNeeds(services: Services, method: string, params: JsonObject, apps:
 }
 
 /** The apps that the call would set up or change. */
-function changedApps({ apps, paths }: Services, method: string, params: JsonObject): Connector[] {
+function changedApps(services: Services, method: string, params: JsonObject): Connector[] {
+  const { apps, paths } = services;
   switch (method) {
     case 'files.writePath':
-      return writtenConnectors(paths, String(params.path), String(params.text));
+      return writesHere(services, params) ? writtenConnectors(paths, String(params.path), String(params.text)) : [];
     case 'apps.add':
       return apps.preview({ kind: 'add', ...readFields(appMethods[method].fields, params) });
     case 'apps.setToken': {
@@ -104,6 +105,11 @@ function changedApps({ apps, paths }: Services, method: string, params: JsonObje
     default:
       return [];
   }
+}
+
+/** What a text sets up on another PC is asked about there. */
+function writesHere({ pcs }: Services, { device }: JsonObject): boolean {
+  return pcs.isThisPc(asText(device) || undefined);
 }
 
 function accountsSummary(patch: JsonObject): string {

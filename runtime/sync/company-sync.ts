@@ -1,6 +1,8 @@
 import { notBuilt } from '../not-built.ts';
 import type { PieceServer } from './files/pieces/piece-servers.ts';
+import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
+import type { AgentMoves } from './moves/agent-moves.ts';
 import type { SyncRecords } from './records/sync-records.ts';
 import type { SyncGates } from './sync-gates.ts';
 
@@ -9,6 +11,8 @@ export class CompanySync {
   records = notBuilt<SyncRecords>('sync.records');
   gates = notBuilt<SyncGates>('sync.gates');
   links = notBuilt<SyncLinks>('sync.links');
+  ledger = notBuilt<LedgerSync>('sync.ledger');
+  moves = notBuilt<AgentMoves>('sync.moves');
   /** By the `op` with which other PCs ask for a file. */
   readonly pieceServers = new Map<string, PieceServer>();
 }

@@ -1,13 +1,15 @@
 import { activitiesInChat } from '../../common/org/activities-in-chat.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
+import type { Services } from '../services.ts';
 import type { EventBus } from '../storage/event-bus.ts';
 
 const trackers = new WeakMap<EventBus, AgentActivity>();
 
-/** The running turns, by the chats they work in. Starts and ends are announced at once, their steps at most every `gapMs`. */
+/** The running turns, by the chats they work in, with those of the person's other PCs. Starts and ends are announced at once, their steps at most every `gapMs`. */
 export class AgentActivity {
   readonly #entries = new Map<string, LiveActivity>();
+  readonly #elsewhere = new Map<string, readonly LiveActivity[]>();
   #timer: unknown;
 
   constructor(
@@ -18,12 +20,24 @@ export class AgentActivity {
     trackers.set(bus, this);
   }
 
+  /** On this PC. */
   snapshot(): LiveActivity[] {
     return [...this.#entries.values()];
   }
 
+  /** On the person's other PCs; each entry names its PC. */
+  elsewhere(): LiveActivity[] {
+    return [...this.#elsewhere.values()].flat();
+  }
+
+  showElsewhere(pc: string, entries: readonly LiveActivity[]): void {
+    if (entries.length > 0) this.#elsewhere.set(pc, entries);
+    else this.#elsewhere.delete(pc);
+    this.announce();
+  }
+
   of(chatId: string): LiveActivity[] {
-    return activitiesInChat(this.snapshot(), chatId);
+    return activitiesInChat([...this.snapshot(), ...this.elsewhere()], chatId);
   }
 
   withChats(entry: LiveActivity): LiveActivity {
@@ -41,14 +55,20 @@ export class AgentActivity {
   }
 
   drop(runId: string): void {
-    if (this.#entries.delete(runId)) this.announce();
+    let isKnown = this.#entries.delete(runId);
+    for (const [pc, entries] of this.#elsewhere) {
+      const left = entries.filter((entry) => entry.runId !== runId);
+      isKnown ||= left.length < entries.length;
+      this.#elsewhere.set(pc, left);
+    }
+    if (isKnown) this.announce();
   }
 
   /** Clients get the agents' open and held work with this event, too. */
   announce(): void {
     unrefTimers.clear(this.#timer);
     this.#timer = undefined;
-    this.bus.emit('agent.activity', { active: this.snapshot() });
+    this.bus.emit('agent.activity', { active: [...this.snapshot(), ...this.elsewhere()] });
   }
 
   dispose(): void {
@@ -65,4 +85,9 @@ export function agentActivityOf(bus: EventBus): AgentActivity {
 /** The dispatcher's entries, each with the chats its run works in. */
 export function activityWithChats(bus: EventBus, entries: readonly LiveActivity[]): LiveActivity[] {
   return entries.map((entry) => agentActivityOf(bus).withChats(entry));
+}
+
+/** All work that the person's pages show. */
+export function workEverywhere({ bus, turns }: Pick<Services, 'bus' | 'turns'>): LiveActivity[] {
+  return activityWithChats(bus, [...turns.activity(), ...agentActivityOf(bus).elsewhere()]);
 }

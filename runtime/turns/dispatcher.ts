@@ -1,6 +1,7 @@
 import type { HeldWork } from '../../common/records/activity.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { ifBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
@@ -22,10 +23,11 @@ export class Dispatcher {
   #pauses = 0;
 
   constructor(private readonly services: Services) {
-    const mayStart = (agentId: string) =>
+    const mayWork = (agentId: string) =>
       !!this.#subscriptions && this.#pauses === 0 && !services.workStop.stopped && !this.#holds.has(agentId);
+    const mayStart = (agentId: string) => mayWork(agentId) && !ifBuilt(services.sync.moves)?.holdsTurns(agentId);
     this.#lanes = new Lanes(services, services.turns, mayStart);
-    this.#partLanes = new PartLanes(services, services.turns.runner, mayStart);
+    this.#partLanes = new PartLanes(services, services.turns.runner, mayWork);
     services.turns.runner.onEnd((turn) => this.#onEnd(turn));
   }
 
@@ -71,6 +73,11 @@ export class Dispatcher {
       this.#pauses--;
       this.takeUpAll();
     }
+  }
+
+  /** Looks for the agent's due work and quiet lines. */
+  takeUp(agentId: string): void {
+    if (this.#subscriptions) this.#takeUp([agentId]);
   }
 
   /** Looks for everybody's due work and quiet lines. */

@@ -1,5 +1,6 @@
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { stopOnPc } from '../sync/far/live/stop-across-pcs.ts';
 import { agentActivityOf } from './agent-activity.ts';
 
 /** Stops the turns and parts that work in a chat, or those of one agent, and gives the agents once they have ended. */
@@ -14,7 +15,9 @@ export async function stopChatWork(
     .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
   const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
   await Promise.all([
-    ...turns.map(({ runId }) => services.turns.cancelRun(runId)),
+    ...turns.map(({ runId, deviceId }) =>
+      deviceId ? stopOnPc(services, deviceId, runId) : services.turns.cancelRun(runId),
+    ),
     guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
   ]);
   return turns.map((turn) => turn.agentId);

@@ -45,7 +45,11 @@ test('a phone that was accepted or vouched for works as its person, and loses th
   expect(await annsLink.call('devices.revoke', { id: danas.id })).toBe('This device is not allowed to do that.');
 
   danasLink.send('{"t":"enrol"}');
-  expect(await danasLink.receive()).toMatchObject({ t: 'enrolled', company: { name: 'Acme' }, me: { user: 1 } });
+  expect(await next(danasLink, ({ t }) => t === 'enrolled')).toMatchObject({
+    t: 'enrolled',
+    company: { name: 'Acme' },
+    me: { user: 1 },
+  });
   await danasLink.call('events.subscribe', { topics: ['org'] });
   await home.call('agents.create', { name: 'Mara' });
   const news = await next(danasLink, ({ event }) => event === 'agent.upserted');
@@ -162,7 +166,7 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
   for (let count = 0; count < 2000; count++) link.send('{"t":"enrol"}');
   link.send('{"id":2,"method":"session.info"}');
   let enrolled = 0;
-  const isAnswer = ({ t, id }: Json) => id === 2 || (t === 'enrolled' && ++enrolled < 0);
+  const isAnswer = ({ t, id, method }: Json) => (id === 2 && !method) || (t === 'enrolled' && ++enrolled < 0);
   expect(await next(link, isAnswer)).toMatchObject({ result: { kind: 'person' } });
   expect(enrolled).toBeLessThan(10);
   link.send('no JSON');

@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core';
+import type { Page, WebSocketRoute } from 'playwright-core';
+import type { ScriptedLink } from '../devices/scripted-device.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { newProfile, phoneScreen } from './browser.ts';
 
@@ -65,14 +66,37 @@ type Port = typeof globalThis.tamselPhone & {
   ask(method: string, params: unknown): Promise<{ result?: unknown; error?: unknown }>;
 };
 
+/** In the place of the page's own connection: the link of a phone that belongs to the company. */
+async function carry(socket: WebSocketRoute, dial: () => Promise<ScriptedLink>): Promise<void> {
+  const dialling = dial();
+  // The first frame is the page's token, which no phone sends. The app holds the PC's frames back until the page speaks.
+  let isFirst = true;
+  const speaks = new Promise<void>((resolve) =>
+    socket.onMessage((frame) => {
+      if (isFirst) isFirst = false;
+      else void dialling.then((link) => link.send(String(frame))).then(() => resolve());
+    }),
+  );
+  socket.onClose(() => void dialling.then((link) => link.socket.close()));
+  const link = await dialling;
+  await speaks;
+  try {
+    for (;;) socket.send(JSON.stringify(await link.receive()));
+  } catch {
+    await socket.close();
+  }
+}
+
 /** The page inside the phone's app. */
 export class PhoneApp {
   static async open(
     runtime: Pick<RuntimeProcess, 'url' | 'token'>,
     route = '/chats',
     screen = phoneScreen,
+    dial?: () => Promise<ScriptedLink>,
   ): Promise<PhoneApp> {
     const page = await (await newProfile(screen)).newPage();
+    if (dial) await page.routeWebSocket(/\/ws$/, (socket) => void carry(socket, dial));
     await page.addInitScript(hostPage, { token: runtime.token, screenshot: redDot });
     await page.goto(`${runtime.url}/#${route}`);
     return new PhoneApp(page);

@@ -51,6 +51,7 @@ test('an agent that browses on another PC of the person is used from here, and t
   await page.getByRole('definition').getByText('Laptop', { exact: true }).waitFor();
   await home.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
   expect(await laptop.call('browser.list')).toMatchObject([{ agentId }]);
+  expect(await home.call('browser.list')).toMatchObject([{ agentId, pc: 'Laptop' }]);
   await button(page, 'Browser').click();
   await button(page, 'Take over').click();
   await order(page, 'Dana');
@@ -61,7 +62,7 @@ test('an agent that browses on another PC of the person is used from here, and t
 
   await choose(page, 'Open on', 'Laptop');
   await page.getByText('Opened on Laptop').waitFor();
-  expect((await laptop.call('tabs.get')).spaces.global?.tabs).toMatchObject([{ ...agentTab, name: 'Mara' }]);
+  expect((await laptop.call('tabs.get')).spaces.global).toMatchObject({ shown: agentTab.id });
   const there = await openPage(laptop);
   await button(there, 'Browser').click();
   await there.getByRole('img', { name: 'Browser of Mara: Thanks' }).waitFor();

@@ -7,7 +7,7 @@ import { systemInfo } from './load/store-state.ts';
 
 type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'joinedAs'>;
 
-interface AgentPlace {
+export interface AgentPlace {
   /** Absent for this PC. */
   id?: string;
   name: string;
@@ -19,6 +19,16 @@ interface AgentPlace {
 
 export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
   return devices.filter(({ kind, status }) => kind === 'pc' && status !== 'revoked' && status !== 'pairing');
+}
+
+/** As against that of a colleague, or of the company that the person works for. */
+export function isOwnPc({ kind, personId, joinedAs }: DeviceView): boolean {
+  return kind === 'pc' && !personId && (joinedAs === undefined || joinedAs === 'ceo');
+}
+
+/** Where the person can move an agent to now. */
+export function movablePcs(pcs: readonly DeviceView[]): DeviceView[] {
+  return pcs.filter((pc) => isOwnPc(pc) && !pc.commOnly && (pc.self || pc.status === 'online'));
 }
 
 /** The PC that an agent runs on; nothing while there is only one. */
@@ -39,7 +49,7 @@ export function placeLabel({ name, here, company, online }: AgentPlace): string 
   return presentTexts([name, company && 'company PC', !online && 'offline']).join(' · ');
 }
 
-/** For an agent that runs on another PC; nothing for the others, which then follow no device. */
+/** For an agent or a turn on another PC; nothing for the others, which then follow no device. */
 export function useOtherPlace({ deviceId }: Pick<Agent, 'deviceId'>): AgentPlace | undefined {
   const isElsewhere = deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;
   useEffect(() => (isElsewhere ? deviceList.hold() : undefined), [isElsewhere]);

@@ -31,6 +31,7 @@ export const peerRights = {
   'side.pullPart': anyPc,
   'side.input': anyPc,
   'side.nav': anyPc,
+  'browser.list': ownPcs,
   'browser.pull': anyPc,
   'browser.pullPart': anyPc,
   'browser.input': anyPc,

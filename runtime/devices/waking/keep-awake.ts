@@ -39,7 +39,7 @@ export class KeepAwake {
     this.#stops = [
       wakes.onChange(() => this.#checkSoon()),
       bus.on('agent.activity', ({ active }) => {
-        this.#turns = active.length;
+        this.#turns = active.filter(({ deviceId }) => !deviceId).length;
         this.#checkSoon();
       }),
       bus.on('settings.updated', () => this.#check()),

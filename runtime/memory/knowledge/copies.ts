@@ -13,13 +13,24 @@ const maxWords = 40;
 const manyWords = 6;
 const shareOfMany = 0.6;
 
-/** A text is a copy when it holds most words of a version, or names the note. */
-export function copyTest(versions: readonly KnowledgeItem[]): (text: string) => boolean {
+/** All that tells the copies of an item. */
+export interface KnownCopies extends ForgetPrint {
+  /** Of each version by itself. */
+  versions: ForgetPrint[];
+  names: string[];
+}
+
+export function copiesOf(versions: readonly KnowledgeItem[]): KnownCopies {
   // A copy holds one version. Measured only against the words of all, that of a rewritten note would stay.
   const single = versions.map((version) => printOf([version])).filter(isTelling);
-  const prints = [printOf(versions), ...single];
-  const names = [...new Set(versions.map(({ id, supersedes = id }) => supersedes))].filter(isNotePath).flatMap(namesOf);
-  return (text) => matchesPrint(text, prints) || names.some((name) => text.includes(name));
+  const ids = new Set(versions.map(({ id, supersedes = id }) => supersedes));
+  return { ...printOf(versions), versions: single, names: [...ids].filter(isNotePath).flatMap(namesOf) };
+}
+
+/** A text is a copy when it holds most words of a version, or names the note. */
+export function copyTest(known: KnownCopies): (text: string) => boolean {
+  const prints = [known, ...known.versions];
+  return (text) => matchesPrint(text, prints) || known.names.some((name) => text.includes(name));
 }
 
 /** For a line of keywords, which is too short to hold most of a note: most of its own words stand in a version. */
@@ -45,7 +56,7 @@ function isTelling({ words }: ForgetPrint): boolean {
 }
 
 /** Enough of a forgotten text to know its copies by. */
-interface ForgetPrint {
+export interface ForgetPrint {
   ids: string[];
   words: string[];
 }

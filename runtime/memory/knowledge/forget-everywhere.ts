@@ -1,24 +1,38 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import { forgetThoughts } from '../thoughts.ts';
-import { copyTest, isExcerpt } from './copies.ts';
+import { copiesOf, copyTest, isExcerpt, type KnownCopies } from './copies.ts';
 
 /** Forgets an item together with the copies of its words that the agents and their companion hold. */
 export function forgetEverywhere(services: Services, id: string, by: string): string[] {
-  const { knowledge, ledger, pcs, log } = services;
+  const { knowledge, pcs, sync, log } = services;
   const versions = knowledge.history(id);
-  const isCopy = copyTest(versions);
+  const copies = copiesOf(versions);
   const { ids } = knowledge.forget(id, by);
-  guarded(log, 'forget: the context ledger was not cleared', () => ledger.forget(isCopy));
-  guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
-  guarded(log, 'forget: not sent to my other PCs', () => pcs.own().length > 0 && refuseNotBuilt('sendForget'));
+  forgetContexts(services, copies);
+  guarded(log, 'forget: not sent to my other PCs', () => pcs.own().length > 0 && sync.ledger.forgets.send(copies));
   forgetInCompanions(services, versions);
   return ids;
+}
+
+/** On another PC of the person: the note itself is gone there by sync. Gives the number of items forgotten. */
+export function forgetCopiesHere(services: Services, copies: KnownCopies): number {
+  const items = forgetContexts(services, copies);
+  services.subconscious.forget(copyTest(copies));
+  emptyWriteAheadLog(services);
+  return items;
+}
+
+function forgetContexts(services: Services, copies: KnownCopies): number {
+  const { ledger, log } = services;
+  const isCopy = copyTest(copies);
+  const forgotten = guarded(log, 'forget: the context ledger was not cleared', () => ledger.forget(isCopy));
+  guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
+  return forgotten?.items ?? 0;
 }
 
 /**
@@ -34,7 +48,7 @@ export function forgetForAgent(services: Services, path: string): boolean {
 }
 
 function forgetInCompanions(services: Services, versions: KnowledgeItem[]): void {
-  const isCopy = copyTest(versions);
+  const isCopy = copyTest(copiesOf(versions));
   services.subconscious.forget(isCopy);
   guarded(services.log, "forget: the companions' thoughts were not cleared", () =>
     forgetThoughts(services, (thought) => isCopy(thought) || isExcerpt(thought, versions)),

@@ -40,10 +40,15 @@ export class MessageFlow {
     if (!this.#held.hold(line)) this.deliver(line, true, chat);
   }
 
-  /** At start-up: routes the lines again that no agent took up before the stop, and gives their number. */
-  recover(): number {
+  /**
+   * At start-up: routes the lines again that no agent took up before the stop, and gives their number. With an agent, those
+   * of its chats alone.
+   */
+  recover(agentId?: string): number {
+    const { chats } = this.services;
     let delivered = 0;
     for (const line of unansweredLines(this.services)) {
+      if (agentId && !chats.isMember(line.conversationId, agentId)) continue;
       const redeliver = () => {
         this.deliver(line, false);
         delivered++;

@@ -1,7 +1,8 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
-import { liveMirrors } from '../../sync/live-work-mirror.ts';
+import { stopOnPc } from '../../sync/far/live/stop-across-pcs.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
+import { stopRun } from '../../turns/stop-run.ts';
 import type { Handler } from '../registrar.ts';
 
 type Target = { agentId: string; chatId: string };
@@ -10,17 +11,6 @@ export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId
   const over = await cancelRunAnywhere(services, runId, agentId && chatId ? { agentId, chatId } : undefined);
   return over ? { ok: true } : throwNotFound('Run', { runId });
 };
-
-/** Stops a run on this PC. "ended": it exists but was not running here. Nothing: it is unknown here. */
-async function stopRun({ turns, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
-  const run = runs.get(runId);
-  const live =
-    run?.status === 'running' ||
-    run?.status === 'queued' ||
-    turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
-  if (!live) return run && 'ended';
-  return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
-}
 
 /** True when a run was stopped or is known to be over. */
 async function cancelRunAnywhere(services: Services, runId: string, target?: Target): Promise<boolean> {
@@ -33,7 +23,7 @@ async function cancelRunAnywhere(services: Services, runId: string, target?: Tar
     if (!place.deviceId) {
       if ((await stopRun(services, place.runId)) === 'stopped') return true;
       activity.drop(place.runId);
-    } else if (await liveMirrors.get(services)?.cancelOn(place.deviceId, place.runId, target)) {
+    } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
       activity.drop(place.runId);
       return true;
     } else unconfirmed = true;
@@ -46,8 +36,9 @@ async function cancelRunAnywhere(services: Services, runId: string, target?: Tar
 
 /** The linked PC that has the run, then the turns that followed it in the target's chat. */
 function placesToTry(services: Services, runId: string, target?: Target): { runId: string; deviceId?: string }[] {
-  const deviceId = liveMirrors.get(services)?.deviceOf(runId);
-  const inChat = target ? agentActivityOf(services.bus).of(target.chatId) : [];
+  const activity = agentActivityOf(services.bus);
+  const deviceId = activity.elsewhere().find((entry) => entry.runId === runId)?.deviceId;
+  const inChat = target ? activity.of(target.chatId) : [];
   const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
   return deviceId ? [{ runId, deviceId }, ...later] : later;
 }

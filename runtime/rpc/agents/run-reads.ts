@@ -1,5 +1,5 @@
 import { throwNotFound } from '../../../common/errors.ts';
-import { activityWithChats } from '../../turns/agent-activity.ts';
+import { workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
@@ -8,7 +8,7 @@ import type { Handler } from '../registrar.ts';
 export const listActivity: Handler<'agents.activity'> = (_, context) => {
   const { services } = context;
   const person = personCallerOf(context);
-  const entries = activityWithChats(services.bus, services.turns.activity());
+  const entries = workEverywhere(services);
   return person ? activityForPerson(services, person.id, entries) : entries;
 };
 

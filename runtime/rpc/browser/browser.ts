@@ -1,9 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asNumber, asObjects, asText } from '../../../common/json.ts';
 import type { AgentBrowserEntry } from '../../../common/records/live-view.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../services.ts';
 import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -11,16 +14,30 @@ import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
 import { askOtherPc, viewerOf } from './viewer.ts';
 
 const mostWatched = 8;
+const listMs = 3 * secondMs;
 
 /** What each connection watches, until it ends. */
 const watched = new WeakMap<AbortSignal, Map<string, () => void>>();
 
 export const listBrowsers: Handler<'browser.list'> = async (_, { services, scope }) => {
+  if (!isAgentOrScript(scope)) return listEverywhere(services);
   const listed = await services.browserView.list();
-  const isHidden = ({ agentId }: AgentBrowserEntry) =>
-    isAgentOrScript(scope) && services.browsers.takeovers.active(agentId);
+  const isHidden = ({ agentId }: AgentBrowserEntry) => services.browsers.takeovers.active(agentId);
   return listed.map((entry) => (isHidden(entry) ? { ...entry, url: '', title: 'A person uses it now.' } : entry));
 };
+
+/** On all of the person's PCs. One that does not answer soon has none to show. */
+async function listEverywhere({ browserView, pcs, devices }: Services): Promise<AgentBrowserEntry[]> {
+  const there = pcs.own().map(async ({ id, name }) => {
+    if (!devices.isOnline(id)) return [];
+    const answer = await devices.call(id, 'browser.list', null, { timeoutMs: listMs }).catch(() => []);
+    return asObjects(answer).map(({ agentId, tabs, url, title }) => {
+      return { agentId: asText(agentId), pc: name, tabs: asNumber(tabs) ?? 0, url: asText(url), title: asText(title) };
+    });
+  });
+  const entries = (await Promise.all([browserView.list(), ...there])).flat();
+  return entries.filter(({ agentId }, at) => entries.findIndex((entry) => entry.agentId === agentId) === at);
+}
 
 export const subscribeBrowser: Handler<'browser.subscribe'> = async ({ agentId }, context) => {
   const { services, signal, topics } = context;

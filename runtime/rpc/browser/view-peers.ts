@@ -19,6 +19,7 @@ const here: { [Name in SharedMethod]: Use<Name> } = { ...browserHere, ...sideHer
 export function registerViewPeers(services: Services): void {
   const { devices, pcs } = services;
   for (const name of Object.keys(here) as SharedMethod[]) registerPeer(services, name);
+  devices.register('browser.list', () => services.browserView.list());
   devices.register('side.open', (params, pc, signal) => {
     if (!pcs.isOwn(pc)) throw new OstrelError('forbidden', "Only the owner's own PCs see the browser of this PC.");
     const { url } = readFields(sideMethods['side.open'].fields, params);

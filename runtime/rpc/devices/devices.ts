@@ -1,7 +1,12 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { syncLag } from '../../sync/records/sync-lag.ts';
 import { tellOpenedWays } from '../callers/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -10,8 +15,20 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
   const devices = services.devices.list();
   const isPerson = isOwnWindowOrDevice(scope);
-  return isPerson ? devices : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
+  return isPerson
+    ? withLag(services, devices)
+    : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
+
+/** Only of the person's own devices: others are not meant to have everything. */
+function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
+  const lags = new Map(syncLag(services).map(({ n, behind }) => [n, behind]));
+  return devices.map((device) => {
+    const behind = lags.get(device.n ?? 0);
+    const isAway = !device.self && linkRole(device) === 'ceo' && !services.devices.isOnline(device.id);
+    return behind && isAway ? { ...device, behind } : device;
+  });
+}
 
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
   services.devices.rename(id, name);
@@ -42,6 +59,7 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
 export const sayBye: Handler<'devices.bye'> = async ({ reason }, { services, scope, extras }) => {
   if (scope.kind !== 'owner' || !scope.main)
     throw new OstrelError('forbidden', "devices.bye is the desktop app's own step right before it stops.");
+  if (reason !== 'update') await ifBuilt(services.sync.moves)?.handOverAll();
   await services.devices.bye(reason);
   const isWritten = extras.network.wakeFile.write();
   return { ok: true, sleeper: reason === 'quit' && isWritten };

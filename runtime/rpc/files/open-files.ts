@@ -3,11 +3,11 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/extensions.ts';
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
+import { pathHere } from '../../media/paths/path-here.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import type { Handler } from '../registrar.ts';
-import { pathHere } from './path-here.ts';
 import { fileForCaller } from './read-files.ts';
 
 export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
@@ -20,7 +20,7 @@ export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, cont
 };
 
 export const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {
-  const real = await realpath(pathHere(services, { path })).catch(() => undefined);
+  const real = await realpath(pathHere(services, path)).catch(() => undefined);
   if (!real) throw new OstrelError('not_found', 'This file no longer exists.');
   if (!anywhere) requireOwnFolder(services.paths, real);
   checkNetHost(services.kv, real);

@@ -3,9 +3,9 @@ import { switchPermission } from '../../security/agent-need.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { registrar } from '../registrar.ts';
 import { openPath, openStoredFile } from './open-files.ts';
-import { allowHost, listPath, readPath, writePath } from './paths.ts';
+import { allowHost, listPath, readPath, uploadPath, writePath } from './paths.ts';
 import { getFile, readFilePiece, readWholeFile } from './read-files.ts';
-import { uploadChunk, uploadFile, uploadPath } from './upload-files.ts';
+import { uploadChunk, uploadFile } from './upload-files.ts';
 import { uploadPersonMedia } from './upload-person-media.ts';
 
 const readsPath = switchPermission('read');

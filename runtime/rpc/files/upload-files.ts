@@ -1,12 +1,10 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import { storeUpload } from '../../media/store/store-upload.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { personUpload } from '../chats/colleagues/person-upload.ts';
 import type { Handler } from '../registrar.ts';
-import { pathHere } from './path-here.ts';
 
 export const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
   const bytes = readBase64(dataBase64, 'dataBase64');
@@ -26,16 +24,4 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   }
   const owner = scope.kind === 'device' ? `device:${scope.deviceId}` : scope.kind;
   return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
-};
-
-export const uploadPath: Handler<'files.uploadPath'> = async (params, { services }) => {
-  const path = pathHere(services, params);
-  // Agents can read the store's folder, so a path in an agent's block would be a way round the read switch.
-  const step = { agentId: '', runId: undefined, capability: 'read', path } as const;
-  if (params.unasked && services.security.check(step) !== 'open') {
-    throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
-  }
-  // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
-  const keptMs = params.unasked === undefined ? undefined : dayMs;
-  return storeUpload(services, () => services.files.putPath(path), keptMs);
 };

@@ -1,10 +1,8 @@
-import { join } from 'node:path';
 import { idMoves } from '../../numbers/restamp/id-moves.ts';
 import { readTheme } from '../../storage/custom/theme.ts';
-import { dataEntries } from '../../storage/data-entries.ts';
+import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { requireThisPc } from './require-this-pc.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
 
@@ -16,14 +14,7 @@ export const getSystemInfo: Handler<'system.info'> = (_, context) => {
 
 export const getIdMoves: Handler<'system.idMoves'> = (_, { services }) => idMoves(services.db);
 
-export const getRoot: Handler<'system.root'> = ({ device }, { services }) => {
-  const { paths, rootMaps, settings } = services;
-  requireThisPc(services, device);
-  rootMaps.writeRoot();
-  const notice = settings.notice();
-  const readme = join(paths.data, dataEntries.readme);
-  return { path: paths.data, workspace: paths.workspace, readme, notices: notice ? [notice] : [] };
-};
+export const getRoot: Handler<'system.root'> = (params, context) => pathHereOrThere('root', params, context);
 
 export const getSpeechLanguage: Handler<'todos.speechLanguage'> = (_, { services }) => ({
   language: languageTag(services.settings.get().profile.language),

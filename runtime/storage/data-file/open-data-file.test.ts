@@ -32,7 +32,7 @@ function folderAt(version: number, prepare: (db: Database) => void = () => {}) {
 }
 
 const titles = (db: Database) => lookUp(db, 'SELECT id, title FROM tasks');
-const refusal = (fields: object) => expect.objectContaining({ name: 'UpgradeError', appSchema: 137, ...fields });
+const refusal = (fields: object) => expect.objectContaining({ name: 'UpgradeError', appSchema: 138, ...fields });
 
 /** Without what ALTER TABLE does to the text of a definition. */
 function schemaOf(db: Database): string[] {
@@ -53,7 +53,7 @@ test.each([91, 109, 110, 113, 125, 134])('data of schema %i is copied, then gets
 
   const db = old.open();
   expect(schemaOf(db)).toEqual(schemaOf(fresh.open()));
-  expect([schemaVersionOf(db), titles(db), restoreOffered(old.file)]).toEqual([137, { t: 'Pay the rent' }, false]);
+  expect([schemaVersionOf(db), titles(db), restoreOffered(old.file)]).toEqual([138, { t: 'Pay the rent' }, false]);
   expect(db.get('PRAGMA foreign_keys')).toEqual({ foreign_keys: 1 });
 
   expect(existsSync(join(fresh.dataDir, 'backups'))).toBe(false);
@@ -87,11 +87,11 @@ test('without a copy nothing is upgraded', () => {
 });
 
 test.each([
-  [138, 'WAL', 'schema_newer', 'The data was saved by a newer version of Tamsel (schema 138; this version knows 137).'],
-  [138, 'DELETE', 'schema_newer', 'The data was saved by a newer version'],
+  [139, 'WAL', 'schema_newer', 'The data was saved by a newer version of Tamsel (schema 139; this version knows 138).'],
+  [139, 'DELETE', 'schema_newer', 'The data was saved by a newer version'],
   [90, 'DELETE', 'migration_failed', 'This data is from an older Tamsel (schema 90). This version cannot open it.'],
 ])('schema %i with journal %s is refused and not a byte of it changes', (dataSchema, journal, stage, words) => {
-  const { dataDir, file, open } = folderAt(137, (db) => {
+  const { dataDir, file, open } = folderAt(138, (db) => {
     writeSchemaVersion(db, dataSchema);
     db.exec(`PRAGMA journal_mode = ${journal}`);
   });
@@ -117,5 +117,5 @@ test('no empty company is started beside data in the former folder, unless the p
   expect(existsSync(file)).toBe(false);
 
   writeFileSync(join(dataDir, 'old-profile.json'), '{}');
-  expect(schemaVersionOf(open())).toBe(137);
+  expect(schemaVersionOf(open())).toBe(138);
 });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
+import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
 import { markChanges } from '../../sync/records/mark-changes.ts';
 import { Database } from '../database.ts';
 import { addIndexes, lacksIndexes } from './add-indexes.ts';
@@ -35,6 +36,7 @@ export function openDataFile(options: OpenOptions): Database {
     db = new Database(options.file);
     upgrade(db, options);
     markChanges(db, options.now);
+    markRecordChanges(db);
     markListChanges(db);
     return db;
   } catch (error) {

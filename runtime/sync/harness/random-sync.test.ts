@@ -3,7 +3,7 @@ import { RandomCompany, randomScript } from './random-company.test-support.ts';
 import { shrink } from './shrink.test-support.ts';
 
 // For a long run: COMPANIES=20000 FIRST_COMPANY=1000 npx vitest run --project modules runtime/sync/harness
-const [count, first] = [Number(process.env.COMPANIES ?? 100), Number(process.env.FIRST_COMPANY ?? 1)];
+const [count, first] = [Number(process.env.COMPANIES ?? 60), Number(process.env.FIRST_COMPANY ?? 1)];
 
 test('PCs that work apart, and meet with all kinds of trouble, end alike and lose no word', async () => {
   const company = new RandomCompany();

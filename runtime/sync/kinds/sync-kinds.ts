@@ -2,6 +2,7 @@ import type { Services } from '../../services.ts';
 import { BrowserStateKind } from '../browser-states/browser-state-kind.ts';
 import { DataFilesKind } from '../files/data/data-files-kind.ts';
 import { HomeProjectsKind } from '../files/home/home-kind.ts';
+import { ContextRecordKind } from '../ledger/record-kind.ts';
 import { listKinds } from './lists/list-kinds.ts';
 import { LoginsKind } from './logins/logins-kind.ts';
 import { PushKeysKind } from './push/push-keys-kind.ts';
@@ -22,6 +23,7 @@ export function syncKinds(services: Services): SyncKind[] {
   return [
     ...listKinds(services),
     ...tableKinds(services),
+    new ContextRecordKind(services),
     new SecretsKind(services),
     new SettingsKind(services),
     new SideTabsKind(services),

@@ -66,7 +66,7 @@ export class CompanyGates implements SyncGates {
       return { wire: here.person ? unit : settledUnit(services, unit, from) };
     }
     if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
-    return fromCompany(services, this.company, unit, from);
+    return here.person ? fromCompany(services, this.company, unit, from, here.person) : undefined;
   }
 
   sent(units: readonly SyncUnitWire[], to: SyncPeer): void {

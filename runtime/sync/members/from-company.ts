@@ -1,3 +1,4 @@
+import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -7,6 +8,8 @@ import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
 import { isFarewell } from './given-records.ts';
 import { formsForMembers } from './record-for-member.ts';
+import { moveApart } from './settled-unit.ts';
+import { idApart } from './taken-lines.ts';
 import { isTaskWithCompany, isWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
@@ -15,6 +18,7 @@ export function fromCompany(
   company: CompanyRecords,
   unit: SyncUnitWire,
   from: SyncPeer,
+  person: string,
 ): Admitted | undefined {
   const { k, id } = unit;
   if (k === 'record') return isAgentHere(services, company, id.split('/')[0] ?? '') ? { wire: unit } : undefined;
@@ -23,6 +27,9 @@ export function fromCompany(
   const here = kind.has(id) ? kind.read(id) : undefined;
   if (!isOfCompany(services, company, unit, here) || (!here && unit.s && isFarewell(unit.s))) return undefined;
 
+  // Somebody else's line has come to the company under the id of one that this member wrote.
+  if (k === 'messages' && here?.author_id === humanId && unit.s && unit.s.author_id !== humanId)
+    moveApart(services, here, idApart(id, person), { from, at: unit.at, first: false });
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {
     company.noteOrigin(unit, from.id);

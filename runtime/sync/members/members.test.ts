@@ -104,12 +104,23 @@ test('nobody gets into a chat or task by naming its id, or speaks in another’s
   await company.settle();
   await forge(office, 'messages', id, { ...inChat, id, conversation_id: shared, body: 'Bob over it', created_at: now });
   await forge(home, 'messages', id, { ...inChat, id, conversation_id: shared, body: 'Bob over it', created_at: now });
+  // And where it comes first, hers finds its place taken.
+  anns.cut(home);
+  const late = say(anns, shared, 'Ann comes late');
+  await forge(office, 'messages', late, {
+    ...inChat,
+    id: late,
+    conversation_id: shared,
+    body: 'Bob was here',
+    created_at: now,
+  });
   await company.meet();
   await company.meet();
+  const said = [`${ann}: Ann says`, `${ann}: Ann comes late`, `${bob}: Bob over it`, `${bob}: Bob was here`];
   for (const pc of [home, office]) {
     expect(pc.services.chats.isMember(closed, bob)).toBe(false);
     expect(pc.services.chats.get(hidden)).toBeUndefined();
-    expect(new Set(lines(pc, shared))).toEqual(new Set([`${ann}: Ann says`, `${bob}: Bob over it`]));
+    expect(new Set(lines(pc, shared))).toEqual(new Set(said));
   }
   expect(
     [...titles(bobs), ...titles(bobs, 'tasks')].filter((title) => title === 'Board' || title === 'Fire Bob'),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -46,4 +47,30 @@ test("the owner's devices get what is theirs: a PC all but what is bound to anot
   const line = (device: number) => ({ k: 'messages', id: 'm', v: `1.${device}.5`, at: now, s: {} });
   expect(gates.incoming(line(phone.device), phone)).toEqual({ wire: line(phone.device) });
   expect(gates.incoming(line(laptop.device), phone), 'a phone speaks for another device').toBeUndefined();
+});
+
+test('another CEO has the owner’s records on a PC, and on a phone what the page shows them', async () => {
+  const { services, mara, chat, say } = await testCompany();
+  services.sync.records = new SyncRecords(services, syncKinds(services));
+  const gates = new CompanyGates(services);
+  const carl = services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  services.clock.advance(1000);
+  const user = services.numbers.userOf(carl)?.n;
+  const [pc, phone] = [{ id: 'Carls PC' }, { id: 'Carls phone', kind: 'phone' as const }].map(({ id, ...more }) => {
+    services.pcs.store.upsert(testDevice(id, { user, pairedAt: services.clock.now(), ...more }));
+    return { id, device: services.numbers.deviceByRef(id)!.n, user: user ?? 0 };
+  });
+  const [open, secret] = [chat([mara]), services.chats.create({ title: 'Mine', agentIds: [], createdBy: humanId }).id];
+  services.chats.update(secret, { settings: { direct: true } }, humanId);
+  const lines = [open, secret].map((chatId) => say(chatId, 'Hello').id);
+  const got = [pc, phone].map((device) =>
+    lines.map((id) => {
+      const s = services.sync.records.kind('messages')?.read(id) as JsonObject;
+      return device && gates.outgoing({ k: 'messages', id, v: '1.1.900', at: 1, s }, device)?.s?.author_id;
+    }),
+  );
+  expect(got).toEqual([
+    ['human', 'human'],
+    ['owner', undefined],
+  ]);
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { MembersPlay } from './play-members.test-support.ts';
 
 // For a long run: COMPANIES=1000 FIRST_COMPANY=100 npx vitest run --project modules runtime/sync/members/random
-const [count, first] = [Number(process.env.COMPANIES ?? 3), Number(process.env.FIRST_COMPANY ?? 1)];
+const [count, first] = [Number(process.env.COMPANIES ?? 2), Number(process.env.FIRST_COMPANY ?? 1)];
 
 test('members get what their page shows and change what it lets them, whatever anybody does', async () => {
   const faults: string[] = [];

@@ -2,6 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
+import type { Arrival } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { idApart } from './taken-lines.ts';
@@ -36,12 +37,16 @@ function withBothLines(services: Services, unit: SyncUnitWire, from: SyncPeer): 
     stampAnew(services, unit, unit.at);
     return apart(unit.id, unit.s, unit);
   }
-  const { id, s } = apart(unit.id, here, unit);
-  if (kind.has(id)) return unit;
-  const arrival = { from, at: unit.at, first: false };
-  kind.write(id, s, arrival, false);
-  services.db.afterCommit(() => kind.emit(id, arrival, false));
+  moveApart(services, here, idApart(unit.id, asText(here.author_id)), { from, at: unit.at, first: false });
   return unit;
+}
+
+/** The line goes on under that id. */
+export function moveApart({ db, sync }: Services, line: JsonObject, id: string, arrival: Arrival): void {
+  const kind = sync.records.kind('messages');
+  if (!kind || kind.isOutside || kind.has(id)) return;
+  kind.write(id, { ...line, id }, arrival, false);
+  db.afterCommit(() => kind.emit(id, arrival, false));
 }
 
 function apart(lineId: string, line: JsonObject, unit: SyncUnitWire): SyncUnitWire & { s: JsonObject } {

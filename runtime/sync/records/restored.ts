@@ -30,7 +30,8 @@ export class Restored {
   hear(device: string, pcs: readonly string[], now: number): boolean {
     if (!this.#heard) return false;
     this.#heard = [...new Set([...this.#heard, device])];
-    const isLast = pcs.every((pc) => this.#heard?.includes(pc));
+    // A backup from before the first pairing knows none of them yet.
+    const isLast = pcs.length > 0 && pcs.every((pc) => this.#heard?.includes(pc));
     if (isLast) this.#kv.delete(...place);
     else this.#kv.set(...place, this.#heard, now);
     if (isLast) this.#heard = undefined;

@@ -7,7 +7,7 @@ import { SyncSeen } from './sync-seen.ts';
 /** When the last complete link-up with a device was, under its number. */
 export const linkedNamespace = 'sync.linked';
 
-/** How far each other device is behind this one. */
+/** How far each other device is behind this one. A browser keeps no records. */
 export function syncLag({ db, numbers }: Pick<Services, 'db' | 'numbers'>): SyncLag[] {
   const self = numbers.self();
   if (!self) return [];
@@ -15,7 +15,7 @@ export function syncLag({ db, numbers }: Pick<Services, 'db' | 'numbers'>): Sync
   const own = Object.entries(seen.of(self.device));
   return numbers
     .devices()
-    .filter(({ n }) => n !== self.device)
+    .filter(({ n, kind }) => n !== self.device && kind !== 'web')
     .map(({ n, name }) => {
       const theirs = seen.of(n);
       const behind = own.reduce((sum, [source, c]) => sum + Math.max(0, c - (theirs[source] ?? 0)), 0);

@@ -62,6 +62,41 @@ test('where two write the same words, a third who wrote others in between gets t
   expect(rows('SELECT title FROM tasks')).toEqual(everywhere('Call Bob'));
 });
 
+test('what follows from a removal on another PC is no news, and beats no edit', async () => {
+  const { pcs, clock, network, meetAll, rows } = company();
+  const [a, b, c] = pcs;
+  insertRows(a.db, 'conversations', { id: 'c1', title: 'Plans' });
+  insertRows(a.db, 'messages', { id: 'm1', conversation_id: 'c1', body: 'Hello' });
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann', conversation_id: 'c1' });
+  await meetAll();
+  const made = b.numbers.counter();
+  network.join(c);
+  c.db.run("UPDATE tasks SET title = 'Call Bob'");
+  clock.time += 100;
+  const removal = { k: 'conversations', id: 'c1', v: '1.1.90', at: clock.time, s: null };
+  await b.records.apply({ units: [removal] }, b.peer(a));
+  await network.meet(b, c);
+  const titles = 'SELECT title FROM tasks UNION ALL SELECT body FROM messages';
+  expect([rows(titles).slice(1), b.numbers.counter()]).toEqual([[['Call Bob'], ['Call Bob']], made]);
+});
+
+test('an edit stands over what another PC merged of the version before it, though its own clock is behind', async () => {
+  const { pcs, network, rows } = company();
+  const [a, b, c] = pcs;
+  for (const pc of [a, b]) await network.meet(pc, c);
+  insertRows(b.db, 'conversations', { id: 'c1', title: 'Plans' });
+  insertRows(b.db, 'members', { conversation_id: 'c1', member_id: 'bob', joined_at: 1 });
+  const ann = { member_id: 'ann', kind: 'human', role: 'member', joined_at: 1, left_at: null };
+  const chat = { id: 'c1', title: 'Plans', created_by: 'human', created_at: 1, updated_at: 1, members: [ann] };
+  const unit = { k: 'conversations', id: 'c1', v: '1.3.50', at: 5e9, s: chat };
+  for (const pc of [a, b]) await pc.records.apply({ units: [unit] }, pc.peer(c));
+
+  a.db.run("UPDATE conversations SET title = 'New plans'");
+  await network.meet(a, b);
+  const facts = 'SELECT title FROM conversations UNION ALL SELECT member_id FROM members ORDER BY 1';
+  expect(rows(facts)).toEqual(everywhere('New plans', 'ann', 'bob'));
+});
+
 test('a removal outlives the backups in which the record still is', async () => {
   const { pcs, clock, network, meetAll, rows } = company();
   const [a, b] = pcs;

@@ -52,6 +52,7 @@ export class SyncRecords {
   readonly #agreed = new Set<string>();
   readonly #marks = new Marks(this);
   #stamped: Promise<unknown> = Promise.resolve();
+  #isAttached = false;
   #saidNoNumber = false;
   #self?: { peer: SyncPeer | undefined; until: number };
   #onDisk = -1;
@@ -108,17 +109,24 @@ export class SyncRecords {
   attach(): () => void {
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
+    this.#isAttached = true;
     this.#stamped = this.stampRecords();
     void this.stampOutside();
     const report = (kind: string, key: string, gone?: boolean) => this.changed(kind, key, gone);
     const stops = this.kinds.flatMap((kind) => kind.listen?.(report) ?? []);
     return () => {
+      this.#isAttached = false;
       for (const stop of stops) stop();
     };
   }
 
   #hasUnits(): boolean {
     return this.services.db.get('SELECT 1 FROM sync_units LIMIT 1') !== undefined;
+  }
+
+  /** Before a company has its first other device, there are no versions. */
+  #hasBegun(): boolean {
+    return this.#isAttached || this.#hasUnits();
   }
 
   /** Resolves once every record of the database has its stamp and its hash. */
@@ -139,12 +147,12 @@ export class SyncRecords {
 
   /** Stamps the bulk of what has changed in pauses; `settle` then has little left. */
   async settleMany(): Promise<void> {
-    await this.#marks.settleMany();
+    if (this.#hasBegun()) await this.#marks.settleMany();
   }
 
   /** Stamps what has changed since. Before each answer, sending and applying. */
   settle(): void {
-    this.#marks.settle();
+    if (this.#hasBegun()) this.#marks.settle();
   }
 
   /** For a record of the database, as it is now. */
@@ -282,11 +290,6 @@ export class SyncRecords {
     this.services.log.warn('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
     this.holes.add(unit);
     return why;
-  }
-
-  /** What is still marked was changed under the numbers as they are. Records without any version have nothing to lose. */
-  settleBeforeMoving(): void {
-    if (this.#hasUnits()) this.settle();
   }
 
   /** Within the transaction that moves numbers and ids. */

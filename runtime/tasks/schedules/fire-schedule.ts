@@ -11,6 +11,11 @@ import { TasksRepo } from '../store/tasks-repo.ts';
 /** The schedule can never fire again; the message is the reason in its history. */
 export class ScheduleGone extends Error {}
 
+/** An agent's waiting wakes for one reminder become one. */
+export function reminderKey(scheduleId: string): string {
+  return `sch:${scheduleId}`;
+}
+
 /** Carries out one planned time. */
 export function fireSchedule(services: Services, schedule: Schedule, plannedAt: number): void {
   if (schedule.kind === 'message') postMessage(services, schedule, plannedAt);
@@ -50,7 +55,7 @@ function queueReminder(services: Services, schedule: Schedule, plannedAt: number
   services.wakes.wake({
     agentId: schedule.ownerId,
     reason: 'schedule',
-    coalesceKey: `sch:${schedule.id}`,
+    coalesceKey: reminderKey(schedule.id),
     taskId: schedule.taskId,
     conversationId: reminderChat(services, schedule),
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },

@@ -1,19 +1,24 @@
 import type { Schedule } from '../../../common/records/schedule.ts';
-import { nextFire } from '../../../common/schedules/next-fire.ts';
+import { firstFire } from '../../../common/schedules/next-fire.ts';
 import { validateScheduleSpec } from '../../../common/schedules/validate-schedule-spec.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
-/** Gives a planned time to exactly the schedules that fire on this PC. What another PC missed is not replayed. */
+/**
+ * Gives a planned time to exactly the schedules that fire on this PC. What another PC missed is not replayed, but a single
+ * time that nobody has carried out is still owed. While an agent moves, they fire on the PC that it leaves.
+ */
 export function rearmSchedules(services: Services, ownerId?: string): void {
   const store = new ScheduleStore(services.db);
+  const firesHere = (id: string) => ifBuilt(services.sync.moves)?.firesFrom(id) ?? services.pcs.ownerRunsHere(id);
   const isMisplaced = (schedule: Schedule) =>
-    schedule.active && services.pcs.ownerRunsHere(schedule.ownerId) === (schedule.nextAt === undefined);
+    schedule.active && firesHere(schedule.ownerId) === (schedule.nextAt === undefined);
 
   let changed = false;
   for (const { id, spec, nextAt } of store.list({ ownerId }).filter(isMisplaced)) {
     if (validateScheduleSpec(spec, { minEveryMs: 1 })) continue;
-    const placed = nextAt === undefined ? nextFire(spec, services.clock.now()) : undefined;
+    const placed = nextAt === undefined ? firstFire(spec, services.clock.now()) : undefined;
     if (placed === nextAt) continue;
     store.setNextAt(id, placed);
     changed = true;

@@ -3,12 +3,14 @@ import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { colleaguesNow } from '../../visibility/turn-now.ts';
-import { reasonPriority, type Wake, type WakeReason, type WakeRequest } from './wake.ts';
+import { reasonPriority, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
 import { baseId, claimId, requestId, wakeKeyId, withMailSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
 import { joinedWokenBy } from './woken-by.ts';
+
+const ownTrip: WakeTrips = { '': 0 };
 
 export interface WakeChange {
   agentId: string;
@@ -196,5 +198,13 @@ function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
     taskId: stored.taskId ?? wake.taskId,
     origin: stored.origin ?? wake.origin,
     wokenBy: joinedWokenBy(stored.wokenBy, wake.wokenBy),
+    trips: joinedTrips(stored.trips, wake.trips),
   };
+}
+
+function joinedTrips(first: WakeTrips | undefined, second: WakeTrips | undefined): WakeTrips | undefined {
+  if (!first && !second) return undefined;
+  const joined = { ...(first ?? ownTrip) };
+  for (const [id, hop] of Object.entries(second ?? ownTrip)) joined[id] = Math.max(hop, joined[id] ?? 0);
+  return joined;
 }

@@ -1,6 +1,8 @@
 import {
   dropUndefined,
   jsonList,
+  jsonObject,
+  jsonOrNull,
   numberOrUndefined,
   orNull,
   type Row,
@@ -9,7 +11,7 @@ import {
 } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
-import type { Wake, WakeReason, WokenBy } from './wake.ts';
+import type { Wake, WakeReason, WakeTrips, WokenBy } from './wake.ts';
 import { wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
@@ -35,12 +37,13 @@ export class WakeStore {
   put(wake: Wake): void {
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
-         source, source_label, mail_origin, woken_by)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         source, source_label, mail_origin, woken_by, trips)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET conversation_id = excluded.conversation_id, task_id = excluded.task_id,
          reason = excluded.reason, note = excluded.note, due_at = excluded.due_at, created_at = excluded.created_at,
          attempts = excluded.attempts, source = excluded.source, source_label = excluded.source_label,
-         mail_origin = excluded.mail_origin, woken_by = excluded.woken_by`,
+         mail_origin = excluded.mail_origin, woken_by = excluded.woken_by,
+         trips = excluded.trips`,
       [
         wake.id,
         wake.agentId,
@@ -55,6 +58,7 @@ export class WakeStore {
         orNull(wake.origin?.label),
         mailOriginJson(wake.origin),
         wake.wokenBy ? toJson(wake.wokenBy) : null,
+        jsonOrNull(wake.trips),
       ],
     );
   }
@@ -160,6 +164,7 @@ function wakeFromRow(row: Row): Wake {
     note: textOrUndefined(row.note),
     origin: originFromRow(row),
     wokenBy: row.woken_by ? (jsonList(row.woken_by) as WokenBy[]) : undefined,
+    trips: jsonObject<WakeTrips>(row.trips),
     dueAt: Number(row.due_at),
     createdAt: Number(row.created_at),
     claimedAt: numberOrUndefined(row.claimed_at),

@@ -27,6 +27,12 @@ export interface WokenBy {
   seq?: number;
 }
 
+/**
+ * By the id that a wake got on the first PC which sent it on: how many PCs it has passed. What joined it here, and never
+ * travelled, stands under "".
+ */
+export type WakeTrips = Record<string, number>;
+
 /** What a wake is about; a request and a stored wake share it. */
 interface WakeSubject {
   agentId: string;
@@ -38,6 +44,8 @@ interface WakeSubject {
   origin?: Origin;
   /** The queue adds those for whom the turn works that asks for the wake, or who make the call. */
   wokenBy?: WokenBy[];
+  /** For one that came from another PC. */
+  trips?: WakeTrips;
 }
 
 export interface WakeRequest extends WakeSubject {

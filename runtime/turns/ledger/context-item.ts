@@ -45,7 +45,7 @@ export function isLive({ ref }: ContextItem): boolean {
   return ref === liveRef;
 }
 
-export function refTarget({ ref }: ContextItem, kind: 'msg' | 'item'): string | undefined {
+export function refTarget({ ref }: Pick<ContextItem, 'ref'>, kind: 'msg' | 'item'): string | undefined {
   return ref?.startsWith(`${kind}:`) ? ref.slice(kind.length + 1) : undefined;
 }
 

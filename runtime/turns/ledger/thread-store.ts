@@ -277,6 +277,46 @@ export class ThreadStore {
     return Math.max(Number(last?.n ?? 0), this.head().upTo);
   }
 
+  /** Where nothing stands, nor ever did. */
+  nextPlace(): number {
+    return this.#lastPlace() + 1;
+  }
+
+  isFree(order: number): boolean {
+    return this.#select('"order" = :order', { order }).length === 0;
+  }
+
+  /** Leaves its place and id to a row that came from another PC. */
+  moveToEnd(itemId: string): void {
+    const order = this.nextPlace();
+    const newId = `${itemId[0]}${order}`;
+    const sql = `UPDATE context_items SET item_id = :newId, "order" = :order WHERE ${inThread} AND item_id = :itemId`;
+    this.services.db.run(sql, { ...this.#scope(), newId, order, itemId });
+    this.saveWording(newId, this.wording(itemId));
+    this.services.kv.delete(wordings, `${this.#key}|${itemId}`);
+    this.arrived(newId);
+  }
+
+  /** An item that others have written stands among those that a turn reads. */
+  arrived(itemId: string): void {
+    const item = this.get(itemId);
+    const { upTo, places, folded } = this.head();
+    const isMissed = item && isInPlay(item) && item.order <= upTo && !places.includes(item.order);
+    if (isMissed || (item?.state === 'hidden' && !folded)) this.reindex([item]);
+  }
+
+  /** For the items of a PC that is away: those made here from now on stand behind them, and have other ids. */
+  leaveRoom(upTo: number): void {
+    this.reindex([]);
+    this.#saveHead({ ...this.head(), upTo: Math.max(upTo, this.#lastPlace()) });
+  }
+
+  /** The thread has had so many turns on another PC, by which the items are kept that a turn brought back. */
+  countTurns(turns: number): void {
+    const head = this.head();
+    if (turns > head.turns) this.#saveHead({ ...head, turns });
+  }
+
   #saveHead(head: ThreadHead): void {
     this.services.kv.set(heads, this.#key, head, this.services.clock.now());
   }

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Hosts of their own on one machine, in network namespaces whose names begin with $1.
 #   home, laptop --(switch)-- router1 ==NAT== 45.9.0.0/24 ==NAT== router2 --(switch)-- away      server = 45.9.0.10
-# usage: lab.sh PREFIX up | down | symmetric | travel      (root; iproute2 and nftables)
+# usage: lab.sh PREFIX up | down | symmetric | travel | gather      (root; iproute2 and nftables)
 set -euo pipefail
 prefix=$1
 on() { local host=$1; shift; ip netns exec "$prefix$host" "$@"; }
@@ -64,6 +64,10 @@ up)
 travel)
   on laptop ip link del eth0
   plug laptop eth0 192.168.2.11 router2 192.168.2.1 ;;
+# The PC of the other home comes to the first.
+gather)
+  on away ip link del eth0
+  plug away eth0 192.168.1.12 router1 192.168.1.1 ;;
 # Each connection leaves by another port: no way straight through the routers is left.
 symmetric)
   for host in router1 router2; do

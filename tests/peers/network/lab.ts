@@ -14,13 +14,13 @@ export type Host = 'home' | 'laptop' | 'away' | 'server';
 export const onHosts = test.runIf(process.getuid?.() === 0);
 
 const script = fileURLToPath(new URL('lab.sh', import.meta.url));
-const switchOf = { home: 'router1', laptop: 'router1', away: 'router2', server: 'internet' };
 const runtimePort = 47811;
 
 /** Two homes behind a router each, and a server between them: `home` and `laptop` share one network, `away` has its own. */
 export class Lab {
   /** Of its own, for other tests have a lab too. */
   readonly #prefix = `tamsel${process.pid}-`;
+  readonly #switchOf = { home: 'router1', laptop: 'router1', away: 'router2', server: 'internet' };
 
   constructor() {
     this.#set('up');
@@ -35,6 +35,12 @@ export class Lab {
   /** The laptop leaves for the other home. */
   travel(): void {
     this.#set('travel');
+  }
+
+  /** All three PCs share one network. */
+  gather(): void {
+    this.#set('gather');
+    this.#switchOf.away = 'router1';
   }
 
   cut(host: Host): void {
@@ -102,10 +108,10 @@ export class Lab {
   }
 
   #cable(host: Host, way: 'up' | 'down'): void {
-    execFileSync('ip', ['-n', `${this.#prefix}${switchOf[host]}`, 'link', 'set', `to-${host}`, way]);
+    execFileSync('ip', ['-n', `${this.#prefix}${this.#switchOf[host]}`, 'link', 'set', `to-${host}`, way]);
   }
 
-  #set(what: 'up' | 'down' | 'symmetric' | 'travel'): void {
+  #set(what: 'up' | 'down' | 'symmetric' | 'travel' | 'gather'): void {
     execFileSync('bash', [script, this.#prefix, what]);
   }
 }

@@ -18,10 +18,12 @@ export const replicaWindowMs = 14 * dayMs;
 /** No record of the runtime comes near it. */
 const maxStateChars = 4 * mebibyte;
 const latestTime = 8.64e15;
+/** A PC claims to have sent a record that is skipped here, and never sends it again: this must not be stricter than a PC. */
+const maxKeyLength = 1100;
 
 export function readUnit(value: unknown): Unit | undefined {
   const { k, id, v, at, s } = asObject(value);
-  const isNamed = /^[a-z_.-]{1,40}$/.test(asText(k)) && asText(id).length > 0 && asText(id).length <= 300;
+  const isNamed = /^[a-z_.-]{1,40}$/.test(asText(k)) && asText(id).length > 0 && asText(id).length <= maxKeyLength;
   // No later change could ever replace one from beyond all time.
   return isNamed && isStamp(v) && isTime(at) && (s === null || isPlainObject(s)) ? (value as Unit) : undefined;
 }

@@ -5,6 +5,8 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { companyPcs, isOwnPc } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
 import { openBrowserList } from '../../data/lists.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -29,7 +31,8 @@ export function NewTabPage({ id }: { id: string }) {
 
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
   const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
-  const openFiles = async () => become({ kind: 'folder', path: (await rpc.call('system.root')).path });
+  const openFiles = async (device?: string) =>
+    become({ kind: 'folder', path: (await rpc.call('system.root', { device })).path, device });
   const chatId = currentChatId.value;
 
   if (choosing)
@@ -51,10 +54,33 @@ export function NewTabPage({ id }: { id: string }) {
       <ListRow icon="file-text" label="Notes" onClick={() => (chatId ? openChatNotes(chatId) : setChoosing('Notes'))} />
       {canCall('media.list') && <ListRow icon="image" label="Media" onClick={() => become({ kind: 'media' })} />}
       {canCall('files.listPath') && (
-        <ListRow icon="folder" label="Files" onClick={() => runOrNotify(openFiles, 'Could not open the folder')} />
+        <ListRow
+          icon="folder"
+          label="Files"
+          onClick={() => runOrNotify(() => openFiles(), 'Could not open the folder')}
+        />
       )}
+      {canCall('files.listPath') && <NewTabOtherPcs onChoose={openFiles} />}
       {canCall('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
     </nav>
+  );
+}
+
+/** Each leads to the data folder of that PC. */
+function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> }) {
+  const pcs = companyPcs(deviceList.use()).filter((pc) => isOwnPc(pc) && !pc.self);
+  return (
+    <>
+      {pcs.map(({ id, name, status }) => (
+        <ListRow
+          key={id}
+          icon="folder"
+          label={`Files on ${name}`}
+          hint={status === 'online' ? undefined : 'Offline'}
+          onClick={() => runOrNotify(() => onChoose(id), `Could not open ${name}`)}
+        />
+      ))}
+    </>
   );
 }
 
@@ -72,7 +98,7 @@ function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
 
 /** Each leads to the agent's own browser. */
 function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
-  const browsing = new Set(openBrowserList.use().map(({ agentId }) => agentId));
+  const browsing = new Map(openBrowserList.use().map(({ agentId, pc }) => [agentId, pc ? ` on ${pc}` : '']));
   const agents = activeAgentList.value;
   if (agents.length === 0) return <EmptyState>No agents yet.</EmptyState>;
   return (
@@ -82,7 +108,7 @@ function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
           key={id}
           lead={<AgentAvatar agentId={id} size={20} />}
           label={name}
-          hint={browsing.has(id) ? 'Browsing now' : role}
+          hint={browsing.has(id) ? `Browsing now${browsing.get(id)}` : role}
           onClick={() => onChoose(id)}
         />
       ))}

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { useOtherPlace } from '../../data/company-pcs.ts';
 import { openPathTab } from '../contents/open-tabs.ts';
 import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
@@ -16,6 +17,8 @@ export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file
   const editing = text !== undefined;
   const endedByKey = useRef(false);
   const menu = useContextMenu(() => pathMenu({ path, device }));
+  const pc = useOtherPlace({ deviceId: device })?.name;
+  const place = pc ? `${path} on ${pc}` : path;
   useAddressAsk(() => setText(path));
 
   useLayoutEffect(() => {
@@ -53,11 +56,12 @@ export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file
         <button
           type="button"
           class="pane-address"
-          aria-label={`Path ${path}`}
-          title={path}
+          aria-label={`Path ${place}`}
+          title={place}
           onClick={() => setText(path)}
           {...menu}
         >
+          {pc && <span class="pc">{pc} ·</span>}
           <span class="ellipsis path">
             <bdi dir="ltr">{path}</bdi>
           </span>

@@ -41,6 +41,7 @@ test.each<[Partial<DeviceView>, string]>([
     { status: 'offline', away: { reason: 'update', at: minutesAgo(20) } },
     'PC · Not back after its update · 20 min ago',
   ],
+  [{ status: 'offline', behind: 3 }, 'PC · Not reachable · Up to 3 changes behind'],
   [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
   [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(0) }, 'Phone · Last used just now · Communication only'],
 ])('a device with %j', (more, hint) => {

@@ -2,13 +2,14 @@ import type { ComponentChildren } from 'preact';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { Facts } from '../../controls/layout/table.tsx';
-import { agentPlace, companyPcs, placeLabel } from '../../data/company-pcs.ts';
+import { agentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { activeAgentList, activeAgentsById, peopleById } from '../../data/organisation.ts';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
 import { ownerAsSeen } from '../team-lists.ts';
+import { RunsOnSelect } from './runs-on-select.tsx';
 
-export function AgentFacts({ agent }: { agent: Agent }) {
+export function AgentFacts({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
   const reports = activeAgentList.value.filter(({ managerId }) => managerId === agent.id).map(({ id }) => id);
   const manager = shownManager(agent);
   const place = agentPlace(agent, companyPcs(deviceList.use()));
@@ -16,7 +17,7 @@ export function AgentFacts({ agent }: { agent: Agent }) {
     ['Reports to', manager === humanId ? <MemberLink id={humanId} label="You" fixed /> : <MemberLink id={manager} />],
   ];
   if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports} />]);
-  if (place) facts.push(['Runs on', placeLabel(place)]);
+  if (place) facts.push(['Runs on', <RunsOnSelect agent={agent} place={place} readOnly={readOnly} />]);
   return <Facts facts={facts} />;
 }
 

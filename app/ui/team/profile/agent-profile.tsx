@@ -74,7 +74,7 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
             onDone={endEditing}
           />
         )}
-        <AgentFacts agent={agent} />
+        <AgentFacts agent={agent} readOnly={readOnly} />
       </section>
       {!editing && text && <Instructions text={text} />}
       {instructions.loading && text === undefined && <Loading />}

@@ -34,6 +34,13 @@ export function movingNeeds(services: Services, numbers: readonly (number | unde
     : [];
 }
 
+/** The PCs that an agent adds to its homes: it goes on there when its own PC is away. */
+export function addedHomes({ pcs }: Services, { homes }: Agent, numbers: readonly number[] | undefined): number[] {
+  if (!homes || !numbers) return [];
+  const own = pcs.own().filter(({ n = 0 }) => numbers.length === 0 || numbers.includes(n));
+  return own.flatMap(({ id, n }) => (n === undefined || homes.includes(id) ? [] : n));
+}
+
 /** Without an id: this PC. */
 export function agentPcName({ pcs }: Services, id: string | undefined): string {
   return (id ? pcs.store.get(id) : pcs.self())?.name ?? id ?? 'this PC';

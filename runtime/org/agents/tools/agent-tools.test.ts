@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
 import { builtinToolGroups } from '../../../tools/builtin-tools.ts';
@@ -73,6 +74,24 @@ test('a refused update writes nothing', async () => {
     });
   }
   expect(services.org.list()).toEqual(before);
+});
+
+test('in Secure mode the person is asked before an agent may work on another PC, now or when its own is away', async () => {
+  const { services, ben } = await setUp();
+  const pcs = ['laptop', 'tower'].map((name) =>
+    services.pcs.store.upsert(testDevice(name, { status: 'online', pairedAt: 1 })),
+  );
+  const [laptop = 0, tower = 0] = pcs.map(({ n }) => n);
+  services.org.update(ben, { homes: [services.pcs.self()?.id, 'laptop'] });
+  services.settings.update({ security: { mode: 'secure' } });
+  const own = toolsOf(services, ben);
+  expect(await own('agents.update', { homes: [laptop] })).toMatchObject({ isError: false });
+  for (const args of [{ homes: [laptop, tower] }, { device: tower }]) {
+    const call = own('agents.update', args);
+    await expect.poll(() => services.security.requests()).toMatchObject([{ agentId: ben }]);
+    for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
+    expect(await call).toMatchObject({ isError: true });
+  }
 });
 
 test('a successor takes over the reports', async () => {

@@ -11,7 +11,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
-import { agentPcName, movingNeeds, readDevice, readHomes } from './agent-pcs.ts';
+import { addedHomes, agentPcName, movingNeeds, readDevice, readHomes } from './agent-pcs.ts';
 import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
 import type { PinWish } from './pin-model.ts';
 import { changedPolicy, pinModel } from './pin-model.ts';
@@ -29,12 +29,13 @@ export const updateAgentTool = defineTool({
   category: 'agents',
   refusedNow: refusedToColleagues,
   needs: {
-    more({ agentId, home, device }, { agent, services }) {
+    more({ agentId, home, device, homes }, { agent, services }) {
       // What lies there enters the agent's prompt.
+      const changed = services.org.get(agentId || agent.id) ?? agent;
       const folder = home === undefined ? undefined : services.agentCore.resolveHome(home);
       return [
         ...(agentId && agentId !== agent.id ? [{ capability: 'team' } as const] : []),
-        ...movingNeeds(services, [device]),
+        ...movingNeeds(services, [device, ...addedHomes(services, changed, homes)]),
         ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
       ];
     },

@@ -2,7 +2,7 @@ import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { openWorkList } from '../../../rpc/agents/open-work-list.ts';
 import type { Services } from '../../../services.ts';
-import { activityWithChats } from '../../../turns/agent-activity.ts';
+import { activityWithChats, workEverywhere } from '../../../turns/agent-activity.ts';
 
 const refreshMs = 300;
 /** Turns that start or end together are told of together. */
@@ -79,6 +79,6 @@ export class ActivityFeed {
   }
 
   #withLiveTurns(open: unknown[]): Activity {
-    return { active: activityWithChats(this.services.bus, this.services.turns.activity()), open };
+    return { active: workEverywhere(this.services), open };
   }
 }

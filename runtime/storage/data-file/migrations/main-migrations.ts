@@ -102,4 +102,5 @@ export const mainMigrations: Migration[] = [
   { version: 135, name: 'agent-look', sql: addColumns('agents', 'look TEXT') },
   { version: 136, name: 'wake-woken-by', sql: addColumns('wakes', 'woken_by TEXT') },
   { version: 137, name: 'sync-marks', sql: syncMarks },
+  { version: 138, name: 'wake-trips', sql: addColumns('wakes', 'trips TEXT') },
 ];

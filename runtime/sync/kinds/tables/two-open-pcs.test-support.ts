@@ -22,11 +22,11 @@ export async function twoOpenPcs() {
       openCompany(services, { version: '1.0.0', fakeEngine: true, leftOpen: { runIds: [] }, onStop });
   });
 
-  /** Carries over what the other PC lacks. Gives the records of tables that went. */
+  /** Carries over the records of tables that the other PC lacks. Gives those that went. */
   async function carry(from: Services, to: Services, { only, first, scattered }: Carried = {}): Promise<string[]> {
     // Agents that were hired since have numbers too.
     await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
-    const units = (await lacking(from, to)).filter(({ k }) => !only || k === only);
+    const units = (await lacking(from, to)).filter(({ k }) => (only ? k === only : k in sharedTables));
     if (first) for (const unit of units) unit.f = 1;
     const { records } = to.sync;
     const sender = records.peer(String(from.pcs.self()?.id)) as SyncPeer;
@@ -36,7 +36,7 @@ export async function twoOpenPcs() {
       await new Promise(setImmediate);
     }
     await records.apply({ units, ...(!only && { seen: from.sync.records.vector() }) }, sender);
-    return units.flatMap(({ k, id }) => (k in sharedTables ? [`${k}/${id}`] : []));
+    return units.map(({ k, id }) => `${k}/${id}`);
   }
 
   return {

@@ -1,4 +1,5 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../../not-built.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, forGood, isLive, normalizeItemRef } from '../context-item.ts';
@@ -27,7 +28,8 @@ export function restoreContext(services: Services, store: ThreadStore, { ids, ke
   for (const [index, item] of items.entries()) {
     const original = ledger.original(agentId, thread, item.itemId);
     if (allowance < minChars || index >= maxRestoredItems) notShown.push(item.itemId);
-    else if (!original || original.pruned || original.withheld) blocks.push(missingBlock(item, original));
+    else if (!original || original.pruned || original.withheld)
+      blocks.push(missingBlock(services, store, item, original));
     else {
       // The arguments of a condensed call were shortened too.
       const isBare = from !== undefined || item.state === 'keep' || original.args === '{}';
@@ -67,8 +69,15 @@ function named(store: ThreadStore, ids: readonly string[]): { items: ContextItem
   return { items: [...items.values()], unknown };
 }
 
-function missingBlock({ itemId, title, condensed }: ContextItem, original: Original | undefined): string {
+function missingBlock(
+  { sync }: Services,
+  { agentId, thread }: ThreadStore,
+  { itemId, title, condensed }: ContextItem,
+  original: Original | undefined,
+): string {
   if (original?.withheld) return `[${itemId}] ${original.withheld}`;
+  const elsewhere = ifBuilt(sync.ledger)?.whereabouts(agentId, thread, itemId);
+  if (elsewhere) return `[${itemId}] ${title}\n${elsewhere}`;
   return `[${itemId}] ${title}\n${goneText} What is left: ${condensed || title}`;
 }
 

@@ -1,7 +1,9 @@
 import { is } from '../../../../common/fields/is.ts';
+import { ifBuilt } from '../../../not-built.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
+import { normalizeItemRef } from '../context-item.ts';
 import { maxRestoredItems, restoreContext } from '../fold/restore-context.ts';
 
 export const restoreTool = defineTool({
@@ -18,8 +20,11 @@ export const restoreTool = defineTool({
   category: 'read',
   needs: {},
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
-  run(request, context) {
+  async run(request, context) {
     const { services, agent } = context;
-    return restoreContext(services, services.ledger.store(agent.id, threadOfTurn(context.services, context)), request);
+    const store = services.ledger.store(agent.id, threadOfTurn(services, context));
+    const itemIds = request.ids.flatMap((id) => normalizeItemRef(id) ?? []);
+    await ifBuilt(services.sync.ledger)?.restore(agent.id, { thread: store.thread, itemIds });
+    return restoreContext(services, store, request);
   },
 });

@@ -19,6 +19,7 @@ import { liveRunText } from '../../live-run-text.ts';
 const clockMs = 30_000;
 
 const LazyCrowd = lazyView(async () => (await import('./live-crowd.tsx')).LiveCrowd);
+const LazyOnPc = lazyView(async () => (await import('./on-pc.tsx')).OnPc);
 const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).LiveRunMore);
 
 /** Who works in this chat right now. Without a link nobody can tell, or stop them. */
@@ -34,7 +35,7 @@ export function LiveBar({ chatId }: { chatId: string }) {
 }
 
 function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
-  const { runId, agentId, split } = run;
+  const { runId, agentId, split, deviceId } = run;
   const [name, moreId] = [authorName(agentId), useId()];
   const text = presentTexts([split && splitPartLabel(split), liveRunText(run)]).join(' · ');
   const open = anyLiveRunOpen([runId]);
@@ -62,6 +63,7 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           <span class="pulse" />
           <span class="ellipsis">
             <b>{name}</b> · {text}
+            {deviceId && <LazyOnPc deviceId={deviceId} />}
           </span>
           <Elapsed since={run.startedAt} />
         </button>

@@ -1,5 +1,6 @@
 import type { LiveActivity } from '../../../../../common/records/activity.ts';
 import { Chip } from '../../../controls/chip.tsx';
+import { useOtherPlace } from '../../../data/company-pcs.ts';
 import { authorName } from '../../../data/organisation.ts';
 import { splitsCache } from '../../../data/splits/splits-cache.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
@@ -15,25 +16,12 @@ import './live-run-more.css';
 const shownSteps = 40;
 
 /** What the agent of a line in the live bar has done so far in this turn. */
-export function LiveRunMore({ run: { runId, agentId, taskId, split } }: { run: LiveActivity }) {
-  const { steps, error } = useRunItems(runId, agentId, true);
-  const { scroller } = useFollowBottom(true);
+export function LiveRunMore({ run }: { run: LiveActivity }) {
+  const { taskId, split, deviceId } = run;
   const group = split && splitsCache.value.get(split.groupId);
   return (
     <div class="live-run-more">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it. */}
-      <section ref={scroller} tabIndex={0} aria-label={`What ${authorName(agentId)} did`}>
-        <div>
-          {error && <small class="toned tone-error">{error}</small>}
-          {!steps && !error && <small>Loading…</small>}
-          {steps?.chunks.value.length === 0 && <small>No steps yet.</small>}
-          {steps && (
-            <WithSplits>
-              <RunItemList steps={steps} live window={shownSteps} />
-            </WithSplits>
-          )}
-        </div>
-      </section>
+      {deviceId ? <StepsElsewhere deviceId={deviceId} /> : <StepsHere run={run} />}
       {group && <SplitRows group={group} />}
       {taskId && canCall('tasks.get') && (
         <Chip icon="list-checks" onClick={() => openTask(taskId)}>
@@ -41,5 +29,29 @@ export function LiveRunMore({ run: { runId, agentId, taskId, split } }: { run: L
         </Chip>
       )}
     </div>
+  );
+}
+
+function StepsElsewhere({ deviceId }: { deviceId: string }) {
+  return <small>This runs on {useOtherPlace({ deviceId })?.name ?? 'another PC'}; its steps are there.</small>;
+}
+
+function StepsHere({ run: { runId, agentId } }: { run: LiveActivity }) {
+  const { steps, error } = useRunItems(runId, agentId, true);
+  const { scroller } = useFollowBottom(true);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
+    <section ref={scroller} tabIndex={0} aria-label={`What ${authorName(agentId)} did`}>
+      <div>
+        {error && <small class="toned tone-error">{error}</small>}
+        {!steps && !error && <small>Loading…</small>}
+        {steps?.chunks.value.length === 0 && <small>No steps yet.</small>}
+        {steps && (
+          <WithSplits>
+            <RunItemList steps={steps} live window={shownSteps} />
+          </WithSplits>
+        )}
+      </div>
+    </section>
   );
 }

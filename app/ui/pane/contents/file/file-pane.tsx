@@ -10,6 +10,7 @@ import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
 import { openPathWithSystem } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
+import { useScrollPosition } from '../positions/use-scroll-position.ts';
 import { PlainText } from '../reading/plain-text.tsx';
 import { layoutLimits, textExtent } from '../reading/text-extent.ts';
 import { FileFooter } from './file-footer.tsx';
@@ -31,6 +32,7 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
   const excess = useMemo(() => !model.unsaved && excessOf(model.text.peek()), [model.state.value]);
   const root = useRef<HTMLDivElement>(null);
   const wantsCaret = useRef(false);
+  useScrollPosition(tab.id, root);
 
   useLayoutEffect(() => {
     void model.open();

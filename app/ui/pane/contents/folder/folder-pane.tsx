@@ -10,6 +10,7 @@ import { openFileTab, openFolderTab } from '../open-tabs.ts';
 import { PaneNote, PaneWaiting } from '../pane-content.tsx';
 import { pathMenu } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
+import { useScrollPosition } from '../positions/use-scroll-position.ts';
 import { useGrowingCount } from '../use-growing-count.tsx';
 import { useListing } from './use-listing.ts';
 
@@ -22,6 +23,7 @@ export function FolderPane({ tab }: { tab: PanelTab<'folder'> }) {
   const { count, end } = useGrowingCount(listing?.entries.length ?? 0, 200);
   const root = useRef<HTMLDivElement>(null);
   const parent = listing?.parent;
+  useScrollPosition(tab.id, root);
 
   useEffect(() => {
     if (!listing || steppedInto !== tab.id) return;

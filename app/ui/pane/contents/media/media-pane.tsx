@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import { wholeAnswerLimit } from '../../../../../common/desktop/shell-addresses.ts';
 import { fileKind, textKind } from '../../../../../common/paths/file-kind.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
@@ -17,6 +17,8 @@ import { renameMedia } from '../../tabs/open-pane.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
 import { PathNotFound } from '../path-not-found.tsx';
+import { useMediaPosition } from '../positions/use-media-position.ts';
+import { useScrollPosition } from '../positions/use-scroll-position.ts';
 import { PlainText } from '../reading/plain-text.tsx';
 import { MediaLibraryPane } from './media-library-pane.tsx';
 import { mediaOpenHint, nameAndFacts } from './media-texts.ts';
@@ -37,6 +39,9 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   const ownPath = tab.device ? undefined : tab.path;
   const opens = canOpenOnThisPc(ownPath);
   const pcFile = file && { id: file.id, path: ownPath };
+  const root = useRef<HTMLDivElement>(null);
+  useScrollPosition(tab.id, root);
+  useMediaPosition(tab.id, root);
   const menu = useContextMenu(() => (pcFile ? [openOnPcSection(pcFile)] : []));
   useEffect(() => {
     if (file) renameMedia(tab.id, file.name, space, fileKind(file.mime, file.name) === 'video');
@@ -54,7 +59,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   }
 
   return (
-    <div class="pane-content" {...(opens && file && menu)}>
+    <div class="pane-content" ref={root} {...(opens && file && menu)}>
       {body()}
       <footer>
         <small class="ellipsis" title={file?.name}>

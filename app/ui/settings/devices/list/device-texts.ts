@@ -1,4 +1,5 @@
 import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 
@@ -26,7 +27,7 @@ interface HintFacts {
 
 export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
-  return [...parts, linkText(device, now)].filter(Boolean).join(' · ');
+  return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
 }
 
 export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefined {
@@ -54,6 +55,10 @@ function statusParts(device: DeviceView, person: string | undefined, now: number
     return ['PC', person, words[away.reason], since];
   }
   return ['PC', person, statusWords[status] ?? status, status === 'online' || !seen ? undefined : `Last seen ${seen}`];
+}
+
+function lagText({ behind }: DeviceView): string | undefined {
+  return behind ? `Up to ${countOf(behind, 'change')} behind` : undefined;
 }
 
 function linkText({ kind, status, link }: DeviceView, now: number): string | undefined {

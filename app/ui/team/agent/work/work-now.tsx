@@ -10,6 +10,7 @@ import { useNow } from '../../../controls/use-now.ts';
 import { liveRunText } from '../../../conversation/live-run-text.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { useOtherPlace } from '../../../data/company-pcs.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitsCache } from '../../../data/splits/splits-cache.ts';
@@ -71,7 +72,11 @@ function WorkPart({ run }: { run: LiveActivity }) {
         <span class="ellipsis">{splitPartLabel(split)}</span>
       </button>
       <small class="grow ellipsis">{liveRunText(run)}</small>
-      <StopSplitButton part={{ ...split, status: 'running' }} small />
+      {run.deviceId ? (
+        canCall('runs.cancel') && <StopRunButton runId={run.runId} agentId={agentId} />
+      ) : (
+        <StopSplitButton part={{ ...split, status: 'running' }} small />
+      )}
     </div>
   );
 }
@@ -80,6 +85,7 @@ function WorkFacts({ run }: { run: LiveActivity }) {
   const { conversationId, taskId, origin } = run;
   const chat = conversationId ? chatsById.get(conversationId) : undefined;
   const model = modelFactsText(run);
+  const pc = useOtherPlace(run);
   return (
     <small class="line wrap">
       {chat && <Place icon="chat-circle" text={chatTitle(chat)} onOpen={() => goTo.chat(chat.id)} />}
@@ -91,6 +97,7 @@ function WorkFacts({ run }: { run: LiveActivity }) {
         />
       )}
       {!chat && !taskId && origin?.label && <span>{origin.label}</span>}
+      {pc && <span>on {pc.name}</span>}
       {model && (
         <span class="ellipsis" title={model}>
           {model}

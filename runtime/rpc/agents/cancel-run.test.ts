@@ -1,26 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { liveMirrors } from '../../sync/live-work-mirror.ts';
+import { agentActivityOf } from '../../turns/agent-activity.ts';
 
-const inChat: LiveActivity[] = [
-  {
-    agentId: 'ida',
-    runId: 'part',
-    startedAt: 0,
-    split: { id: 's', groupId: 'g', idx: 1, of: 1, title: 'Part', parentRunId: 'r' },
-  },
-  { agentId: 'ida', runId: 'live', startedAt: 0 },
-  { agentId: 'tom', runId: 'remote', startedAt: 0, deviceId: 'office' },
-  { agentId: 'ben', runId: 'deaf', startedAt: 0, deviceId: 'attic' },
-];
-
-vi.mock(import('../../turns/agent-activity.ts'), async (original) => ({
-  ...(await original()),
-  agentActivityOf: () => ({ of: () => inChat, drop() {} }) as never,
-}));
+const split = { id: 's', groupId: 'g', idx: 1, of: 1, title: 'Part', parentRunId: 'r' };
+const turn = (agentId: string, runId: string, more: Partial<LiveActivity> = {}): LiveActivity => {
+  return { agentId, runId, startedAt: 0, chats: ['c'], ...more };
+};
 
 test.each<[object, string[], string?]>([
   [{ runId: 'live' }, ['live']],
@@ -33,14 +21,19 @@ test.each<[object, string[], string?]>([
 ])('%j stops %j', async (params, expected, refusal) => {
   const stopped: string[] = [];
   const stop = async (runId: string) => stopped.push(runId) > 0;
+  const here = [turn('ida', 'part', { split }), turn('ida', 'live')];
   const services = await testServices({
     runs: { get: (runId) => (runId === 'over' ? ({ status: 'done' } as Run) : undefined) },
-    turns: { activity: () => inChat.filter(({ deviceId }) => !deviceId), cancelRun: stop },
+    turns: { activity: () => here, cancelRun: stop },
+    devices: {
+      call: async (pc, _, sent) => ({ ok: pc === 'office' && (await stop((sent as { runId: string }).runId)) }),
+    },
   });
-  liveMirrors.set(services, {
-    deviceOf: (runId) => inChat.find((entry) => entry.runId === runId)?.deviceId,
-    cancelOn: async (deviceId, runId) => deviceId === 'office' && stop(runId),
-  });
+  const activity = agentActivityOf(services.bus);
+  for (const entry of here) activity.set(entry);
+  activity.showElsewhere('office', [turn('tom', 'remote', { deviceId: 'office' })]);
+  activity.showElsewhere('attic', [turn('ben', 'deaf', { deviceId: 'attic' })]);
+
   const answer = await callMethod(services, 'runs.cancel', params).catch((error: Error) => error.message);
   expect([answer, stopped]).toEqual([refusal ?? { ok: true }, expected]);
 });

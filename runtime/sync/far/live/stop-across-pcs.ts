@@ -1,0 +1,37 @@
+// A person's Stop reaches the PC on which the turn runs.
+import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { asObject, asText } from '../../../../common/json.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { stopRun } from '../../../turns/stop-run.ts';
+import { callTimeoutMs } from './live-work-sender.ts';
+
+/** Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too. */
+export async function stopOnPc(
+  { devices, log }: Pick<Services, 'devices' | 'log'>,
+  deviceId: string,
+  runId: string,
+  target: { agentId?: string; chatId?: string } = {},
+): Promise<boolean> {
+  try {
+    const params = { runId, ...target };
+    return asObject(await devices.call(deviceId, 'sync.live.cancel', params, { timeoutMs: callTimeoutMs })).ok === true;
+  } catch (error) {
+    log.info('stop not forwarded', { peer: deviceId, runId, error: firstChars(errorText(error), 200) });
+    return false;
+  }
+}
+
+export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
+  const { runId, agentId, chatId } = asObject(params);
+  if (!asText(runId)) throwBadRequest('runId names the run to stop.');
+  const first = await stopRun(services, asText(runId));
+  if (first === 'stopped') return { ok: true };
+  const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];
+  const later = inChat.filter(
+    (entry) => !entry.deviceId && entry.agentId === agentId && !entry.split && entry.runId !== runId,
+  );
+  for (const entry of later) if ((await stopRun(services, entry.runId)) === 'stopped') return { ok: true };
+  return { ok: first === 'ended' && later.length === 0 };
+}

@@ -1,0 +1,90 @@
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
+import { isFileId } from '../../../../common/ids.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { type CallerScope, callingAgentId, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { dayMs, secondMs } from '../../../../common/time/durations.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
+import { checkNetHost } from '../../../media/opening/net-hosts.ts';
+import { storeUpload } from '../../../media/store/store-upload.ts';
+import { callPc } from '../../../pane/shares/pane-calls.ts';
+import type { Services } from '../../../services.ts';
+import { type PathOp, type PathParams, type PathResult, pathOps } from './path-ops.ts';
+
+/** What one answer or request between PCs may hold. */
+export const maxBetweenPcs = 7 * mebibyte;
+/** An agent's call may wait for somebody's yes over there. */
+const agentTimeoutMs = 150 * secondMs;
+
+/** Who asks, for the gate of the other PC. */
+export interface AskedBy {
+  person?: boolean;
+  agentId?: string;
+  agentName?: string;
+}
+
+interface Call {
+  services: Services;
+  scope: CallerScope;
+  signal: AbortSignal;
+}
+
+/** On the PC that the call names, or on this one. */
+export async function pathHereOrThere<Op extends PathOp>(
+  op: Op,
+  { device, ...params }: PathParams<Op> & { device?: string },
+  { services, scope, signal }: Call,
+): Promise<PathResult<Op>> {
+  const request = params as unknown as PathParams<Op>;
+  if (device === undefined || services.pcs.isThisPc(device)) return pathOps[op](services, request);
+  checkNetHost(services.kv, asText(asObject(params).path));
+  const answer = await askPc(services, device, { ...params, op, by: askedBy(services, scope) }, signal);
+  return (op === 'store' ? takeStored(services, device, asObject(answer)) : answer) as PathResult<Op>;
+}
+
+function askedBy({ org }: Services, scope: CallerScope): AskedBy {
+  const agentId = callingAgentId(scope);
+  if (agentId) return { agentId, agentName: org.get(agentId)?.name };
+  return isOwnWindowOrDevice(scope) ? { person: true } : {};
+}
+
+async function askPc(
+  services: Services,
+  deviceId: string,
+  request: JsonObject & { op: PathOp; by: AskedBy },
+  signal: AbortSignal,
+): Promise<unknown> {
+  const { pcs, devices } = services;
+  const name = pcs.store.get(deviceId)?.name ?? 'That PC';
+  if (pcs.linked().some(({ id }) => id === deviceId) && !devices.isOnline(deviceId)) {
+    throw new OstrelError('unavailable', `${name} is offline.`, { details: { deviceId, reachable: false } });
+  }
+  if (request.op === 'write' && Buffer.byteLength(JSON.stringify(request)) > maxBetweenPcs) {
+    throwBadRequest(`This text is too large to save on ${name} (about 7 MB at most between PCs).`, { deviceId });
+  }
+  return callPc(services, deviceId, 'files.path', request, {
+    signal,
+    ...(!request.by.person && { timeoutMs: agentTimeoutMs }),
+  });
+}
+
+/**
+ * From a PC of the person the file's record comes with it, so that this PC knows the file as all others do, and its bytes
+ * once it is opened. From others the bytes come at once.
+ */
+async function takeStored(services: Services, deviceId: string, { ref, item, data }: JsonObject): Promise<StoredFile> {
+  const { pcs, log, sync } = services;
+  const file = asObject(ref);
+  if (typeof data === 'string') {
+    const bytes = Buffer.from(data, 'base64');
+    return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
+  }
+  if (!isFileId(file.id)) throwUnavailable(`${pcs.store.get(deviceId)?.name ?? 'That PC'} did not send the file.`);
+  await guardedAsync(log, 'stored file row not taken', async () => {
+    const { k, id } = asObject(item);
+    const peer = sync.records.peer(deviceId);
+    if (peer && k === 'files' && id === file.id) await sync.records.apply({ units: [item] }, peer);
+  });
+  return services.files.get(file.id) ?? (ref as StoredFile);
+}

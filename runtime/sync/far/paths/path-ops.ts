@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import { OstrelError } from '../../../../common/errors.ts';
+import { readFields } from '../../../../common/fields/fields.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { fileMethods } from '../../../../common/methods/files.ts';
+import type { ParamsOf, Result } from '../../../../common/methods/methods.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { listPathHere } from '../../../media/paths/list-path-here.ts';
+import { pathHere } from '../../../media/paths/path-here.ts';
+import { readPathHere } from '../../../media/paths/read-path-here.ts';
+import { writePathHere } from '../../../media/paths/write-path-here.ts';
+import { storeUpload } from '../../../media/store/store-upload.ts';
+import type { Services } from '../../../services.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
+
+/** The methods that open a path, by what they are called between PCs. */
+export const pathMethods = {
+  read: 'files.readPath',
+  write: 'files.writePath',
+  list: 'files.listPath',
+  store: 'files.uploadPath',
+  root: 'system.root',
+} as const;
+
+export type PathOp = keyof typeof pathMethods;
+export type PathParams<Op extends PathOp> = Omit<ParamsOf<(typeof pathMethods)[Op]>, 'device'>;
+export type PathResult<Op extends PathOp> = Result<(typeof pathMethods)[Op]>;
+
+type Ops = { [Op in PathOp]: (services: Services, params: PathParams<Op>) => Promise<PathResult<Op>> };
+
+/** On this PC, once it is decided that the caller may. */
+export const pathOps: Ops = {
+  read: async (services, { path, since }) => readPathHere(services.paths, pathHere(services, path), since),
+  write: async (services, { path, text, base }) => writePathHere(services.paths, pathHere(services, path), text, base),
+  list: async (services, { path }) => listPathHere(pathHere(services, path)),
+  store: storePath,
+  root: async ({ paths, rootMaps, settings }) => {
+    rootMaps.writeRoot();
+    const notice = settings.notice();
+    const readme = join(paths.data, dataEntries.readme);
+    return { path: paths.data, workspace: paths.workspace, readme, notices: notice ? [notice] : [] };
+  },
+};
+
+async function storePath(services: Services, { path: given, unasked }: PathParams<'store'>) {
+  const path = pathHere(services, given);
+  // Agents can read the store's folder, so a path in an agent's block would be a way round the read switch.
+  const step = { agentId: '', runId: undefined, capability: 'read', path } as const;
+  if (unasked && services.security.check(step) !== 'open') {
+    throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
+  }
+  // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
+  const keptMs = unasked === undefined ? undefined : dayMs;
+  return storeUpload(services, () => services.files.putPath(path), keptMs);
+}
+
+/** As they come from another PC. */
+export function readPathParams<Op extends PathOp>(op: Op, { device: _, ...sent }: JsonObject): PathParams<Op> {
+  if (op === 'root') return {} as PathParams<Op>;
+  return readFields(fileMethods[pathMethods[op as Exclude<PathOp, 'root'>]].fields, sent) as PathParams<Op>;
+}

@@ -1,0 +1,134 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
+import { recordText } from '../../turns/ledger/history/record-text.ts';
+import { marasThread } from '../../turns/ledger/ledger.test-support.ts';
+import { LedgerSync } from './ledger-sync.ts';
+import { ContextRecordKind } from './record-kind.ts';
+
+type Thread = Awaited<ReturnType<typeof marasThread>>;
+type Handler = (params: unknown, caller: string) => unknown;
+
+/** Two PCs with an agent of one id, on which both have a thread "main". */
+async function twoPcs() {
+  const [home, away] = [await marasThread(), await marasThread()];
+  const online = { now: true };
+  const handlers = [new Map<string, Handler>(), new Map<string, Handler>()] as const;
+  const connect = ({ services }: Thread, own: 0 | 1, n: number) => {
+    const { pcs, devices } = services;
+    const other = { id: 'other', name: 'Laptop' };
+    Object.assign(pcs, { own: () => [other], isOwn: (id: string) => id === 'other', self: () => ({ id: 'self', n }) });
+    pcs.store.get = () => other as never;
+    devices.register = (name, handler) => void handlers[own].set(name, handler as Handler);
+    devices.isOnline = () => online.now;
+    devices.call = async (_, method, params) =>
+      handlers[own === 0 ? 1 : 0].get(method)?.(structuredClone(params), 'other');
+    services.sync.ledger = new LedgerSync(services);
+    services.sync.ledger.start();
+  };
+  connect(home, 0, 1);
+  connect(away, 1, 2);
+
+  const kinds = new Map([home, away].map((pc) => [pc, new ContextRecordKind(pc.services)]));
+  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false };
+  const marksOf = ({ services: { db } }: Thread) =>
+    db.all<{ key: string }>("DELETE FROM sync_marks WHERE kind = 'record' RETURNING key").map(({ key }) => key);
+  /** Brings the rows that have changed since the last time, and gives their keys. */
+  const send = (from: Thread, to: Thread): string[] => {
+    const keys = marksOf(from);
+    for (const key of keys) {
+      const state = kinds.get(from)?.read(key);
+      if (state) kinds.get(to)?.write(key, structuredClone(state), arrival);
+      else kinds.get(to)?.drop(key);
+      to.services.db.run("DELETE FROM sync_marks WHERE kind = 'record' AND key = ?", [key]);
+    }
+    return keys;
+  };
+  const text = ({ services }: Thread) => recordText(services, home.mara, 'main', 100_000);
+  return { home, away, online, send, marksOf, text, mara: home.mara };
+}
+
+test('an agent has the same context on another PC, also of what it has folded since', async () => {
+  const { home, away, send, text, marksOf, mara } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.past('And now?');
+  send(home, away);
+  expect(text(away)).toContain('It costs 300.');
+  expect(text(away)).toBe(text(home));
+
+  marksOf(away);
+  home.services.ledger.mark(mara, 'main', [{ itemId: 't2', state: 'hidden', by: 'fold', reason: 'Done' }]);
+  home.services.ledger.fork(mara, 'main', 'split:a');
+  expect(send(home, away)).toEqual([`${mara}/main/t2`]);
+  expect(text(away)).toBe(text(home));
+  expect(text(away)).not.toContain('300');
+});
+
+test('what both PCs did for an agent while apart stands in its record once, in the same order on both', async () => {
+  const { home, away, send, text, mara } = await twoPcs();
+  home.past('Before');
+  send(home, away);
+  away.services.sync.ledger.leaveRoom(mara);
+  const goOn = ({ services }: Thread, word: string) => {
+    const store = services.ledger.store(mara, 'main');
+    for (const text of [`${word} 1`, `${word} 2`])
+      store.append({ kind: 'assistant', runId: word, tokens: 1, title: text }, { text, opens: 'message' });
+  };
+  goOn(home, 'Home');
+  goOn(away, 'Away');
+  send(home, away);
+  send(away, home);
+  expect(text(home)).toMatch(/Before.*Home 1.*Home 2.*Away 1.*Away 2/s);
+  expect(text(away)).toBe(text(home));
+});
+
+test('two items that got one id on two PCs both stay', async () => {
+  const { home, away, send, text, mara } = await twoPcs();
+  const say = ({ services }: Thread, text: string) => {
+    const fields = { kind: 'assistant', runId: text, tokens: 1, title: text } as const;
+    services.ledger.store(mara, 'main').append(fields, { text, opens: 'message' });
+  };
+  say(home, 'At home');
+  say(away, 'On the way');
+  send(home, away);
+  for (const [from, to] of [
+    [away, home],
+    [home, away],
+  ] as const)
+    send(from, to);
+  for (const pc of [home, away]) expect(text(pc)).toMatch(/At home.*On the way/s);
+});
+
+test('the original of a hidden item is fetched from the PC that has it, and nobody else’s is given', async () => {
+  const { home, away, online, send, mara } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.services.ledger.mark(mara, 'main', [{ itemId: 't2', state: 'hidden', by: 'fold', reason: 'Done' }]);
+  send(home, away);
+  const { ledger } = away.services.sync;
+  online.now = false;
+  expect(ledger.whereabouts(mara, 'main', 't2')).toBe('The original is on Laptop, which is not reachable right now.');
+
+  online.now = true;
+  await ledger.restore(mara, { thread: 'main', itemIds: ['t2'] });
+  expect(away.services.ledger.original(mara, 'main', 't2')?.text).toBe('It costs 300.');
+  const ids = home.services.db.all('SELECT id FROM run_items').map(({ id }) => id);
+  const ask = (agentId: string) => away.services.devices.call('other', 'sync.ledger', { op: 'fetch', agentId, ids });
+  expect([await ask(mara), await ask('ag_other001')]).toMatchObject([{ items: [{}, {}] }, { items: [] }]);
+});
+
+test('what the person forgets leaves the contexts on a PC that was away, once it is back', async () => {
+  const { home, away, online, text } = await twoPcs();
+  const secret = 'The gift for Ann is a red bicycle with a basket';
+  for (const { services } of [home, away]) {
+    const store = services.ledger.store(home.mara, 'main');
+    const fields = { kind: 'message', runId: 'r', tokens: 9, title: 'Gift' } as const;
+    store.append(fields, { text: secret, opens: 'message' });
+  }
+  const item = home.services.knowledge.save({ scope: 'global', title: 'Gift', body: secret, createdBy: humanId });
+  online.now = false;
+  forgetEverywhere(home.services, item.id, humanId);
+  expect([text(home), text(away)]).toEqual([undefined, expect.stringContaining('bicycle')]);
+  online.now = true;
+  await home.services.sync.ledger.forgets.catchUp('other');
+  expect(text(away)).toBeUndefined();
+});

@@ -1,0 +1,46 @@
+import { asObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { keepNotes } from './move-lines.ts';
+
+/** So long a turn may take to come to the end of its step, and its PC to send all out. */
+const handOverMs = 60 * secondMs;
+
+/** Asks other PCs to end their work for an agent that works here. Until they have, no turn of it begins. */
+export class AgentArrivals {
+  /** By agent: how many times others are being asked at the moment. */
+  readonly #asked = new Map<string, number>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly onArrived: (agentId: string) => void,
+  ) {}
+
+  has(agentId: string): boolean {
+    return this.#asked.has(agentId);
+  }
+
+  /** Whoever cannot be reached is asked at the next link-up. */
+  async ask(agentId: string, pcIds: readonly string[], timeoutMs = handOverMs): Promise<void> {
+    const { devices } = this.services;
+    this.#asked.set(agentId, (this.#asked.get(agentId) ?? 0) + 1);
+    const reachable = pcIds.filter((id) => devices.isOnline(id));
+    await Promise.all(reachable.map((id) => this.#askOne(agentId, id, timeoutMs)));
+    const left = (this.#asked.get(agentId) ?? 1) - 1;
+    if (left > 0) this.#asked.set(agentId, left);
+    else this.#asked.delete(agentId);
+    if (left === 0) this.onArrived(agentId);
+  }
+
+  async #askOne(agentId: string, pcId: string, timeoutMs: number): Promise<void> {
+    const { devices, log } = this.services;
+    const ask = async () => {
+      const answer = await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs });
+      keepNotes(this.services, agentId, asObject(answer).notes);
+    };
+    // It may well have gone meanwhile.
+    const quiet = { ...log, warn: log.info.bind(log) };
+    await guardedAsync(quiet, 'hand-over not answered, going on with the record here', ask, { agentId, peer: pcId });
+  }
+}

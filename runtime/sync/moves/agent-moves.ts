@@ -1,0 +1,188 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
+import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
+import { AgentArrivals } from './agent-arrivals.ts';
+import { AgentLeases } from './agent-leases.ts';
+import { answerHandover } from './answer-handover.ts';
+import { noteApart } from './came-apart.ts';
+import { handOverTarget, homePcs } from './home-pcs.ts';
+import { leavePc } from './leave-pc.ts';
+import { LinkHolds } from './link-holds.ts';
+import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { takeUpReading } from './take-up-reading.ts';
+import { WakesRelay } from './wakes-relay.ts';
+
+/** By agent: the PC on which this one last saw it, empty for this PC. A move is noticed however the runtime ended. */
+const seenNamespace = 'move.seen';
+const quitMs = 5 * secondMs;
+/** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
+const checkMs = 10 * secondMs;
+
+/** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
+export class AgentMoves {
+  readonly #relay: WakesRelay;
+  readonly #leases: AgentLeases;
+  readonly #arrivals: AgentArrivals;
+  readonly #links: LinkHolds;
+  readonly #leaving = new Map<string, Promise<void>>();
+  /** By agent: whether the PC that it comes from was there. */
+  readonly #comingIn = new Map<string, boolean>();
+  /** By agent: the version of its record that was looked at last. */
+  readonly #versions = new Map<string, string>();
+
+  constructor(
+    private readonly services: Services,
+    timers: Timers = unrefTimers,
+    hasNetwork = () => Object.values(ipv4Addresses()).flat().length > 0,
+  ) {
+    this.#relay = new WakesRelay(services, (agentId) => this.#leaving.has(agentId));
+    this.#leases = new AgentLeases(services, this.#relay, timers, hasNetwork);
+    this.#arrivals = new AgentArrivals(services, (agentId) => this.#arrived(agentId));
+    this.#links = new LinkHolds(services, timers);
+  }
+
+  start(): () => void {
+    const { bus, org, devices, sync, host, log } = this.services;
+    const leaving = (agentId: string) => this.#leaving.get(agentId);
+    devices.register('agents.handover', (params, caller) => answerHandover(this.services, params, caller, leaving));
+    devices.register('sync.wakes', (params, caller) => this.#relay.receive(params, caller));
+    const follow = (agent: Agent) =>
+      guarded(log, 'agent move not followed', () => this.#follow(agent), { agentId: agent.id });
+    const stops = [
+      ifBuilt(sync.links)?.join({ steady: ({ id }) => this.steady(id) }) ?? (() => {}),
+      bus.on('agent.upserted', follow),
+      bus.on('device.upserted', ({ id, kind, self, status }) => {
+        if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
+      }),
+      host.onPower((event) => event === 'resume' && this.#links.returned()),
+      this.#relay.attach(),
+      this.#leases.attach(),
+      () => this.#links.stop(),
+    ];
+    this.#links.returned();
+    for (const agent of org.list({ includeArchived: true })) follow(agent);
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** No turn of the agent may start now: another PC may still be at work for it. */
+  holdsTurns(agentId: string): boolean {
+    return this.#arrivals.has(agentId) || this.#links.holds(this.services.org.get(agentId));
+  }
+
+  /** While an agent moves, whether its reminders fire here; nothing for one that stays. */
+  firesFrom(agentId: string): boolean | undefined {
+    if (this.#leaving.has(agentId)) return true;
+    return this.#comingIn.has(agentId) ? false : undefined;
+  }
+
+  /** This PC and that one hold what the other had. */
+  async steady(pcId: string): Promise<void> {
+    const { org, pcs } = this.services;
+    // While the two could not see each other, both may have worked for an agent.
+    const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+    const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
+    const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
+    this.#links.steady(pcId);
+    await Promise.all([...asked, this.#relay.resume(pcId)]);
+  }
+
+  /** Before this PC quits: its agents go on on another one. */
+  async handOverAll(): Promise<void> {
+    const { org, pcs, log } = this.services;
+    for (const agent of org.list()) {
+      const target = pcs.agentElsewhere(agent.id) ? undefined : handOverTarget(this.services, agent);
+      const move = () => target && org.update(agent.id, { deviceId: target.id });
+      guarded(log, 'agent not handed over', move, { agentId: agent.id });
+    }
+    await waitAtMost(quitMs, Promise.all(this.#leaving.values()));
+  }
+
+  #follow(agent: Agent): void {
+    const { kv, clock, pcs } = this.services;
+    const [was, now] = [kv.get<string>(seenNamespace, agent.id), pcs.agentElsewhere(agent.id) ?? ''];
+    const isFromElsewhere = this.#cameFromElsewhere(agent.id);
+    if (was === undefined || was === now) {
+      // It may have been away and back meanwhile, and have begun a turn there.
+      if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
+      if (was === undefined) kv.set(seenNamespace, agent.id, now, clock.now());
+      return;
+    }
+    kv.set(seenNamespace, agent.id, now, clock.now());
+    if (was === '') this.#leave(agent, now);
+    else if (now === '') this.#arrive(agent, was);
+    else void this.#relay.pass(agent.id);
+    this.#placeSchedules(agent.id);
+  }
+
+  /** Another PC has changed the agent's record since it was looked at here. */
+  #cameFromElsewhere(agentId: string): boolean {
+    const records = ifBuilt(this.services.sync.records);
+    const version = records?.units.get('agents', agentId)?.v ?? '';
+    const isNew = this.#versions.has(agentId) && this.#versions.get(agentId) !== version;
+    this.#versions.set(agentId, version);
+    return isNew && parseStamp(version)?.device !== records?.self()?.device;
+  }
+
+  #leave(agent: Agent, to: string): void {
+    const { id: agentId } = agent;
+    const leave = async () => {
+      const end = () => leavePc(this.services, agent, to);
+      await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
+      if (this.#leaving.get(agentId) === left) this.#leaving.delete(agentId);
+      this.#placeSchedules(agentId);
+      await this.#relay.pass(agentId);
+    };
+    const left: Promise<void> = leave();
+    this.#leaving.set(agentId, left);
+  }
+
+  #arrive(agent: Agent, from: string): void {
+    const { services } = this;
+    const { db, pcs, kv, devices, log, clock } = services;
+    const pc = pcs.store.get(from);
+    const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
+    const isOwn = !pc || linkRole(pc) === 'ceo';
+    this.#comingIn.set(agent.id, isThere);
+    dropAgentSessions(db, agent.id);
+    keepMoveLine(services, agent.id, arrivalLine(services, pc, isOwn && (isThere || 'away')), 'arrival');
+    noteApart(kv, agent.id, !isThere, clock.now());
+    if (!isThere) services.sync.ledger.leaveRoom(agent.id);
+    log.info('agent moved here', { agentId: agent.id, from });
+    void this.#arrivals.ask(agent.id, [...new Set([from, ...this.#otherHomes(agent)])]);
+  }
+
+  #arrived(agentId: string): void {
+    const { pcs, sync, dispatcher, delivery, log } = this.services;
+    const hasRecord = this.#comingIn.get(agentId);
+    const hasMoved = this.#comingIn.delete(agentId);
+    if (hasMoved) this.#placeSchedules(agentId);
+    if (pcs.agentElsewhere(agentId)) return;
+    if (hasMoved) {
+      guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
+      // What woke it there may be there still.
+      if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
+      void sync.ledger.fetchFor(agentId);
+    }
+    dispatcher.takeUp(agentId);
+  }
+
+  #otherHomes(agent: Agent): string[] {
+    return homePcs(this.services, agent).flatMap(({ id, self }) => (self ? [] : id));
+  }
+
+  #placeSchedules(agentId: string): void {
+    const { log } = this.services;
+    guarded(log, 'schedules not placed', () => rearmSchedules(this.services, agentId), { agentId });
+  }
+}

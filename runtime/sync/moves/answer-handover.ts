@@ -1,0 +1,48 @@
+import { asObject, asText } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import type { Services } from '../../services.ts';
+import { takeNotes } from './move-lines.ts';
+
+const hearMs = 50 * secondMs;
+const flushMs = 2 * secondMs;
+
+/** Another PC is about to run the agent: answers once this one has ended its work for it, with what it was to be told. */
+export async function answerHandover(
+  services: Services,
+  params: unknown,
+  caller: string,
+  leaving: (agentId: string) => Promise<void> | undefined,
+): Promise<{ ok: boolean; notes?: string[] }> {
+  const { org, pcs, sync } = services;
+  const agentId = asText(asObject(params).agentId);
+  const agent = org.get(agentId);
+  const pc = pcs.store.get(caller);
+  const isMembers = !pc || linkRole(pc) === 'employee';
+  if (!agent || (isMembers && agent.deviceId !== caller)) return { ok: false };
+
+  const isHere = () => !pcs.agentElsewhere(agentId);
+  if (isHere() && !leaving(agentId)) await waitAtMost(hearMs, heardOfMove(services, agentId));
+  await leaving(agentId);
+  // A reminder that has just fired here must not fire there.
+  await waitAtMost(
+    flushMs,
+    sync.links.flush().catch(() => {}),
+  );
+  if (isHere() || isMembers) return { ok: true };
+  const notes = takeNotes(services, agentId);
+  return { ok: true, ...(notes.length > 0 && { notes }) };
+}
+
+/** The caller may know of the move before this PC does. */
+function heardOfMove({ bus, pcs }: Services, agentId: string): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = bus.on('agent.upserted', ({ id }) => {
+      if (id !== agentId || !pcs.agentElsewhere(agentId)) return;
+      stop();
+      // Whoever follows the agents begins its leaving on the same event.
+      queueMicrotask(resolve);
+    });
+  });
+}

@@ -1,0 +1,70 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { homePcs } from './home-pcs.ts';
+
+/** A first link-up may take long; where the agents work is among the first that it tells. */
+const linkUpMs = 15 * secondMs;
+/** So long after a start or a sleep the others may take to be there. */
+const returnMs = 10 * secondMs;
+
+/**
+ * While the link to a PC comes up, no agent that is at home there begins a turn: it may have moved, and have done there
+ * what it is about to do here.
+ */
+export class LinkHolds {
+  readonly #online = new Set<string>();
+  /** By PC, each with the timer that ends the wait. */
+  readonly #linking = new Map<string, unknown>();
+  readonly #awaited = new Map<string, unknown>();
+
+  constructor(
+    private readonly services: Pick<Services, 'pcs' | 'sync' | 'dispatcher'>,
+    private readonly timers: Timers,
+  ) {}
+
+  holds(agent: Agent | undefined): boolean {
+    if (!agent || this.#linking.size + this.#awaited.size === 0) return false;
+    return homePcs(this.services, agent).some(({ id }) => this.#linking.has(id) || this.#awaited.has(id));
+  }
+
+  /** This PC has started, or slept: the others may have taken over its agents. */
+  returned(): void {
+    for (const { id } of this.services.pcs.own()) this.#wait(this.#awaited, id, returnMs);
+  }
+
+  came(pcId: string): void {
+    if (this.#online.has(pcId)) return;
+    this.#online.add(pcId);
+    if (this.services.pcs.isOwn(pcId)) this.#wait(this.#linking, pcId, linkUpMs);
+  }
+
+  went(pcId: string): void {
+    if (this.#online.delete(pcId)) this.#end(this.#linking, pcId);
+  }
+
+  steady(pcId: string): void {
+    this.#end(this.#linking, pcId);
+    this.#end(this.#awaited, pcId);
+  }
+
+  stop(): void {
+    for (const timer of [...this.#linking.values(), ...this.#awaited.values()]) this.timers.clear(timer);
+  }
+
+  #wait(waits: Map<string, unknown>, pcId: string, ms: number): void {
+    if (!ifBuilt(this.services.sync.links)) return;
+    this.timers.clear(waits.get(pcId));
+    waits.set(
+      pcId,
+      this.timers.set(() => this.#end(waits, pcId), ms),
+    );
+  }
+
+  #end(waits: Map<string, unknown>, pcId: string): void {
+    this.timers.clear(waits.get(pcId));
+    if (waits.delete(pcId)) this.services.dispatcher.takeUpAll();
+  }
+}

@@ -1,0 +1,78 @@
+import type { Device } from '../../../common/records/device.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import { mainThread } from '../../../common/threads.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { addRepairNotes, forgetRepairNotes, repairNotesOf } from '../../turns/repair-notes.ts';
+
+/** The last line of each kind that an agent was given about its moves: a new one takes its place. */
+const namespace = 'move.note';
+const maxHandedOver = 6;
+const maxNote = 4000;
+
+type LineKind = 'branch' | 'arrival' | 'back';
+type Lines = Partial<Record<LineKind, string>>;
+
+export const leftNote =
+  'My last turn was stopped when I moved to another PC – a call in flight may have been cut; I check what it did and go on.';
+
+/** Tells the agent in its next turn. */
+export function keepMoveLine(services: Services, agentId: string, text: string, kind: LineKind = 'branch'): void {
+  const { db, kv, clock, log } = services;
+  const keep = () => {
+    const lines = kv.get<Lines>(namespace, agentId) ?? {};
+    forgetRepairNotes(services, agentId, mainThread, [lines[kind] ?? []].flat());
+    addRepairNotes(services, agentId, mainThread, [text]);
+    kv.set(namespace, agentId, { ...lines, [kind]: text }, clock.now());
+  };
+  guarded(log, 'move line not kept', () => db.tx(keep), { agentId });
+}
+
+/** What the agent's next turn was to read here goes with it, but for what was said about its moves. */
+export function takeNotes(services: Services, agentId: string): string[] {
+  const lines = Object.values(services.kv.get<Lines>(namespace, agentId) ?? {});
+  const notes = repairNotesOf(services, agentId, mainThread);
+  services.db.tx(() => {
+    services.kv.delete(namespace, agentId);
+    forgetRepairNotes(services, agentId, mainThread, notes);
+  });
+  return notes.filter((note) => !lines.includes(note)).slice(-maxHandedOver);
+}
+
+export function keepNotes(services: Services, agentId: string, notes: unknown): void {
+  const texts = (Array.isArray(notes) ? notes : []).filter((note) => typeof note === 'string' && note !== '');
+  addRepairNotes(
+    services,
+    agentId,
+    mainThread,
+    texts.slice(-maxHandedOver).map((note) => note.slice(0, maxNote)),
+  );
+}
+
+/** `came`: the record did; "away" when the PC it comes from cannot be reached. */
+export function arrivalLine(services: Services, from: Device | undefined, came: boolean | 'away'): string {
+  const time = (at: number) => clockTime(at, personZone(services));
+  const [there, here] = [nameOf(from), nameOf(services.pcs.self())];
+  if (came === 'away') {
+    const since = time(from?.lastSeenAt ?? services.clock.now());
+    return `My PC ${there} has not been reachable since ${since}, so I go on on ${here}; what I did there meanwhile joins my record once it is back. Files and programs that only ${there} has are out of reach until it is back.`;
+  }
+  const start = `Since ${time(services.clock.now())} I run on ${here}, moved from ${there}`;
+  return came
+    ? `${start}; my record came with me.`
+    : `${start}; my record did not come with me – what I did on ${there} stays there.`;
+}
+
+export function backLine(services: Services, pc: Device): string {
+  return `${nameOf(pc)} is reachable again; I stay on ${nameOf(services.pcs.self())}.`;
+}
+
+export function branchLine(pc: Device | undefined): string {
+  return `While ${nameOf(pc)} and this device could not reach each other, both ran me; my record now holds the work of both.`;
+}
+
+function nameOf(pc: Device | undefined): string {
+  return (pc && cleanName(pc.name)) || pc?.id || 'this PC';
+}

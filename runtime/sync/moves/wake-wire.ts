@@ -1,0 +1,73 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
+import type { Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+
+/** A wake on its way to the PC where its agent works. */
+export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 'trips'> {
+  /** The milliseconds until it is due, for clocks differ. */
+  dueIn?: number;
+  id: string;
+  hop: number;
+  /** The wakes that became one with it. */
+  joined?: { id: string; hop: number }[];
+}
+
+/** `ownId`: for what has never travelled. */
+export function wakeToWire(wake: Wake, ownId: string, now: number): WakeWire {
+  const { agentId, reason, conversationId, taskId, note, origin, wokenBy, dueAt, trips = { '': 0 } } = wake;
+  const hops = new Map<string, number>();
+  for (const [id, hop] of Object.entries(trips)) hops.set(id || ownId, Math.max(hop, hops.get(id || ownId) ?? 0));
+  const [first = { id: ownId, hop: 0 }, ...joined] = [...hops].map(([id, hop]) => ({ id, hop }));
+  return dropUndefined({
+    ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
+    dueIn: dueAt > now ? dueAt - now : undefined,
+    joined: joined.length > 0 ? joined : undefined,
+  });
+}
+
+/** What wakes the agent here; nothing when it names no agent or reason. */
+export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undefined {
+  const text = (value: unknown) => asText(value).slice(0, maxId) || undefined;
+  const [agentId, reason] = [text(wire.agentId), text(wire.reason)];
+  if (!agentId || !reason) return undefined;
+  const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
+  const wokenBy = asObjects(wire.wokenBy)
+    .slice(0, maxJoined)
+    .flatMap(({ id, seq }) => (text(id) ? dropUndefined({ id: asText(id), seq: asNumber(seq) }) : []));
+  return dropUndefined({
+    ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
+    note: asText(wire.note).slice(0, maxNote) || undefined,
+    wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
+    dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
+    coalesceKey: keyOf({ reason, conversationId, taskId, origin }),
+    trips: tripsOf(wire),
+  });
+}
+
+const maxId = 200;
+const maxNote = 4000;
+const maxJoined = 200;
+
+/** As they are after this trip. */
+function tripsOf(wire: JsonObject): WakeTrips | undefined {
+  const trips = [wire, ...asObjects(wire.joined).slice(0, maxJoined)].flatMap(({ id, hop }) => {
+    const [known, passed] = [asText(id), asNumber(hop)];
+    return known && known.length <= maxId && passed !== undefined ? [[known, passed + 1] as const] : [];
+  });
+  return trips.length > 0 ? Object.fromEntries(trips) : undefined;
+}
+
+function keyOf({
+  reason,
+  conversationId,
+  taskId,
+  origin,
+}: Omit<WakeRequest, 'agentId' | 'reason'> & { reason: string }) {
+  const scheduleId = originScheduleId(origin);
+  if (scheduleId) return reminderKey(scheduleId);
+  if (reason === 'message' && conversationId && !taskId) return chatCoalesceKey(conversationId);
+  return ['linked', reason, conversationId ?? '', taskId ?? '', origin?.source ?? ''].join(':');
+}

@@ -1,0 +1,29 @@
+import type { Services } from '../../services.ts';
+import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
+
+type Chats = Pick<Services, 'db' | 'chats'>;
+
+/**
+ * What a colleague's PC may wake an agent for: new lines of a chat that both are in. What it says beside that is no word
+ * of this side, nor may it name a wake that others are to send; the turn has the colleague's rights.
+ */
+export function wakeByMember(
+  services: Chats,
+  personId: string | undefined,
+  { agentId, conversationId, coalesceKey }: WakeRequest,
+): WakeRequest | undefined {
+  if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
+  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: [{ id: personId }] };
+}
+
+/** What a colleague's PC learns of a wake for an agent that works there: that there are new lines in a chat of theirs. */
+export function wakeForMember(services: Chats, personId: string | undefined, wake: Wake): Wake | undefined {
+  const { agentId, conversationId } = wake;
+  if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
+  return { ...wake, reason: 'message', taskId: undefined, note: undefined, origin: undefined, wokenBy: undefined };
+}
+
+function isTheirChat({ db, chats }: Chats, personId: string, agentId: string, chatId = ''): boolean {
+  return personChatAccess(db, personId, chatId)?.member !== undefined && chats.isMember(chatId, agentId);
+}

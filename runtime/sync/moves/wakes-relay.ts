@@ -1,0 +1,167 @@
+import { newId } from '../../../common/ids.ts';
+import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
+import type { Services } from '../../services.ts';
+import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { singleReminder } from './single-reminder.ts';
+import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
+import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
+
+/** The wakes that were sent and not confirmed yet, by PC. Only that one gets them again: it may hold them already. */
+const sentNamespace = 'wakes.sent';
+/** How many PCs a wake had passed when it was here last. */
+const knownNamespace = 'wakes.known';
+const rememberedMs = 30 * dayMs;
+const atOnce = 200;
+
+/**
+ * Brings each wake to the PC where its agent works, once. One that comes to the wrong PC is queued there and travels on,
+ * for agents move while their wakes are under way.
+ */
+export class WakesRelay {
+  readonly #sending = new Set<string>();
+
+  constructor(
+    private readonly services: Services,
+    /** An agent's wakes wait until it has left. */
+    private readonly isLeaving: (agentId: string) => boolean,
+  ) {}
+
+  attach(): () => void {
+    const { scheduler, kv, clock } = this.services;
+    kv.deleteOlder(knownNamespace, clock.now() - rememberedMs);
+    return scheduler.onDueWakes((agentIds) => {
+      for (const agentId of agentIds) void this.pass(agentId);
+    });
+  }
+
+  /** Sends on what waits here for an agent that works on another PC. */
+  async pass(agentId: string): Promise<void> {
+    const { pcs, devices, log } = this.services;
+    const pcId = pcs.agentElsewhere(agentId);
+    if (!pcId || this.isLeaving(agentId) || !devices.isOnline(pcId)) return;
+    guarded(log, 'wakes not sent on', () => this.#pack(agentId, pcId), { agentId });
+    await this.send(pcId);
+  }
+
+  /** Sends the PC all that waits for it. */
+  async resume(pcId: string): Promise<void> {
+    const { org } = this.services;
+    for (const { id, deviceId } of org.list({ includeArchived: true })) if (deviceId === pcId) await this.pass(id);
+    await this.send(pcId);
+  }
+
+  /** Sends what was packed for the PC, until it has confirmed all. */
+  async send(pcId: string): Promise<void> {
+    if (this.#sending.has(pcId)) return;
+    this.#sending.add(pcId);
+    await guardedAsync(this.services.log, 'wakes not sent on', () => this.#sendAll(pcId), { peer: pcId });
+    this.#sending.delete(pcId);
+  }
+
+  /** That PC has been away for long: what it never confirmed is done elsewhere, unless the agent still works there. */
+  takeBack(pcId: string): void {
+    const { db, kv, clock, wakes, pcs } = this.services;
+    for (const { key, value: wire } of kv.list<WakeWire>(sentNamespace, `${pcId}/`)) {
+      if (!wire || pcs.agentElsewhere(wire.agentId) === pcId) continue;
+      // As if it had been there and come back: should the PC still send it on, it is known here.
+      const request = wakeFromWire({ ...wire, ...onceMore(wire) }, clock.now());
+      db.tx(() => {
+        kv.delete(sentNamespace, key);
+        if (!request) return;
+        this.#know(request.trips);
+        wakes.wake(request);
+      });
+    }
+  }
+
+  /** The peer method "sync.wakes". */
+  receive(params: unknown, caller: string): { ok: true } {
+    const { db, pcs, sync } = this.services;
+    const pc = pcs.linked().find(({ id }) => id === caller);
+    if (!pc) return { ok: true };
+    const person = linkRole(pc) === 'employee' ? { id: pc.personId } : undefined;
+    db.tx(() => {
+      for (const wire of asObjects(asObject(params).wakes).slice(0, atOnce)) this.#take(wire, caller, person);
+    });
+    sync.records.toDisk();
+    return { ok: true };
+  }
+
+  #pack(agentId: string, pcId: string): void {
+    const { db, kv, wakes, clock, pcs } = this.services;
+    const pc = pcs.store.get(pcId);
+    const isMembers = pc !== undefined && linkRole(pc) === 'employee';
+    db.tx(() => {
+      for (const wake of wakes.waiting([agentId])) {
+        const shown = isMembers ? wakeForMember(this.services, pc.personId, wake) : wake;
+        if (!shown) continue;
+        const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
+        const wire = wakeToWire(shown, ownId, clock.now());
+        this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
+        // It may have come around while the same PC still owes its word for the first time.
+        kv.set(sentNamespace, `${pcId}/${wire.id}/${wire.hop}`, wire, clock.now());
+        wakes.done([wake.id]);
+      }
+    });
+  }
+
+  async #sendAll(pcId: string): Promise<void> {
+    const { db, kv, sync } = this.services;
+    for (;;) {
+      const sent = kv.list<WakeWire>(sentNamespace, `${pcId}/`).slice(0, atOnce);
+      if (sent.length === 0) return;
+      sync.records.toDisk();
+      if (!(await sync.links.after(pcId, 'sync.wakes', { wakes: sent.map(({ value }) => value) }))) return;
+      db.tx(() => {
+        for (const { key } of sent) kv.delete(sentNamespace, key);
+      });
+    }
+  }
+
+  #take(wire: JsonObject, caller: string, person: { id?: string } | undefined): void {
+    const { clock, org, wakes, db, pcs } = this.services;
+    const given = wakeFromWire(wire, clock.now());
+    const request = given && person ? wakeByMember(this.services, person.id, given) : given;
+    if (!request || !org.get(request.agentId)) return;
+    const { agentId, reason, conversationId, trips } = request;
+    const news = trips && this.#news(request, trips, caller);
+    if (trips && !news) return;
+    this.#know(trips);
+    wakes.wake({ ...request, trips: news });
+    if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;
+    db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId));
+  }
+
+  /** The trips that did not come here before. */
+  #news(request: WakeRequest, trips: WakeTrips, caller: string): WakeTrips | undefined {
+    const news = Object.entries(trips).filter(([id, hop]) => {
+      const known = this.services.kv.get<number>(knownNamespace, id);
+      return (known === undefined || known < hop) && !this.#isTwin(request, caller, hop, known);
+    });
+    return news.length > 0 ? Object.fromEntries(news) : undefined;
+  }
+
+  /**
+   * The PCs could not see each other, and both let the agent's reminder fire. One of the two wakes stays: the one here, or
+   * if it has left already and they passed each other, that of the PC with the lower id.
+   */
+  #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string, hop: number, known?: number): boolean {
+    const { db, wakes, pcs } = this.services;
+    if (!singleReminder(db, origin)?.firedHere || wakes.hasKey(agentId, coalesceKey)) return false;
+    return known === undefined || (known === hop - 1 && (pcs.self()?.id ?? '') < caller);
+  }
+
+  #know(trips: WakeTrips = {}): void {
+    const { kv, clock } = this.services;
+    for (const [id, hop] of Object.entries(trips))
+      kv.set(knownNamespace, id, Math.max(hop, kv.get<number>(knownNamespace, id) ?? 0), clock.now());
+  }
+}
+
+function onceMore({ hop, joined }: WakeWire): Pick<WakeWire, 'hop' | 'joined'> {
+  return { hop: hop + 1, joined: joined?.map((other) => ({ ...other, hop: other.hop + 1 })) };
+}

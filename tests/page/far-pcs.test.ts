@@ -1,0 +1,103 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { ownPcs } from '../devices/two-pcs.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { openPage } from './browser.ts';
+import { firstChat } from './chat-page.ts';
+import { redDot } from './phone-app.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test('work on the person’s other PC shows here with its PC, and Stop reaches it', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: pc } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const { id: here } = (await laptop.call('devices.list')).find(({ self }) => !self)!;
+  const { chatId, agentId } = await firstChat(home);
+  const { name } = await home.call('agents.update', { id: agentId, patch: { deviceId: pc } });
+  const agentOn = async (of: RuntimeProcess) => (await of.call('agents.list')).find(({ id }) => id === agentId);
+  await expect.poll(() => agentOn(laptop)).toMatchObject({ name });
+  const page = await openPage(home, { route: `/chat/${chatId}` });
+  await home.call('messages.send', { conversationId: chatId, body: '[[hang:shell]]' });
+  const line = page.getByRole('status', { name: 'Working now' });
+  await line.getByText('on Laptop').waitFor();
+  await button(page, `Open what ${name} does`).click();
+  await line.getByText('This runs on Laptop; its steps are there.').waitFor();
+  await button(page, `Stop ${name}`).click();
+  await expect.poll(() => laptop.call('agents.activity')).toEqual([]);
+  await line.waitFor({ state: 'detached' });
+
+  await page.evaluate((id) => (location.hash = `/team/${id}`), agentId);
+  const choice = page.getByRole('combobox', { name: /PC .* runs on/ });
+  await choice.waitFor();
+  await choice.click();
+  await page.getByRole('option', { name: /^This PC/ }).click();
+  await expect.poll(async () => (await agentOn(home))?.deviceId).toBe(undefined);
+  await expect.poll(async () => (await agentOn(laptop))?.deviceId).toBe(here);
+});
+
+test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const path = join(tempFolder(), 'plan.txt');
+  writeFileSync(path, Array.from({ length: 400 }, (_, n) => `line ${n}`).join('\n'));
+  const tabs = (panel: string, more = {}) => [{ id: `${panel}:${path}`, panel, path, ...more }];
+  await home.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
+  await laptop.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
+  const [here, there] = [await openPage(home), await openPage(laptop)];
+  for (const page of [here, there]) await button(page, 'Browser').click();
+  await button(here, 'Browser menu').click();
+  await here.getByRole('menuitem', { name: 'Open on' }).click();
+  await here.getByRole('menuitemcheckbox', { name: 'Laptop' }).click();
+  await expect
+    .poll(async () => (await home.call('tabs.get')).spaces.global?.tabs[0]?.device, { timeout: 20_000 })
+    .toBe(device);
+
+  const text = here.getByRole('textbox', { name: 'File text' });
+  const other = there.getByRole('textbox', { name: 'File text' });
+  await expect.poll(() => text.inputValue()).toContain('line 399');
+  const topOf = (field: typeof text) => field.evaluate((box) => box.scrollTop / (box.scrollHeight - box.clientHeight));
+  await text.hover();
+  await here.mouse.wheel(0, 3000);
+  await expect.poll(() => topOf(text)).toBeGreaterThan(0.3);
+  await expect.poll(async () => Math.abs((await topOf(other)) - (await topOf(text)))).toBeLessThan(0.01);
+
+  await text.fill('From home');
+  await text.press('Control+s');
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe('From home');
+  await expect.poll(() => other.inputValue()).toBe('From home');
+
+  await button(here, 'New tab').click();
+  await button(here, 'Files on Laptop').click();
+  await here.getByRole('list', { name: 'Folder' }).getByText('STATUS.md').waitFor();
+});
+
+test('a picture on another PC is shown here', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const path = join(tempFolder(), 'dot.png');
+  writeFileSync(path, Buffer.from(redDot.split(',')[1] ?? '', 'base64'));
+  const tab = { id: `media@${device}:${path}`, panel: 'media', path, device };
+  await home.call('tabs.set', { spaces: { global: { shown: tab.id, tabs: [tab] } } });
+  const page = await openPage(home);
+  await button(page, 'Browser').click();
+  const picture = page.getByRole('img', { name: 'dot.png' });
+  await picture.waitFor();
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(5);
+  const { id } = await home.call('files.uploadPath', { path, device });
+  for (const pc of [home, laptop]) expect(await pc.call('files.get', { id })).toMatchObject({ name: 'dot.png' });
+});
+
+test('the devices page says what a PC lacks that is away', async () => {
+  const [home, laptop] = await ownPcs();
+  await home.call('chats.create', { title: 'Before', agentIds: [] });
+  await expect.poll(async () => (await laptop.call('chats.list')).map(({ title }) => title)).toContain('Before');
+  await laptop.stop();
+  await home.call('chats.create', { title: 'Meanwhile', agentIds: [] });
+  const page = await openPage(home, { route: '/settings/devices' });
+  // The browser that this page runs in keeps no records, so it is never behind.
+  await page.getByText(/^PC · Dana · Not reachable .* · Up to \d+ changes? behind$/).waitFor();
+  expect(await page.getByText(/ behind$/).count()).toBe(1);
+});

@@ -1,0 +1,77 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect } from 'vitest';
+import { randomNumbers } from '../../support/random-numbers.ts';
+import { Lab, onHosts } from './lab.ts';
+import { RandomCompany } from './random-company.ts';
+import { SyncedPc } from './synced-pc.ts';
+import { joinCompany, setUp } from './two-homes.ts';
+
+const minutes = Number(process.env.SYNC_MINUTES ?? 0.5);
+const seed = Number(process.env.SYNC_SEED ?? Date.now() % 1_000_000);
+const companyRoom = 'ch_default_company_room';
+
+onHosts(
+  `three PCs that lose links, power and time end with one company (SYNC_SEED=${seed})`,
+  async () => {
+    const random = randomNumbers(seed);
+    const lab = new Lab();
+    lab.gather();
+    const [home, laptop, attic] = (['home', 'laptop', 'away'] as const).map((host) => new SyncedPc(lab, host));
+    const pcs = [home, laptop, attic] as SyncedPc[];
+    await Promise.all(pcs.map((pc) => pc.start()));
+    await setUp(pcs[0]!.runtime, 'Dana');
+    await joinCompany(pcs[1]!.runtime, pcs[0]!.runtime, 'myId');
+
+    const company = new RandomCompany(random, companyRoom);
+    const history: string[] = [];
+    const until = Date.now() + minutes * 60_000;
+    const joinsAt = Date.now() + minutes * 20_000;
+    let isJoined = false;
+    while (Date.now() < until) {
+      if (!isJoined && Date.now() > joinsAt) {
+        for (const pc of pcs) if (pc.isCut) pc.cable('in');
+        await joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId');
+        isJoined = true;
+        history.push('away joins');
+      }
+      const pc = pcs[random(isJoined ? 3 : 2)]!;
+      history.push(await step(pc, company).catch((error: Error) => `${pc.host}: ${error.message}`));
+      await sleep(random(5) * 40);
+    }
+    for (const pc of pcs) {
+      pc.setClock(0);
+      if (pc.isCut) pc.cable('in');
+    }
+    try {
+      await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
+      expect(company.faults(pcs[0]!.records())).toEqual([]);
+    } catch (error) {
+      console.log(history.join('\n'));
+      throw error;
+    }
+  },
+  minutes * 60_000 + 300_000,
+);
+
+async function step(pc: SyncedPc, company: RandomCompany): Promise<string> {
+  const { random } = company;
+  if (random(10) > 0) return company.work(pc);
+  const troubles = [() => pc.cable(pc.isCut ? 'in' : 'out'), () => pc.setClock(random(960) - 480), () => pc.crash()];
+  const at = random(3);
+  await troubles[at]?.();
+  return `${pc.host}: ${['cable', 'clock', 'crash'][at]}`;
+}
+
+/** What one PC has and the first has not, or the other way round. */
+function differences([first, ...others]: SyncedPc[]): string[] {
+  const all = first?.records() ?? {};
+  return others.flatMap((pc) =>
+    Object.entries(pc.records()).flatMap(([table, rows]) => {
+      const [here, there] = [new Set(all[table]), new Set(rows)];
+      return [
+        ...rows.filter((row) => !here.has(row)).map((row) => `${table}, only ${pc.host}: ${row}`),
+        ...[...here].filter((row) => !there.has(row)).map((row) => `${table}, not ${pc.host}: ${row}`),
+      ];
+    }),
+  );
+}
