@@ -87,6 +87,17 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   ]);
 });
 
+test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const [unnamed, half] = [chat('', [ann]), chat('', [ann])];
+  home.services.db.run("UPDATE conversations SET title = 'A draft' WHERE id = ?", [half]);
+  await company.meet();
+  for (const id of [unnamed, half]) say(anns, id, 'Plan the launch');
+  await company.settle();
+  const titled = ({ services }: PlayedPc) => [unnamed, half].map((id) => services.chats.get(id)?.title);
+  expect([home, office, anns].map(titled)).toEqual(Array(3).fill(['Plan the launch', 'Plan the launch']));
+});
+
 test('nobody gets into a chat or task by naming its id, or speaks in another’s place', async () => {
   const { company, home, office, bobs, anns, ann, bob, both, chat, say, task, forge } = await start();
   const shared = chat('All', both);
