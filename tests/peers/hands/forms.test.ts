@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { decodePng } from '../../../machine/png/png-codec.ts';
 import { ElementRefs } from '../../../runtime/computer/elements/element-refs.ts';
 import { renderTree } from '../../../runtime/computer/elements/render-tree.ts';
-import { decodePng } from '../../../machine/png/png-codec.ts';
 import { playHands } from './play-hands.ts';
 
 const typed = 'Grüße, 日本 → € 😀 "100%sure"';
@@ -31,7 +31,11 @@ test('a form is filled in as a person would, and its password is neither read no
   const picture = await decodePng(Buffer.from(shot.data, 'base64'));
   const [x = 0, y = 0, width = 0, height = 0] = secret.rect ?? [];
   const at = Math.floor((y + height / 2) / 2) * 500 + Math.floor((x + width / 2) / 2);
-  expect([shot.srcWidth, shot.width, picture?.pixels.subarray(at * 3, at * 3 + 3)]).toEqual([1000, 500, Buffer.alloc(3)]);
+  expect([shot.srcWidth, shot.width, picture?.pixels.subarray(at * 3, at * 3 + 3)]).toEqual([
+    1000,
+    500,
+    Buffer.alloc(3),
+  ]);
 
   await act(window, await element(window, ({ name }) => name === 'OK'), 'invoke', { expect: { gone: true } });
   await expect.poll(() => said).toBe(`${typed}|hunter2\n`);

@@ -1,8 +1,8 @@
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { XEvent } from 'x11';
 import { expect, onTestFinished, test } from 'vitest';
+import type { XEvent } from 'x11';
 import type { PathArgs } from '../../../common/desktop/hands.ts';
 import type { Extension } from '../../../desktop/platform/linux/services/screen/ask-extension.ts';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';

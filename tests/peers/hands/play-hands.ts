@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import type { ActArgs } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
-import { attempt } from '../../../common/attempt.ts';
 import { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import { HelperProcess } from '../../../runtime/computer/helper/helper-process.ts';
 import { helperProgram } from '../../../runtime/computer/helper/helper-program.ts';
@@ -48,7 +48,8 @@ export async function playHands(screen?: (session: Session) => Promise<void>) {
     windowOf,
     /** Until nobody has touched the PC for a while. */
     async quiet(): Promise<void> {
-      while (((await hands.call('presence', {})).idleMs ?? 0) < 2100) await new Promise((resolve) => setTimeout(resolve, 100));
+      while (((await hands.call('presence', {})).idleMs ?? 0) < 2100)
+        await new Promise((resolve) => setTimeout(resolve, 100));
     },
     async element(hwnd: number, wanted: (node: UiNode) => boolean): Promise<UiNode> {
       const { nodes } = await hands.call('tree', { hwnd, maxNodes: 2000, depth: 40 });
