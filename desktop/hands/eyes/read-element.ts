@@ -46,19 +46,20 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const can = new Set(Array.isArray(faces) ? faces.map((face) => String(face).slice('org.a11y.atspi.'.length)) : []);
   const kind = roleName(basics.role);
   const isSecret = basics.role === role.passwordText;
-  const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text'));
+  const isCell = kind === 'dataitem';
+  const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text') && !isCell);
   const ownName = textOf(entryOf(about, 'Name'));
   const isBare = !ownName && !boxed.has(kind);
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
-    can.has('Text') && !isSecret && (isEdit || isBare) ? readText(a11y, ref) : undefined,
+    can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
     can.has('Value') && !isEdit ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
   const name = ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
-  const value = isEdit ? text : typeof number === 'number' ? number : undefined;
+  const value = isEdit || (isCell && text !== name) ? text : typeof number === 'number' ? number : undefined;
   const patterns = [
     can.has('Action') &&
       !isToggle &&
