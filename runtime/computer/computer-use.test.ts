@@ -6,6 +6,7 @@ import type { Services } from '../services.ts';
 import { ComputerUse } from './computer-use.ts';
 import { ScriptedHelper } from './scripted-helper.test-support.ts';
 import { whyNotFree } from './sharing/not-free.ts';
+import { showToPeer } from './show-to-peer.ts';
 
 const cody = { key: '1.1.5', id: '1.1.5', name: 'Cody' };
 const vera = { key: '1.1.6', id: '1.1.6', name: 'Vera' };
@@ -49,6 +50,7 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   expect(await stateOf(services)).toMatchObject({ stopped: true, stoppedFrom: 'a phone' });
   await expect(again.activity.run(doing, async () => again.windows())).rejects.toThrow(refused);
   await expect(again.input.click({ x: 1, y: 1, caller: cody })).rejects.toThrow(refused);
+  await expect(callMethod(services, 'computer.preview', {}, callers.agent(cody.id))).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.resume', {}, callers.agent(cody.id))).rejects.toThrow(
     /themselves|person/,
   );
@@ -137,6 +139,21 @@ test('while the person records a private input no agent looks, but they do', asy
   for (const look of looks) await expect(look).rejects.toThrow('The person is recording a private input');
   expect(await computer.focused({ caller: cody })).toBeUndefined();
   expect(await callMethod(services, 'computer.preview')).toMatchObject({ dataUrl: 'data:image/jpeg;base64,AA==' });
+});
+
+test('from another company this PC shows its screen only as its person lets it', async () => {
+  const picture = { data: 'AA==', mime: 'image/jpeg', width: 1, height: 1, x: 0, y: 0 } as const;
+  const { services, helper } = await desktop({ screenshot: picture });
+  const look = () => showToPeer(services, { display: 17 }, 'dev_firm', new AbortController().signal);
+  services.settings.update({ security: { otherPcs: 'no' } });
+  await expect(look()).rejects.toThrow('takes no calls from agents on other PCs');
+  services.settings.update({ security: { otherPcs: 'ask' } });
+  const answer = look();
+  await vi.waitFor(() => expect(services.security.requests()).toHaveLength(1));
+  expect(helper.ops).toEqual([]);
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  expect(await answer).toMatchObject({ dataUrl: 'data:image/jpeg;base64,AA==' });
+  expect(helper.calls[0]?.args).not.toMatchObject({ screen: 17 });
 });
 
 test("an agent's press in the person's browser answers no question for them", async () => {

@@ -227,9 +227,23 @@ export class ComputerUse {
   }
 
   /** For the person, also while agents are stopped. `deviceId`: another PC of theirs. */
-  async preview({ deviceId, display }: { deviceId?: string; display?: number }): Promise<ScreenPicture> {
+  async preview({
+    deviceId,
+    display,
+    forAgent = false,
+  }: {
+    deviceId?: string;
+    display?: number;
+    forAgent?: boolean;
+  }): Promise<ScreenPicture> {
+    if (forAgent) {
+      this.activity.guard();
+      this.#checkPrivate('screenshots');
+    }
     const { pcs, devices, clock } = this.services;
     if (deviceId !== undefined && !pcs.isThisPc(deviceId)) {
+      // That PC would take it for the person's look.
+      if (forAgent) throw new OstrelError('forbidden', 'I look at another PC with computer.screenshot and its device.');
       return readPicture(await devices.call(deviceId, 'computer.preview', { display }), clock.now());
     }
     const { data, mime, width, height, at } = await this.screenshot({ display, maxEdge: 1280, quality: 60 });

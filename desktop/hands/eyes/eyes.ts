@@ -19,10 +19,10 @@ import { actOnElement } from './act-on-element.ts';
 import { type Described, describedWindow } from './described-window.ts';
 import { takePicture } from './picture.ts';
 import { type Element, readBasics, readElement } from './read-element.ts';
-import { readTree } from './read-tree.ts';
+import { readTree, type TreeLimits } from './read-tree.ts';
 
 /** A search looks at more than a reader would want to read. */
-const searched = { depth: 60, maxNodes: 5000 };
+const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
 const checkMs = 50;
 const inMenus = new Set(['menuitem', 'listitem']);
 
@@ -167,7 +167,7 @@ export class Eyes {
     return element && element.node.role !== 'unknown' ? alone(element) : undefined;
   }
 
-  async #read(window: number, limits: { depth: number; maxNodes: number }) {
+  async #read(window: number, limits: TreeLimits) {
     const described = await this.#described(window);
     if (!described)
       throw new Refusal('unavailable', "This window's program doesn't describe it. Use screenshots and the mouse.");

@@ -12,6 +12,7 @@ const pictureMark = '\ufffc';
 const pressable = new Set(['button', 'hyperlink', 'menuitem', 'splitbutton', 'combobox']);
 const selectable = new Set(['radiobutton', 'tabitem', 'listitem', 'treeitem', 'dataitem']);
 const toggles: ReadonlySet<number> = new Set([role.checkBox, role.toggleButton, role.checkMenuItem]);
+const measured = new Set(['slider', 'spinner', 'progressbar']);
 const boxed = new Set(['pane', 'group', 'separator']);
 
 export interface Element {
@@ -47,27 +48,29 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const can = new Set(Array.isArray(faces) ? faces.map((face) => String(face).slice('org.a11y.atspi.'.length)) : []);
   const kind = roleName(basics.role);
   const isSecret = basics.role === role.passwordText;
-  const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text'));
+  const isCell = kind === 'dataitem';
+  const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text') && !isCell);
   const ownName = textOf(entryOf(about, 'Name'));
   // A drop-down calls itself by what it stands at.
   const isBare = (!ownName || kind === 'combobox') && !boxed.has(kind);
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
-    can.has('Text') && !isSecret && (isEdit || isBare) ? readText(a11y, ref) : undefined,
-    can.has('Value') && !isEdit ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
+    can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
+    // Some give every button and pane a number.
+    can.has('Value') && measured.has(kind) ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
   const name = (kind === 'combobox' && label) || ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
   const chosen = kind === 'combobox' && !isEdit && can.has('Selection') ? await chosenIn(a11y, ref) : undefined;
-  const value = isEdit ? text : typeof number === 'number' ? number : chosen;
+  const value = isEdit || (isCell && text !== name) ? text : typeof number === 'number' ? number : chosen;
   const patterns = [
     can.has('Action') &&
       !isToggle &&
       (pressable.has(kind) || (has(state.focusable) && !isEdit && !selectable.has(kind))) &&
       'invoke',
-    (isEdit || (can.has('Value') && kind !== 'progressbar' && kind !== 'scrollbar')) && has(state.sensitive) && 'value',
+    (isEdit || (can.has('Value') && measured.has(kind) && kind !== 'progressbar')) && has(state.sensitive) && 'value',
     isToggle && 'toggle',
     (selectable.has(kind) || kind === 'combobox' || has(state.selectable)) && 'select',
     has(state.expandable) && 'expand',

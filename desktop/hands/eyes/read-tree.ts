@@ -6,6 +6,13 @@ import { visibleCells } from './visible-cells.ts';
 /** Of more brothers than this, only the first are looked at. */
 const [mostBrothers, fromCrowd] = [1000, 200];
 
+interface Found {
+  ref: Ref;
+  parent?: Branch;
+  /** Of a table that has more than anybody could read. */
+  isCell?: boolean;
+}
+
 interface Branch {
   element: Element;
   parent?: Branch;
@@ -15,6 +22,7 @@ interface Branch {
 export interface TreeLimits {
   depth: number;
   maxNodes: number;
+  emptyCells?: boolean;
 }
 
 export interface Tree {
@@ -23,25 +31,35 @@ export interface Tree {
 }
 
 /** Level by level, so that what is cut off lies deepest. Each level is asked for at once. */
-export async function readTree(a11y: Accessibility, roots: Ref[], { depth, maxNodes }: TreeLimits): Promise<Tree> {
+export async function readTree(
+  a11y: Accessibility,
+  roots: Ref[],
+  { depth, maxNodes, emptyCells }: TreeLimits,
+): Promise<Tree> {
   let truncated = false;
   let count = 0;
   const top: Branch[] = [];
-  let level: { ref: Ref; parent?: Branch }[] = roots.map((ref) => ({ ref }));
+  let level: Found[] = roots.map((ref) => ({ ref }));
   for (let at = 0; level.length > 0 && at <= depth; at++) {
     const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }));
     const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
-    truncated ||= shown.length > maxNodes - count;
-    const read = await settled(shown.slice(0, maxNodes - count), async ({ basics, parent }) => {
-      const branch: Branch = { element: await readElement(a11y, basics), parent, children: [] };
-      return branch;
+    const left = maxNodes - count;
+    // Most cells are empty, which shows only when they are read.
+    const due = shown.filter(({ isCell }, place) => isCell || place < left);
+    const all = await settled(due, async ({ basics, parent, isCell }) => {
+      const element = await readElement(a11y, basics);
+      const says = !isCell || emptyCells || element.node.focused || element.node.value !== '';
+      const branch: Branch = { element, parent, children: [] };
+      return says ? [branch] : [];
     });
+    const read = all.flat().slice(0, left);
+    truncated ||= due.length < shown.length || read.length < all.flat().length;
     count += read.length;
     for (const branch of read) (branch.parent?.children ?? top).push(branch);
     const below = await settled(read, async (parent) => {
-      const { refs, cut } = await childrenOf(a11y, parent.element);
-      truncated ||= cut;
-      return refs.map((ref) => ({ ref, parent }));
+      const { refs, cut, areCells } = await childrenOf(a11y, parent.element);
+      truncated ||= cut ?? false;
+      return refs.map((ref) => ({ ref, parent, isCell: areCells }));
     });
     level = below.flat();
     if (count >= maxNodes && level.length > 0) truncated = true;
@@ -50,13 +68,16 @@ export async function readTree(a11y: Accessibility, roots: Ref[], { depth, maxNo
   return { elements: inOrder(top), truncated };
 }
 
-async function childrenOf(a11y: Accessibility, element: Element): Promise<{ refs: Ref[]; cut: boolean }> {
+async function childrenOf(
+  a11y: Accessibility,
+  element: Element,
+): Promise<{ refs: Ref[]; cut?: boolean; areCells?: boolean }> {
   const { ref, childCount, has } = element;
-  if (element.role === role.passwordText) return { refs: [], cut: false };
+  if (element.role === role.passwordText) return { refs: [] };
   // A sheet has billions of cells.
-  if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), cut: false };
-  if (childCount === 0) return { refs: [], cut: false };
-  if (childCount <= mostBrothers) return { refs: await a11y.children(ref), cut: false };
+  if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), areCells: true };
+  if (childCount === 0) return { refs: [] };
+  if (childCount <= mostBrothers) return { refs: await a11y.children(ref) };
   const places = [...Array(fromCrowd).keys()];
   const refs = await settled(places, async (at) => {
     const [child] = await a11y.ask(ref, 'Accessible', 'GetChildAtIndex', 'i', at);

@@ -14,7 +14,7 @@ import type { ComputerActivity } from '../computer-activity.ts';
 import type { ComputerActor } from '../computer-actor.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
 import type { InputLease } from '../sharing/input-lease.ts';
-import { checkPersonRests, personBusyError } from '../sharing/not-free.ts';
+import { checkPersonRests, personBusyError, whyNotFree } from '../sharing/not-free.ts';
 import type { ScreenPointers } from '../sharing/screen-pointers.ts';
 import type { WindowMemory } from '../sharing/window-memory.ts';
 import { clickPlan, dragPlan, type InputPlan, type Motion, movePlan, scrollPlan } from './input-plans.ts';
@@ -137,7 +137,7 @@ export class InputDriver {
     try {
       checkPersonRests(await helper.call('presence', {}, { signal }));
     } catch (error) {
-      this.#showPerson();
+      if (whyNotFree(error)) this.#showPerson();
       throw error;
     }
   }

@@ -5,7 +5,6 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { timeOfDay } from '../../controls/time-texts.ts';
 import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse } from '../../data/computer-activity.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { BrowserMenu } from '../toolbar/browser-menu.tsx';
 import { useScreenPicture } from './use-screen-picture.ts';
 import { useWindowLive } from './use-window-live.ts';
 import '../browsers/live-browser.css';
@@ -35,7 +34,6 @@ export function ScreenPane() {
         <small role="status" class={error ? 'error' : isUsed ? 'live' : undefined}>
           {status}
         </small>
-        <BrowserMenu />
       </div>
       <div class="stage">
         {picture ? (
