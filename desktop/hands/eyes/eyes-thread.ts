@@ -26,7 +26,7 @@ const counts: Partial<Record<string, number>> = { click: 1, right_click: 1, doub
 /** Reading a window or a picture takes long, and the hand must not wait for it. */
 export class EyesThread {
   readonly #questions = new PendingCalls<undefined>();
-  #worker?: Worker;
+  #worker?: Worker = this.#start();
 
   ask(op: EyesQuestion['op'], args: unknown, guard?: HandsGuard): Promise<unknown> {
     this.#worker ??= this.#start();

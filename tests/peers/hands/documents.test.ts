@@ -28,7 +28,7 @@ test('a page in a browser is read, and a shown password is not pictured', async 
   const page = `<title>Shop</title><label>Name <input></label><label>Password <input id="p" type="password" value="hunter2"></label>
     <button onclick="document.title = 'Thanks, ' + document.querySelector('input').value">Order</button>`;
   start(
-    await findChromium(),
+    findChromium() ?? 'chromium',
     ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
     ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
   );
@@ -38,7 +38,7 @@ test('a page in a browser is read, and a shown password is not pictured', async 
   await act(window, await element(window, ({ role, name }) => role === 'edit' && name === 'Name'), 'click');
   await hands.call('type', { text: 'Zoë 日本' });
   const { nodes } = await hands.call('tree', { hwnd: window, depth: 40 });
-  expect(nodes.find(({ name }) => name === 'Password')).toMatchObject({ role: 'edit', secret: true });
+  expect(nodes.find(({ role, name }) => role === 'edit' && name === 'Password')?.secret).toBe(true);
   expect(JSON.stringify(nodes)).not.toContain('hunter2');
   await act(window, await element(window, ({ name }) => name === 'Order'), 'invoke');
   await windowOf('Thanks, Zoë 日本');
