@@ -25,12 +25,14 @@ test('a table of billions of cells is read and changed', async () => {
 
 test('a page in a browser is read, and a shown password is not pictured', async () => {
   const { start, hands, windowOf, element, act, quiet } = await playHands();
-  const page = `<title>Shop</title><label>Name <input></label><label>Password <input id="p" type="password" value="hunter2"></label>
+  const page = `<meta charset="utf-8"><title>Shop</title><label>Name <input></label><label>Password <input id="p" type="password" value="hunter2"></label>
     <button onclick="document.title = 'Thanks, ' + document.querySelector('input').value">Order</button>`;
+  const file = join(tempFolder(), 'shop.html');
+  writeFileSync(file, page);
   start(
     findChromium() ?? 'chromium',
     ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-    ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+    ...[`--user-data-dir=${tempFolder()}`, file],
   );
   const window = await windowOf('Shop');
   await expect.poll(() => element(window, ({ role }) => role === 'document').catch(() => undefined)).toBeDefined();
