@@ -12,6 +12,7 @@ const pictureMark = '\ufffc';
 const pressable = new Set(['button', 'hyperlink', 'menuitem', 'splitbutton', 'combobox']);
 const selectable = new Set(['radiobutton', 'tabitem', 'listitem', 'treeitem', 'dataitem']);
 const toggles: ReadonlySet<number> = new Set([role.checkBox, role.toggleButton, role.checkMenuItem]);
+/** Some programs give every button and pane a number. */
 const measured = new Set(['slider', 'spinner', 'progressbar']);
 const boxed = new Set(['pane', 'group', 'separator']);
 
@@ -56,7 +57,6 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
     can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
-    // Some give every button and pane a number.
     can.has('Value') && measured.has(kind) ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
@@ -70,11 +70,12 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
       !isToggle &&
       (pressable.has(kind) || (has(state.focusable) && !isEdit && !selectable.has(kind))) &&
       'invoke',
-    (isEdit || (can.has('Value') && measured.has(kind) && kind !== 'progressbar')) && has(state.sensitive) && 'value',
+    (isEdit || kind === 'slider' || kind === 'spinner') && 'value',
     isToggle && 'toggle',
     (selectable.has(kind) || kind === 'combobox' || has(state.selectable)) && 'select',
     has(state.expandable) && 'expand',
   ].filter((pattern) => pattern !== false);
+  const isUsable = has(state.sensitive) || has(state.enabled);
   const isOn = has(state.checked) || has(state.pressed);
   const node: UiNode = {
     d: 0,
@@ -84,8 +85,7 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
     ...(name && { name }),
     ...(aid && { aid }),
     ...(rect && { rect }),
-    // The cells of a sheet say only one of the two.
-    ...(!has(state.sensitive) && !has(state.enabled) && patterns.length > 0 && { disabled: true }),
+    ...(!isUsable && patterns.length > 0 && { disabled: true }),
     ...(!has(state.showing) && { offscreen: true }),
     ...(has(state.focused) && { focused: true }),
     ...((has(state.selected) || (basics.role === radioButton && isOn)) && { selected: true }),
@@ -103,6 +103,10 @@ export async function readPlace(a11y: Accessibility, ref: Ref): Promise<UiNode['
   const [extents] = await a11y.ask(ref, 'Component', 'GetExtents', 'u', onScreen).catch(() => []);
   const [x = 0, y = 0, width = 0, height = 0] = Array.isArray(extents) ? extents.map(Number) : [];
   return width > 0 && height > 0 ? [x, y, width, height] : undefined;
+}
+
+export async function isEmptyCell(a11y: Accessibility, { ref, has }: Basics): Promise<boolean> {
+  return !has(state.focused) && (await a11y.property(ref, 'Text', 'CharacterCount').catch(() => 1)) === 0;
 }
 
 export async function readText(a11y: Accessibility, ref: Ref): Promise<string> {
