@@ -12,7 +12,7 @@ import { PhoneAppDriver } from './app/phone-app-driver.ts';
 import { type MaintenanceRequest, maintainPhone } from './maintenance/maintenance.ts';
 import { maintenanceGuard } from './maintenance/maintenance-guard.ts';
 import type { OpenTarget, PhoneDevice, PhoneDriver, PhonePoint, StepOptions, Swipe } from './phone-records.ts';
-import { routeTo } from './route-to.ts';
+import { type Route, routeTo } from './route-to.ts';
 import { Emulators } from './sdk/emulators.ts';
 
 type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
@@ -159,7 +159,9 @@ export class PhoneUse implements PhoneDriver {
     return driver === this.app ? serial : throwUnavailable(overAdbText);
   }
 
-  #route(wanted?: string) {
+  async #route(wanted?: string): Promise<Route> {
+    // Of a phone that is away, the app's words say more than those of an adb that is not there.
+    if (!(await this.available())) return { driver: this.app, serial: wanted };
     return routeTo(wanted, this, () => this.#cabledDevices());
   }
 
