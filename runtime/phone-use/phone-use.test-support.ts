@@ -3,6 +3,7 @@ import type { SecuritySettings } from '../../common/security/security-settings.t
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import type { Environment } from '../outside/addresses.ts';
 import type { PhoneNode } from './phone-records.ts';
 
 type AppElement = Partial<PhoneNode>;
@@ -11,8 +12,8 @@ type Answers = Partial<Record<string, (args: never) => unknown>>;
 export const front = 'com.example.chat';
 
 /** Mara at work with a phone whose app the test plays: `elements` is its screen, `answers` has what it does else. */
-export async function withPhoneApp(security: Partial<SecuritySettings> = {}) {
-  const { services, mara, chat } = await testCompany();
+export async function withPhoneApp(security: Partial<SecuritySettings> = {}, env?: Environment) {
+  const { services, mara, chat } = await testCompany({}, env);
   services.settings.update({ security });
   services.pcs.store.upsert(testDevice('dev_p', { kind: 'phone' }));
   services.pcs.emit('dev_p');

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { standInPrograms } from '../../tests/support/stand-in-programs.ts';
 import { withPhoneApp } from './phone-use.test-support.ts';
 
 const message = {
@@ -112,4 +115,26 @@ test('only a phone’s own app offers a phone', async () => {
   const { services } = await withPhoneApp();
   for (const caller of [callers.phone, callers.window])
     await expect(callMethod(services, 'phoneUse.attach', {}, caller)).rejects.toThrow('Only the phone app itself');
+});
+
+test('a phone is paired by its code, which no other program can read', async () => {
+  const folder = standInPrograms({
+    adb: `echo "$*" >> "$(/usr/bin/dirname "$0")/args"
+case "$1" in
+  version) echo 'Android Debug Bridge version 1.0.41' ;;
+  pair) read code; [ "$code" = 123456 ] && echo "Successfully paired to $2 [guid=adb-X]" || echo 'Failed: Wrong password' ;;
+  mdns) printf 'List of services\\nadb-X\\t_adb-tls-connect._tcp.\\t10.0.0.7:4711\\nadb-Y _adb-tls-pairing._tcp 10.0.0.8:4712\\n' ;;
+  connect) echo "connected to $2" ;;
+  devices) printf 'List of devices attached\\n10.0.0.7:4711 device model:Pixel_7 transport_id:1\\n' ;;
+esac`,
+  });
+  const { call } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '', ADB_SERVER_SOCKET: 'tcp:10.0.0.1:5037' });
+  const pair = (code: string) => call('phone.pair', { address: '10.0.0.7:37099', code });
+  expect((await pair('654 321')).text).toContain('The phone did not accept the pairing code');
+  expect((await pair('123-456')).text).toBe(
+    'Paired with 10.0.0.7:37099 and connected to 10.0.0.7:4711. phone.devices shows the phone as "device" once it is ready.',
+  );
+  const listed = (await call('phone.devices')).text.split('\n');
+  expect(listed.slice(-2)).toEqual(['Nearby:', expect.stringMatching(/^- 10\.0\.0\.8:4712 · pairing dialog open/)]);
+  expect(readFileSync(join(folder, 'args'), 'utf8') + JSON.stringify(call.items())).not.toMatch(/123.?456/);
 });

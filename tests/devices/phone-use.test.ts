@@ -5,7 +5,7 @@ import { company, join } from './danas-company.ts';
 type Json = Record<string, unknown>;
 
 test('an agent writes on the owner’s phone through its link, and learns when the phone goes', async () => {
-  const { runtime, page, model, say, chatId } = await talkToModel('chat', { peer: 'lan' });
+  const { runtime, model, say, answers, chatId } = await talkToModel('chat', { peer: 'lan' });
   const { home, phone } = await company(runtime);
   const [danas, anns] = [phone(), phone()];
   await join(home, danas, 1);
@@ -35,7 +35,5 @@ test('an agent writes on the owner’s phone through its link, and learns when t
   const told = () => JSON.stringify(model.requests.at(-1));
   await expect.poll(told).toContain('The phone went offline before it answered this step. The step was sent');
   expect(told()).toContain('The field now reads');
-  await expect
-    .poll(async () => (await page.call('messages.list', { conversationId: chatId })).at(-1)?.body)
-    .toBe('Done.');
+  await expect.poll(async () => (await answers()).map(({ body }) => body)).toContain('Done.');
 });
