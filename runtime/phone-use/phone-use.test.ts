@@ -70,6 +70,33 @@ test('what is unknown asks in Secure mode alone, and a scroll asks for nothing',
   expect(secure.acted()).toEqual(['swipe']);
 });
 
+test('an order and its amount are read first, whichever way the finger pays', async () => {
+  const work = await withPhoneApp({ mode: 'trust', money: 'ask' });
+  const { call, phone, acted } = work;
+  const row = (words: string, left: number, at: number) => ({
+    cls: 'TextView',
+    text: words,
+    bounds: [left, at, left + 300, at + 60],
+  });
+  phone.elements = [
+    ...[row('Blue cup', 50, 300), row('12.50 €', 700, 305), row('Total', 50, 400), row('16.50 €', 700, 398)],
+    { cls: 'ViewGroup', clickable: true, bounds: [0, 1000, 1080, 1200] },
+    { ...row('Slide to pay', 300, 1050), parent: 5, depth: 2 },
+  ] as never;
+  for (const [tool, args] of [
+    ['phone.tap', { x: 20, y: 1190 }],
+    ['phone.swipe', { x1: 40, y1: 1100, x2: 1000, y2: 1100 }],
+  ] as const) {
+    const refused = call(tool, args);
+    const { summary, text, answer } = await asked(work);
+    expect(summary).toMatch(/"Slide to pay" would pay or order – Total 16\.50 €$/);
+    expect(text).toContain('To pay, as the screen shows it:\n  Blue cup 12.50 €\n  Total 16.50 €');
+    answer('decline');
+    expect((await refused).isError).toBe(true);
+  }
+  expect(acted()).toEqual([]);
+});
+
 test('a stored password goes into a password field alone, and into no picture, answer or journal', async () => {
   const { services, call, phone, steps } = await withPhoneApp({ mode: 'trust' });
   const value = 'Rosenkohl-4711';

@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import { throwUnavailable } from '../../common/errors.ts';
+import type { JsonObject } from '../../common/json.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { ReplayStroke } from '../computer/recordings/replay-timeline.ts';
 import type { Services } from '../services.ts';
@@ -33,6 +35,7 @@ export class PhoneUse implements PhoneDriver {
   readonly app: PhoneAppDriver;
   readonly cabled: AdbDriver;
   readonly #stops: (() => void)[] = [];
+  #announced?: JsonObject;
 
   constructor(private readonly services: PhoneServices) {
     const { bus, pcs } = services;
@@ -173,6 +176,8 @@ export class PhoneUse implements PhoneDriver {
   #announce(): void {
     const { app, adb } = this.here();
     const caps = { appPhones: app.length > 0 ? app : undefined, adbPhones: adb.length > 0 ? adb : undefined };
+    if (isDeepStrictEqual(caps, this.#announced)) return;
+    this.#announced = caps;
     guarded(this.services.log, 'phones not announced', () => this.services.devices.updateSelf({ caps }));
   }
 }
