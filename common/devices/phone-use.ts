@@ -2,6 +2,8 @@
 export interface AttachedPhone {
   deviceId: string;
   on: boolean;
+  /** The connection offered it already, and has news. */
+  again?: boolean;
   model?: string;
   screen?: { width: number; height: number };
   /** The person has turned phone use on. */

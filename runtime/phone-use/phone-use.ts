@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import { throwUnavailable } from '../../common/errors.ts';
+import type { JsonObject } from '../../common/json.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { ReplayStroke } from '../computer/recordings/replay-timeline.ts';
 import type { Services } from '../services.ts';
@@ -12,7 +14,7 @@ import { PhoneAppDriver } from './app/phone-app-driver.ts';
 import { type MaintenanceRequest, maintainPhone } from './maintenance/maintenance.ts';
 import { maintenanceGuard } from './maintenance/maintenance-guard.ts';
 import type { OpenTarget, PhoneDevice, PhoneDriver, PhonePoint, StepOptions, Swipe } from './phone-records.ts';
-import { routeTo } from './route-to.ts';
+import { type Route, routeTo } from './route-to.ts';
 import { Emulators } from './sdk/emulators.ts';
 
 type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
@@ -33,6 +35,7 @@ export class PhoneUse implements PhoneDriver {
   readonly app: PhoneAppDriver;
   readonly cabled: AdbDriver;
   readonly #stops: (() => void)[] = [];
+  #announced?: JsonObject;
 
   constructor(private readonly services: PhoneServices) {
     const { bus, pcs } = services;
@@ -159,7 +162,9 @@ export class PhoneUse implements PhoneDriver {
     return driver === this.app ? serial : throwUnavailable(overAdbText);
   }
 
-  #route(wanted?: string) {
+  async #route(wanted?: string): Promise<Route> {
+    // Of a phone that is away, the app's words say more than those of an adb that is not there.
+    if (!(await this.available())) return { driver: this.app, serial: wanted };
     return routeTo(wanted, this, () => this.#cabledDevices());
   }
 
@@ -171,6 +176,8 @@ export class PhoneUse implements PhoneDriver {
   #announce(): void {
     const { app, adb } = this.here();
     const caps = { appPhones: app.length > 0 ? app : undefined, adbPhones: adb.length > 0 ? adb : undefined };
+    if (isDeepStrictEqual(caps, this.#announced)) return;
+    this.#announced = caps;
     guarded(this.services.log, 'phones not announced', () => this.services.devices.updateSelf({ caps }));
   }
 }

@@ -2,7 +2,7 @@ import type { PhoneAppDriver } from './app/phone-app-driver.ts';
 import { modelKey } from './model-key.ts';
 import type { PhoneDevice, PhoneDriver } from './phone-records.ts';
 
-interface Route {
+export interface Route {
   driver: PhoneDriver;
   serial?: string;
   /** It was named as adb knows it, and is reached through its app. */

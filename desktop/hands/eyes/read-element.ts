@@ -57,7 +57,9 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
     can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
-    can.has('Value') && measured.has(kind) ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
+    can.has('Value') && measured.has(kind)
+      ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined)
+      : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
   const name = (kind === 'combobox' && label) || ownName || label || (isEdit ? '' : textOf(text));

@@ -93,7 +93,7 @@ export class AdbDriver implements PhoneDriver {
   async tap(wanted: string | undefined, point: PhonePoint, { signal }: StepOptions = {}): Promise<void> {
     const serial = await this.devices.pick(wanted);
     const { x, y } = await this.#sizes.check(serial, point);
-    await this.adb.shell(serial, `input tap ${x} ${y}`, { signal });
+    await this.adb.shell(serial, `input tap ${x} ${y}`, { acts: true, signal });
   }
 
   async swipe(wanted: string | undefined, swipe: Swipe, { signal }: StepOptions = {}): Promise<void> {
@@ -105,7 +105,7 @@ export class AdbDriver implements PhoneDriver {
     const serial = await this.devices.pick(wanted);
     const from = await this.#sizes.check(serial, swipe.from);
     const to = await this.#sizes.check(serial, swipe.to);
-    await this.adb.shell(serial, `input swipe ${from.x} ${from.y} ${to.x} ${to.y} ${ms}`, { signal });
+    await this.adb.shell(serial, `input swipe ${from.x} ${from.y} ${to.x} ${to.y} ${ms}`, { acts: true, signal });
   }
 
   async type(wanted: string | undefined, text: string, { signal }: StepOptions = {}): Promise<undefined> {
@@ -114,7 +114,7 @@ export class AdbDriver implements PhoneDriver {
 
   async key(wanted: string | undefined, key: string, { signal }: StepOptions = {}): Promise<string> {
     const code = requireKeyCode(key);
-    await this.adb.shell(await this.devices.pick(wanted), `input keyevent ${code}`, { signal });
+    await this.adb.shell(await this.devices.pick(wanted), `input keyevent ${code}`, { acts: true, signal });
     return code;
   }
 

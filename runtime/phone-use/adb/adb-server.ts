@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { throwUnavailable } from '../../../common/errors.ts';
@@ -65,8 +64,9 @@ export class AdbServer {
     socket.on('data', (text) => {
       answer += text;
     });
-    socket.on('error', () => {}).write(`${service.length.toString(16).padStart(4, '0')}${service}`);
-    await once(socket, 'close');
+    const closed = new Promise((resolve) => socket.on('error', () => {}).on('close', resolve));
+    socket.write(`${service.length.toString(16).padStart(4, '0')}${service}`);
+    await closed;
     const [, digits] = /^OKAY[\da-f]{4}([\da-f]+)$/i.exec(answer) ?? [];
     return digits ? Number.parseInt(digits, 16) : answer ? 0 : undefined;
   }

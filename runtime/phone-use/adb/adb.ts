@@ -11,6 +11,8 @@ import { type ProgramResult, type RunLimits, runProgram } from './run-program.ts
 export interface AdbOptions extends Partial<RunLimits> {
   /** A failure is for the caller to read. */
   allowFailure?: boolean;
+  /** It does something on the phone, which may have happened when it fails. */
+  acts?: boolean;
 }
 
 export interface AdbResult extends Omit<ProgramResult, 'stdout'> {
@@ -52,12 +54,16 @@ export class Adb {
   }
 
   async run(args: readonly string[], options: AdbOptions = {}): Promise<AdbResult> {
-    const { timeoutMs = 20 * secondMs, maxBytes = usualBytes, allowFailure, signal, input } = options;
+    const { timeoutMs = 20 * secondMs, maxBytes = usualBytes, allowFailure, acts, signal, input } = options;
     const program = (await this.#locate()) ?? throwUnavailable(missingText);
     await this.#server.ready(program.path, program.version);
     const limits = { timeoutMs, maxBytes, signal, input };
-    const { stdout, ...result } = await this.#start(program.path, args, limits);
-    if (result.code !== 0 && !(allowFailure && result.code !== undefined)) throw failure(result);
+    const { stdout, ...result } = await this.#start(program.path, args, limits).catch((error: unknown) => {
+      throw acts ? mayHaveRun(error) : error;
+    });
+    if (result.code !== 0 && !(allowFailure && result.code !== undefined)) {
+      throw acts ? mayHaveRun(failure(result)) : failure(result);
+    }
     return { ...result, bytes: stdout, stdout: stdout.toString() };
   }
 
@@ -110,15 +116,22 @@ export function shellInput(line: string): string {
   return `{ ${line}\n} </dev/null\nexit $?\n`;
 }
 
+/** Unless the phone was not there at all. */
+function mayHaveRun(error: unknown): unknown {
+  if (!(error instanceof OstrelError) || error.details?.reachable === false) return error;
+  const look = 'The step was sent, so it may have run: I look at the phone (phone.ui_tree) before I repeat it.';
+  return new OstrelError('unknown_effect', `${error.message} ${look}`);
+}
+
 function failure({ code, stderr }: Pick<ProgramResult, 'code' | 'stderr'>): OstrelError {
   const tail = lastChars(stderr.trim().split(/\r?\n/).slice(-2).join(' '), 300);
   if (code === undefined) return new OstrelError('timeout', 'The phone did not answer in time.');
-  const says = (text: string) => new OstrelError('unavailable', text);
+  const says = (text: string) => new OstrelError('unavailable', text, { details: { reachable: false } });
   if (/unauthorized/i.test(tail)) {
     return says('The phone has not allowed this PC yet: unlock it and accept the "Allow USB debugging" prompt.');
   }
   if (/device offline|no devices|not found/i.test(tail)) {
     return says(`The phone is not reachable (${tail}). Reconnect wireless debugging.`);
   }
-  return says(tail ? `adb failed: ${tail.replace(/\.$/, '')}.` : 'adb failed.');
+  throwUnavailable(tail ? `adb failed: ${tail.replace(/\.$/, '')}.` : 'adb failed.');
 }

@@ -1,7 +1,7 @@
 import type { AttachedPhone } from '../../../common/devices/phone-use.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 
-interface Attached extends Omit<AttachedPhone, 'deviceId' | 'on'> {
+interface Attached extends Pick<AttachedPhone, 'model' | 'screen' | 'ready'> {
   /** How many open connections offer it. */
   connections: number;
 }
@@ -12,14 +12,14 @@ export class AttachedPhones {
   readonly #drops = new Map<string, number>();
 
   /** Says whether the phone is gone with this. */
-  take({ deviceId, on, model, screen, ready }: AttachedPhone): boolean {
+  take({ deviceId, on, again, model, screen, ready }: AttachedPhone): boolean {
     const known = this.#phones.get(deviceId);
     if (on) {
       this.#phones.set(deviceId, {
         model: model ?? known?.model,
         screen: screen ?? known?.screen,
         ready: ready ?? known?.ready,
-        connections: (known?.connections ?? 0) + 1,
+        connections: (known?.connections ?? 0) + (again ? 0 : 1),
       });
       return false;
     }

@@ -20,6 +20,11 @@ export const openOnPhoneTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  needs: {
+    gate: 'phone',
+    // An address carries words out, whichever browser opens it.
+    more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url) }] : []),
+  },
   waitsOn: 'phone',
   describe: ({ url, package: name, app }, context) =>
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
