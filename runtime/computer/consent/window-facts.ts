@@ -17,6 +17,9 @@ interface Touch {
   keeps: boolean;
 }
 
+/** How browsers name the button of a field for files: "Invoice: March.pdf", "Photos: 3 files". */
+const chosenFile = /^(?:(.*): )?([^:]+\.[\p{L}\d]{1,8}|\d+ (?:files|Dateien))$/u;
+
 type Facts = Omit<StepFacts, 'action'>;
 
 /** As pages call them. A group or a picture may be a button that was drawn. */
@@ -75,6 +78,8 @@ function filled(
   { careful, keeps, typed }: Pick<Touch, 'careful' | 'keeps'> & { typed: string },
 ): FilledField[] {
   const { role, name = '', aid = '', secret } = node;
+  const [, field = '', file] = (role === 'button' && chosenFile.exec(name)) || [];
+  if (file) return [{ label: field, value: file, file: true }];
   const value = String(node.value ?? '');
   if (role !== 'edit' || secret || isSecretFieldLabel(name) || isSecretFieldLabel(aid) || !(value || typed)) return [];
   const isSearch = searchWords.test(normalizeLabel(`${name} ${aid}`));

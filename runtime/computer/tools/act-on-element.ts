@@ -84,7 +84,9 @@ export async function actOnElement(
     action,
     note,
     ...(shared && { shared }),
-    target: element ? `${element.role} "${element.name}"` : `window ${window}`,
+    target: element
+      ? [element.role, element.name && `"${element.name}"`].filter(Boolean).join(' ')
+      : `window ${window}`,
     window,
     after: after && computer.lineOf(after, window, asking.caller),
     exists,

@@ -37,7 +37,8 @@ export const typeTool = screenTool({
     if (!focused) return `${head} I check the field before the next step.`;
     const line = focused.text.replace(/^- /, '');
     const moved = ref && !line.includes(`[ref=${ref}]`) ? `\nThe focus is no longer on ${ref}.` : '';
-    return secrets.mask(`${head}\nNow: ${line}${moved}`);
+    const lost = secrets.count === 0 && !arrived(line, typed) ? `\n${lostText}` : '';
+    return secrets.mask(`${head}\nNow: ${line}${moved}${lost}`);
   },
 });
 
@@ -55,7 +56,18 @@ export const keyTool = screenTool({
   },
 });
 
+const lostText =
+  'The field does not hold all that I typed: the program changed it or missed some keys. I put it right with computer.act set_value.';
+
 export const typedHow = 'typed on screen – a screenshot can show it where the field does not hide it';
+
+/** Some fields open only with the first key, and lose the next ones. */
+function arrived(line: string, typed: string): boolean {
+  const [, value] = /= "(.*?)(?<!\\)"/.exec(line) ?? [];
+  if (value === undefined || typed.length > 200 || /[\n\t]/.test(typed)) return true;
+  const plain = (text: string) => text.replace(/[\s"\\]+/g, '');
+  return plain(value).includes(plain(typed));
+}
 
 function times(repeat: number): string {
   return repeat > 1 ? ` ×${repeat}` : '';
