@@ -13,6 +13,9 @@ const registry: Ref = { name: 'org.a11y.atspi.Registry', path: '/org/a11y/atspi/
 const properties = 'org.freedesktop.DBus.Properties';
 /** A program that hangs must not hold the others up. */
 const answerMs = 800;
+/** And is not asked again for as long. */
+const silentMs = 2000;
+const mostAsked = 64;
 
 /** An element: the program's connection, and its path there. */
 export interface Ref {
@@ -26,6 +29,9 @@ export type Facet =
 /** How programs describe their windows to those who don't see the screen. */
 export class Accessibility {
   readonly #pids = new Map<string, Promise<number>>();
+  readonly #silent = new Map<string, number>();
+  readonly #waiting: (() => void)[] = [];
+  #asked = 0;
 
   static async open(env: NodeJS.ProcessEnv): Promise<Accessibility> {
     const address = sessionAddress(env);
@@ -84,9 +90,19 @@ export class Accessibility {
   }
 
   async #inTime(place: Place, member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
-    const answer = this.bus.call(place, member, signature, ...body);
-    if (!(await waitAtMost(answerMs, answer))) throw new Refusal('unavailable', 'The program does not answer.');
-    return answer;
+    // A program answers one after another: what waits here has its whole time still.
+    if (this.#asked >= mostAsked) await new Promise<void>((resolve) => this.#waiting.push(resolve));
+    this.#asked++;
+    try {
+      if (performance.now() < (this.#silent.get(place.name) ?? 0)) throw silence();
+      const answer = this.bus.call(place, member, signature, ...body);
+      if (await waitAtMost(answerMs, answer)) return await answer;
+      this.#silent.set(place.name, performance.now() + silentMs);
+      throw silence();
+    } finally {
+      this.#asked--;
+      this.#waiting.shift()?.();
+    }
   }
 }
 
@@ -100,4 +116,8 @@ function missing(): Refusal {
     'unavailable',
     "This desktop doesn't describe its windows: it needs the package at-spi2-core (the desktop accessibility stack).",
   );
+}
+
+function silence(): Refusal {
+  return new Refusal('unavailable', 'The program does not answer.');
 }

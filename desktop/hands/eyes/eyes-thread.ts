@@ -1,12 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import type {
-  ActArgs,
-  HandsGuard,
-  HandsOp,
-  HandsRefusal,
-  HandsResults,
-  PathArgs,
-} from '../../../common/desktop/hands.ts';
+import type { ActArgs, HandsGuard, HandsOp, HandsRefusal, HandsResults } from '../../../common/desktop/hands.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import type { NoHand } from '../hand/no-hand.ts';
 import { Refusal } from '../refusal.ts';
@@ -26,7 +19,7 @@ const counts: Partial<Record<string, number>> = { click: 1, right_click: 1, doub
 /** Reading a window or a picture takes long, and the hand must not wait for it. */
 export class EyesThread {
   readonly #questions = new PendingCalls<undefined>();
-  #worker?: Worker;
+  #worker?: Worker = this.#start();
 
   ask(op: EyesQuestion['op'], args: unknown, guard?: HandsGuard): Promise<unknown> {
     this.#worker ??= this.#start();
@@ -43,14 +36,15 @@ export class EyesThread {
   async act(args: ActArgs, guard: HandsGuard | undefined, hand: Pick<NoHand, 'path'>): Promise<unknown> {
     const count = counts[args.action];
     if (!count) return this.ask('act', args, guard);
+    const first = (await this.ask('locate', args, guard)) as Target;
+    const way = args.path && endsIn(args.path.steps, first.rect) ? args.path.steps : [...first.at, 0];
+    await hand.path({ steps: way, end: 'none' }, guard);
+    // Under the pointer, or just by now, a window may have made room for something else.
     const { at, rect, window, rid } = (await this.ask('locate', args, guard)) as Target;
+    const [x = at[0], y = at[1]] = endsIn(way, rect) ? way.slice(-3) : at;
     const button = args.action === 'right_click' ? 'right' : 'left';
-    const path = args.path && endsIn(args.path, rect) ? args.path : { ...args.path, steps: [...at, 0] };
-    const [x = at[0], y = at[1]] = path.steps.slice(-3);
-    await hand.path(
-      { dwellMs: 20, pressMs: 20, gapMs: 60, ...path, end: 'click', count, button, target: window },
-      guard,
-    );
+    const press = { dwellMs: 20, pressMs: 20, gapMs: 60, ...args.path, end: 'click', count, button } as const;
+    await hand.path({ ...press, steps: [x, y, 0], target: window }, guard);
     const after = (await this.ask('after', { ...args, rid }, guard)) as HandsResults['act'];
     return { ...after, at: [x, y] };
   }
@@ -71,8 +65,7 @@ export class EyesThread {
   }
 }
 
-/** The element may have moved since the path was planned. */
-function endsIn({ steps }: PathArgs, [x, y, width, height]: Target['rect']): boolean {
+function endsIn(steps: number[], [x, y, width, height]: Target['rect']): boolean {
   const [endX = 0, endY = 0] = steps.slice(-3);
   return endX >= x && endY >= y && endX < x + width && endY < y + height;
 }

@@ -11,6 +11,8 @@ const pictureMark = '\ufffc';
 const pressable = new Set(['button', 'hyperlink', 'menuitem', 'splitbutton', 'combobox']);
 const selectable = new Set(['radiobutton', 'tabitem', 'listitem', 'treeitem', 'dataitem']);
 const toggles: ReadonlySet<number> = new Set([role.checkBox, role.toggleButton, role.checkMenuItem]);
+/** A cell takes typing, and its own value cannot be set. */
+const shownOnly = new Set(['progressbar', 'scrollbar', 'dataitem']);
 const boxed = new Set(['pane', 'group', 'separator']);
 
 export interface Element {
@@ -65,11 +67,12 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
       !isToggle &&
       (pressable.has(kind) || (has(state.focusable) && !isEdit && !selectable.has(kind))) &&
       'invoke',
-    (isEdit || (can.has('Value') && kind !== 'progressbar' && kind !== 'scrollbar')) && has(state.sensitive) && 'value',
+    (isEdit || (can.has('Value') && !shownOnly.has(kind))) && 'value',
     isToggle && 'toggle',
     (selectable.has(kind) || has(state.selectable)) && 'select',
     has(state.expandable) && 'expand',
   ].filter((pattern) => pattern !== false);
+  const isUsable = has(state.sensitive) || has(state.enabled);
   const isOn = has(state.checked) || has(state.pressed);
   const node: UiNode = {
     d: 0,
@@ -79,7 +82,7 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
     ...(name && { name }),
     ...(aid && { aid }),
     ...(rect && { rect }),
-    ...(!has(state.sensitive) && patterns.length > 0 && { disabled: true }),
+    ...(!isUsable && patterns.length > 0 && { disabled: true }),
     ...(!has(state.showing) && { offscreen: true }),
     ...(has(state.focused) && { focused: true }),
     ...((has(state.selected) || (basics.role === radioButton && isOn)) && { selected: true }),
@@ -97,6 +100,10 @@ export async function readPlace(a11y: Accessibility, ref: Ref): Promise<UiNode['
   const [extents] = await a11y.ask(ref, 'Component', 'GetExtents', 'u', onScreen).catch(() => []);
   const [x = 0, y = 0, width = 0, height = 0] = Array.isArray(extents) ? extents.map(Number) : [];
   return width > 0 && height > 0 ? [x, y, width, height] : undefined;
+}
+
+export async function isEmptyCell(a11y: Accessibility, { ref, has }: Basics): Promise<boolean> {
+  return !has(state.focused) && (await a11y.property(ref, 'Text', 'CharacterCount').catch(() => 1)) === 0;
 }
 
 export async function readText(a11y: Accessibility, ref: Ref): Promise<string> {

@@ -1,5 +1,5 @@
 import type { Accessibility, Ref } from './accessibility.ts';
-import { type Element, readBasics, readElement } from './read-element.ts';
+import { type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
 import { role, state } from './roles.ts';
 import { visibleCells } from './visible-cells.ts';
 
@@ -44,16 +44,16 @@ export async function readTree(
     const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }));
     const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
     const left = maxNodes - count;
-    // Most cells are empty, which shows only when they are read.
-    const due = shown.filter(({ isCell }, place) => isCell || place < left);
-    const all = await settled(due, async ({ basics, parent, isCell }) => {
-      const element = await readElement(a11y, basics);
-      const says = !isCell || emptyCells || element.node.focused || element.node.value !== '';
-      const branch: Branch = { element, parent, children: [] };
-      return says ? [branch] : [];
+    // Most cells are empty.
+    const due = await settled(shown, async (one) =>
+      one.isCell && !emptyCells && (await isEmptyCell(a11y, one.basics)) ? [] : [one],
+    );
+    const telling = due.flat();
+    truncated ||= telling.length > left;
+    const read = await settled(telling.slice(0, left), async ({ basics, parent }) => {
+      const branch: Branch = { element: await readElement(a11y, basics), parent, children: [] };
+      return branch;
     });
-    const read = all.flat().slice(0, left);
-    truncated ||= due.length < shown.length || read.length < all.flat().length;
     count += read.length;
     for (const branch of read) (branch.parent?.children ?? top).push(branch);
     const below = await settled(read, async (parent) => {

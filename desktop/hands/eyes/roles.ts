@@ -29,6 +29,7 @@ export function roleName(number: number): string {
 export const state = {
   checked: 4,
   editable: 7,
+  enabled: 8,
   expandable: 9,
   expanded: 10,
   focusable: 11,

@@ -25,12 +25,14 @@ test('a table of billions of cells is read and changed', async () => {
 
 test('a page in a browser is read, and a shown password is not pictured', async () => {
   const { start, hands, windowOf, element, act, quiet } = await playHands();
-  const page = `<title>Shop</title><label>Name <input></label><label>Password <input id="p" type="password" value="hunter2"></label>
+  const page = `<meta charset="utf-8"><title>Shop</title><label>Name <input></label><label>Password <input id="p" type="password" value="hunter2"></label>
     <button onclick="document.title = 'Thanks, ' + document.querySelector('input').value">Order</button>`;
+  const file = join(tempFolder(), 'shop.html');
+  writeFileSync(file, page);
   start(
-    await findChromium(),
+    findChromium() ?? 'chromium',
     ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-    ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+    ...[`--user-data-dir=${tempFolder()}`, file],
   );
   const window = await windowOf('Shop');
   await expect.poll(() => element(window, ({ role }) => role === 'document').catch(() => undefined)).toBeDefined();
@@ -38,7 +40,7 @@ test('a page in a browser is read, and a shown password is not pictured', async 
   await act(window, await element(window, ({ role, name }) => role === 'edit' && name === 'Name'), 'click');
   await hands.call('type', { text: 'Zoë 日本' });
   const { nodes } = await hands.call('tree', { hwnd: window, depth: 40 });
-  expect(nodes.find(({ name }) => name === 'Password')).toMatchObject({ role: 'edit', secret: true });
+  expect(nodes.find(({ role, name }) => role === 'edit' && name === 'Password')?.secret).toBe(true);
   expect(JSON.stringify(nodes)).not.toContain('hunter2');
   await act(window, await element(window, ({ name }) => name === 'Order'), 'invoke');
   await windowOf('Thanks, Zoë 日本');

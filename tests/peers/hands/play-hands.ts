@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import type { ActArgs } from '../../../common/desktop/hands.ts';
@@ -29,14 +30,19 @@ export async function playHands(screen?: (session: Session) => Promise<void>) {
     await supervisor.killAll(0);
   });
 
-  /** Waits until the window is in front and its program describes it. */
+  // Some programs ask at their start only whether anybody wants to hear of their windows.
+  await hands.call('tree', {}).catch(() => {});
+
+  /** Waits until its program describes the window, and nothing moves in it any more. */
   async function windowOf(title: string): Promise<number> {
-    for (;;) {
+    for (let before = ''; ; ) {
       const windows = await hands.call('windows', {});
       const found = windows.find((window) => window.title.includes(title));
       const tree = found && (await hands.call('tree', { hwnd: found.hwnd }).catch(() => undefined));
-      if (found && tree && tree.nodes.length > 1) return found.hwnd;
-      await new Promise((resolve) => setTimeout(resolve, 200));
+      const now = JSON.stringify(tree?.nodes.map(({ rect }) => rect));
+      if (found && tree && tree.nodes.length > 1 && now === before) return found.hwnd;
+      before = now;
+      await pause(500);
     }
   }
 
@@ -48,8 +54,9 @@ export async function playHands(screen?: (session: Session) => Promise<void>) {
     windowOf,
     /** Until nobody has touched the PC for a while. */
     async quiet(): Promise<void> {
-      while (((await hands.call('presence', {})).idleMs ?? 0) < 2100)
-        await new Promise((resolve) => setTimeout(resolve, 100));
+      while (((await hands.call('presence', {})).idleMs ?? 0) < 2100) {
+        await pause(100);
+      }
     },
     async element(hwnd: number, wanted: (node: UiNode) => boolean): Promise<UiNode> {
       const { nodes } = await hands.call('tree', { hwnd, maxNodes: 2000, depth: 40 });
