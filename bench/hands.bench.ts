@@ -78,19 +78,22 @@ export async function run(): Promise<void> {
       );
       report('ms', { label: 'click', value: click }, { label: 'bare X call', value: bareClick });
 
-      const tree = await medianTime(5, () => hands.call('tree', { maxNodes: 2000 }));
+      const [{ hwnd } = {}] = await hands.call('windows', {});
+      const tree = await medianTime(5, () => hands.call('tree', { hwnd, maxNodes: 2000 }));
       const bareTree = Number(await firstLine(start('/usr/bin/python3', '-Wignore', '-c', bareReading)));
       report('ms', { label: 'tree of 1,000 elements', value: tree }, { label: 'bare reading', value: bareTree });
 
       const waits: number[] = [];
       let isTaken = false;
-      const picture = timeOf(() => hands.call('screenshot', {})).finally(() => (isTaken = true));
+      const picture = hands.call('screenshot', {}).finally(() => (isTaken = true));
       while (!isTaken) waits.push(await timeOf(() => hands.call('windows', {})));
-      const whole = await picture;
+      await picture;
+      const bareWaits: number[] = [];
+      for (const _ of waits) bareWaits.push(await timeOf(() => hands.call('windows', {})));
       report(
         'ms',
-        { label: 'longest wait during a 4K picture', value: Math.max(...waits) },
-        { label: 'the picture', value: whole },
+        { label: 'longest wait for the windows during a 4K picture', value: Math.max(...waits) },
+        { label: 'without one', value: Math.max(...bareWaits) },
       );
     } finally {
       await hands.dispose();
