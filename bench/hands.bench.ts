@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { personActiveMs } from '../common/desktop/hands.ts';
 import type { Extension } from '../desktop/platform/linux/services/screen/ask-extension.ts';
 import { Desk } from '../desktop/platform/x11/desk.ts';
 import { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
@@ -72,7 +73,8 @@ export async function run(): Promise<void> {
         for (const kind of [4, 5]) test.FakeInput?.(kind, 1, 0, 0, 0, 0);
         await desk.settled();
       });
-      await sleep(2100);
+      // Those looked like a person's.
+      while (((await hands.call('presence', {})).idleMs ?? 0) < 2 * personActiveMs) await sleep(100);
       const click = await medianTime(clicks, () =>
         hands.call('path', { steps: [3000, 2000, 0], end: 'click', pressMs: 0 }),
       );
