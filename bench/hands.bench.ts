@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { personActiveMs } from '../common/desktop/hands.ts';
 import type { Extension } from '../desktop/platform/linux/services/screen/ask-extension.ts';
 import { Desk } from '../desktop/platform/x11/desk.ts';
 import { ProcessSupervisor } from '../machine/processes/process-supervisor.ts';
@@ -72,25 +73,29 @@ export async function run(): Promise<void> {
         for (const kind of [4, 5]) test.FakeInput?.(kind, 1, 0, 0, 0, 0);
         await desk.settled();
       });
-      await sleep(2100);
+      // Those looked like a person's.
+      while (((await hands.call('presence', {})).idleMs ?? 0) < 2 * personActiveMs) await sleep(100);
       const click = await medianTime(clicks, () =>
         hands.call('path', { steps: [3000, 2000, 0], end: 'click', pressMs: 0 }),
       );
       report('ms', { label: 'click', value: click }, { label: 'bare X call', value: bareClick });
 
-      const tree = await medianTime(5, () => hands.call('tree', { maxNodes: 2000 }));
+      const [{ hwnd } = {}] = await hands.call('windows', {});
+      const tree = await medianTime(5, () => hands.call('tree', { hwnd, maxNodes: 2000 }));
       const bareTree = Number(await firstLine(start('/usr/bin/python3', '-Wignore', '-c', bareReading)));
       report('ms', { label: 'tree of 1,000 elements', value: tree }, { label: 'bare reading', value: bareTree });
 
       const waits: number[] = [];
       let isTaken = false;
-      const picture = timeOf(() => hands.call('screenshot', {})).finally(() => (isTaken = true));
+      const picture = hands.call('screenshot', {}).finally(() => (isTaken = true));
       while (!isTaken) waits.push(await timeOf(() => hands.call('windows', {})));
-      const whole = await picture;
+      await picture;
+      const bareWaits: number[] = [];
+      for (const _ of waits) bareWaits.push(await timeOf(() => hands.call('windows', {})));
       report(
         'ms',
-        { label: 'longest wait during a 4K picture', value: Math.max(...waits) },
-        { label: 'the picture', value: whole },
+        { label: 'longest wait for the windows during a 4K picture', value: Math.max(...waits) },
+        { label: 'without one', value: Math.max(...bareWaits) },
       );
     } finally {
       await hands.dispose();

@@ -20,6 +20,10 @@ const display = env.DISPLAY;
 if (!display) throw new Error('There is no X11 screen here.');
 const hand: Hand | NoHand = env.XDG_SESSION_TYPE === 'wayland' ? noHand : await Hand.on(display);
 const eyes = new EyesThread();
+// Some programs ask at their start only whether anybody wants to hear of their windows.
+eyes.wake();
+/** A large picture is hard work, and nothing else waits for it. */
+const camera = new EyesThread();
 
 const byHand: { [Op in HandsOp]?: (args: HandsArgs[Op], guard?: HandsGuard) => unknown } = {
   presence: () => hand.presence(),
@@ -32,6 +36,7 @@ const byHand: { [Op in HandsOp]?: (args: HandsArgs[Op], guard?: HandsGuard) => u
   type: (args, guard) => hand.type(args, guard),
   key: (args, guard) => hand.key(args, guard),
   act: (args, guard) => eyes.act(args, guard, hand),
+  screenshot: (args, guard) => camera.ask('screenshot', args, guard),
 };
 
 async function answer(request: Request): Promise<void> {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { OstrelError } from '../../common/errors.ts';
+import type { CallerScope } from '../../common/rpc.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testServices } from '../../tests/support/test-services.ts';
 import type { Services } from '../services.ts';
@@ -158,7 +159,8 @@ test('from another company this PC shows its screen only as its person lets it',
 
 test("an agent's press in the person's browser answers no question for them", async () => {
   const { services, helper, computer } = await desktop({ act: {}, presence: { idleMs: 60_000 } });
-  const answer = (scope?: typeof callers.phone) =>
+  const browser = { ...callers.window, deviceId: 'dev_browser1' };
+  const answer = (scope: CallerScope = browser) =>
     callMethod(services, 'security.answer', { id: 'none', answer: 'once' }, scope).catch(({ code }) => code);
   expect(await answer()).toBe('not_found');
   await computer.input.send('act', { action: 'invoke', rid: 'allow' }, { caller: cody });
@@ -167,6 +169,7 @@ test("an agent's press in the person's browser answers no question for them", as
   helper.answers.presence = { idleMs: 10, pressedMs: 5000 };
   expect(await answer()).toBe('forbidden');
   expect(await answer(callers.phone)).toBe('not_found');
+  expect(await answer(callers.window)).toBe('not_found');
   helper.answers.presence = { idleMs: 10, pressedMs: 50 };
   expect(await answer()).toBe('not_found');
   helper.answers.presence = () => Promise.reject(new Error('gone'));

@@ -20,11 +20,15 @@ interface Call {
   scope: CallerScope;
 }
 
-/** A call that answers for the person comes from this PC, where an agent has just used mouse or keys. */
+/**
+ * A call that answers for the person comes from a browser on this PC, where an agent has just used mouse or keys. The
+ * app's own window gets no agent's input.
+ */
 export function mayBeAgentsPress(services: Services, { method, params, need, scope }: Call): boolean {
-  const isWindow = scope.kind === 'owner' && scope.person && !scope.main && !scope.agentId;
+  const isPerson = scope.kind === 'owner' && scope.person && !scope.main && !scope.agentId;
+  const isBrowser = isPerson && (scope.deviceId !== undefined || services.host.kind !== 'desktop');
   // A company that did not start has no computer use.
-  if (!isWindow || !((services.computer?.activity.msSinceInput() ?? Infinity) <= recentMs)) return false;
+  if (!isBrowser || !((services.computer?.activity.msSinceInput() ?? Infinity) <= recentMs)) return false;
   if (need === 'person') return !unpressed.test(method);
   return workCallOf(services, method, params).tasks.some(isRequest);
 }

@@ -19,17 +19,21 @@ const counts: Partial<Record<string, number>> = { click: 1, right_click: 1, doub
 /** Reading a window or a picture takes long, and the hand must not wait for it. */
 export class EyesThread {
   readonly #questions = new PendingCalls<undefined>();
-  #worker?: Worker = this.#start();
+  #worker?: Worker;
 
   ask(op: EyesQuestion['op'], args: unknown, guard?: HandsGuard): Promise<unknown> {
-    this.#worker ??= this.#start();
-    const worker = this.#worker;
+    const worker = this.wake();
     return this.#questions.call(
       (id) => worker.postMessage({ id: Number(id), op, args, guard } satisfies EyesQuestion),
       {
         meta: undefined,
       },
     );
+  }
+
+  wake(): Worker {
+    this.#worker ??= this.#start();
+    return this.#worker;
   }
 
   /** The eyes find the element, and for a click the hand goes there. */

@@ -56,7 +56,6 @@ export class Eyes {
     private readonly doorman = new Doorman(facts),
   ) {
     this.#windows = new WindowList(facts, doorman);
-    // Some programs ask at their start only whether anybody wants to hear of their windows.
     this.#accessibility().catch(() => {});
   }
 

@@ -7,7 +7,7 @@ import { Refusal } from '../refusal.ts';
 const asPixels = 2;
 const allPlanes = 0xffffffff;
 /** A large screen at once would hold up all that is asked meanwhile. */
-const stripPixels = 500_000;
+const stripPixels = 150_000;
 
 /** A picture of a part of the screen, shrunk while it is read. */
 export class ScreenStrips {

@@ -3,9 +3,10 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
+import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { listWindows } from '../tools/known-windows.ts';
-import { isBrowser, isFileShortcut, keepsToItself } from './programs.ts';
+import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
 
 export interface ScreenCommit {
@@ -21,8 +22,12 @@ export interface ScreenCommit {
 
 const whole = { depth: 40, maxNodes: 2000 };
 
-/** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
+/**
+ * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
+ * shell. Throws the refusal.
+ */
 export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<void> {
+  await approveCommands(context, step);
   if (!commitChecksOn(context)) return;
   const { services, signal } = context;
   const { action, value, at, element } = step;
@@ -47,6 +52,19 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     context,
     { action, key, value },
     { target, shown: (text) => services.secrets.redact(text), asks: '', isOutdated: () => false },
+  );
+}
+
+/** What is typed into a terminal runs as a command does. */
+async function approveCommands(context: ToolContext, { action, key, value }: ScreenCommit): Promise<void> {
+  if (!['type', 'press'].includes(action) || verdictFor(context, { capability: 'commands' }) === 'open') return;
+  const { process = '' } = windowAt(await listWindows(context)) ?? {};
+  if (!isTerminal(process)) return;
+  const effect = { summary: `Type into the terminal ${process}`, given: value ?? key };
+  await passGate(
+    { name: 'computer.terminal', args: { process, value, key }, effect },
+    [{ capability: 'commands' }],
+    context,
   );
 }
 

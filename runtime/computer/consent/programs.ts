@@ -12,6 +12,13 @@ const writing = new RegExp(
 
 const browsers = /^(?:google-)?chrome|^chromium|^firefox|^msedge|^microsoft-edge|^brave|^opera|^vivaldi|^safari/;
 
+const terminals =
+  /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2)/;
+
+export function isTerminal(app: string): boolean {
+  return terminals.test(appKey(app));
+}
+
 export function keepsToItself(app: string): boolean {
   return writing.test(appKey(app));
 }

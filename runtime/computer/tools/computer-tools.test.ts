@@ -89,6 +89,15 @@ test.each([
   expect(did()).toHaveLength(1);
 });
 
+test('typing into a terminal is asked for as a command is', async () => {
+  const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
+  const terminal = await screen('xterm', [], security);
+  expect((await terminal.asked('computer.type', { text: 'rm -r notes\n' })).question).toMatch(
+    /terminal xterm[\s\S]*rm -r notes/,
+  );
+  expect(terminal.did()).toEqual([]);
+});
+
 test('in Secure mode a click into a window that nobody can read asks; in Trust AI it does not', async () => {
   const secure = { mode: 'secure', computer: 'yes', message: 'ask' } as const;
   const closed = await screen('some-chat', [], secure);

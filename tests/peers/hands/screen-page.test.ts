@@ -19,7 +19,6 @@ test.each(screens)('$name: the person sees this PC’s screen and lets agents us
   await expect.poll(() => status.textContent()).toMatch(/^Live · /);
   await runtime.call('computer.stop');
   await expect.poll(() => status.textContent()).toBe('Computer use is stopped.');
-  await page.screenshot({ path: `/tmp/s-${screen.viewport?.width}-${screen.colorScheme}.png` });
   expect(await seriousProblems(page)).toEqual([]);
   await page.locator('.screen-pane').getByRole('button', { name: 'Resume' }).click();
   await expect.poll(() => status.textContent()).toMatch(/^Live · /);
