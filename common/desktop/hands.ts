@@ -55,8 +55,6 @@ export interface PathArgs {
   settleMs?: number;
   /** Every press must land in this window. */
   target?: number;
-  /** Or in a menu that its program has open. */
-  orMenu?: boolean;
   dx?: number;
   dy?: number;
   /** A flat list of t, 0 and notches. */

@@ -44,11 +44,11 @@ export class EyesThread {
     const way = args.path && endsIn(args.path.steps, first.rect) ? args.path.steps : [...first.at, 0];
     await hand.path({ steps: way, end: 'none' }, guard);
     // Under the pointer, or just by now, a window may have made room for something else.
-    const { at, rect, window, rid, orMenu } = (await this.ask('locate', args, guard)) as Target;
+    const { at, rect, window, rid } = (await this.ask('locate', args, guard)) as Target;
     const [x = at[0], y = at[1]] = endsIn(way, rect) ? way.slice(-3) : at;
     const button = args.action === 'right_click' ? 'right' : 'left';
     const press = { dwellMs: 20, pressMs: 20, gapMs: 60, ...args.path, end: 'click', count, button } as const;
-    await hand.path({ ...press, steps: [x, y, 0], target: window, orMenu }, guard);
+    await hand.path({ ...press, steps: [x, y, 0], target: window }, guard);
     const after = (await this.ask('after', { ...args, rid }, guard)) as HandsResults['act'];
     return { ...after, at: [x, y] };
   }

@@ -24,7 +24,6 @@ import { readTree, type TreeLimits } from './read-tree.ts';
 /** A search looks at more than a reader would want to read. */
 const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
 const checkMs = 50;
-const inMenus = new Set(['menuitem', 'listitem']);
 
 /** Where a click on an element has to land. */
 export interface Target {
@@ -32,8 +31,6 @@ export interface Target {
   rect: Box;
   window: number;
   rid: string;
-  /** It may lie in a menu, which is a window of its own. */
-  orMenu: boolean;
 }
 
 export type EyesOps = {
@@ -109,7 +106,7 @@ export class Eyes {
     if (!rect || element.node.offscreen)
       throw new Refusal('conflict', 'The element is not in sight: scroll to it first.');
     const at: Target['at'] = [Math.round(rect[0] + rect[2] / 2), Math.round(rect[1] + rect[3] / 2)];
-    return { at, rect, window, rid, orMenu: inMenus.has(element.node.role) };
+    return { at, rect, window, rid };
   }
 
   /** The element once an action has had its time. */

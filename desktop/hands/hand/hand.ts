@@ -68,7 +68,7 @@ export class Hand {
   }
 
   presence(): HandsResults['presence'] {
-    return this.#person ? { idleMs: this.#person.idleMs, pressedMs: this.#person.pressedMs } : { idleUnknown: true };
+    return this.#person ? { idleMs: this.#person.idleMs } : { idleUnknown: true };
   }
 
   async cursor(): Promise<HandsResults['cursor']> {
@@ -229,12 +229,11 @@ export class Hand {
 
   async #click(
     gesture: Gesture,
-    { button = 'left', count = 1, pressMs = 20, gapMs = 60, target, orMenu }: PathArgs,
+    { button = 'left', count = 1, pressMs = 20, gapMs = 60, target }: PathArgs,
   ): Promise<Receiver> {
     const code = buttons[button];
-    const program = target && orMenu ? await this.facts.pidOf(target) : undefined;
     for (let press = 1; ; press++) {
-      const receiver = await this.#wherePointerIs(() => this.inputs.press('button', code), target, program);
+      const receiver = await this.#wherePointerIs(() => this.inputs.press('button', code), target);
       await gesture.pause(pressMs);
       this.inputs.release('button', code);
       if (press >= count) return receiver;
@@ -302,10 +301,10 @@ export class Hand {
   }
 
   /** No other window comes between the look and the press. */
-  #wherePointerIs(press: () => void, target?: number, program?: number): Promise<Receiver> {
+  #wherePointerIs(press: () => void, target?: number): Promise<Receiver> {
     return whileHeld(this.desk, async () => {
       const receiver = await this.doorman.admit((await this.#pointer()).child);
-      if (target && receiver.window !== target && (!program || receiver.pid !== program)) {
+      if (target && !(await this.#belongsTo(receiver, target))) {
         throw new Refusal(
           handsRefusals.covered,
           'Another window lies over the target, so nothing was pressed. Look what is in front there, and bring the right window forward.',
@@ -315,6 +314,11 @@ export class Hand {
       press();
       return receiver;
     });
+  }
+
+  /** To the window, or to a menu that its program has open. */
+  async #belongsTo({ window, pid, isListed }: Receiver, target: number): Promise<boolean> {
+    return window === target || (!isListed && pid > 0 && pid === (await this.facts.pidOf(target)));
   }
 
   #whereKeysGo(press: () => void): Promise<void> {
