@@ -97,6 +97,22 @@ test('an order and its amount are read first, whichever way the finger pays', as
   expect(acted()).toEqual([]);
 });
 
+test('no agent answers for the person in Tamsel itself', async () => {
+  const { call, phone, acted } = await withPhoneApp({ mode: 'trust' });
+  const press = () => [
+    call('phone.tap', inTheButton),
+    call('phone.type', { text: 'Yes' }),
+    call('phone.key', { key: 'enter' }),
+  ];
+  const page = (text: string) => ({ cls: 'WebView', text, bounds: [0, 100, 1080, 2400] });
+  phone.front = 'com.android.chrome';
+  phone.elements = [page('Tamsel'), button('Allow once')] as never;
+  for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
+  expect(acted()).toEqual([]);
+  phone.elements = [page('News'), button('More')] as never;
+  for (const { isError } of await Promise.all(press())) expect(isError).toBe(false);
+});
+
 test('a stored password goes into a password field alone, and into no picture, answer or journal', async () => {
   const { services, call, phone, steps } = await withPhoneApp({ mode: 'trust' });
   const value = 'Rosenkohl-4711';

@@ -5,6 +5,8 @@ import { recordingField, recordingIdOf, storeRecording } from '../../computer/re
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult } from '../../tools/tool-result.ts';
+import { approvePhoneStep } from '../consent/approve-phone-step.ts';
+import { blockingNote } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { ofPhone, phoneEffect, serialField } from '../tools/tool-parts.ts';
 import { phoneToReplayOn } from './phone-to-replay-on.ts';
@@ -59,6 +61,11 @@ export const enterPhoneInputTool = defineTool({
   async run({ secret, serial }, context) {
     const id = recordingIdOf(context, secret);
     context.status('checking the phone screen');
+    const state = await context.services.phoneUse.state(serial, stepOptions(context));
+    // What stands on a lock screen is nobody's order.
+    if (!blockingNote(state)) {
+      await approvePhoneStep(context, { action: 'click', serial, at: { x: 1, y: 1 }, confirms: true });
+    }
     return replayRecording(context, id, await phoneToReplayOn(context, serial));
   },
 });

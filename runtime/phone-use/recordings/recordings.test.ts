@@ -65,6 +65,20 @@ test('a PIN that the person recorded is entered where its keys are now, and read
   for (const trace of ['"p":', 'strokes', 'fingerprint']) expect(kept).not.toContain(trace);
 });
 
+test('a PIN under an amount pays, and is asked about', async () => {
+  const { services, phone, enter, gestures } = await withPin();
+  services.settings.update({ security: { money: 'ask' } });
+  const amount = { cls: 'TextView', text: 'To DE89 3704 0044 0532 0130 00: 50.00 €', bounds: [0, 100, 1000, 200] };
+  phone.elements = [...keypad(), amount as never];
+  const refused = enter();
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  const [{ id, summary } = { id: '', summary: '' }] = services.security.requests();
+  expect(summary).toContain('would pay or order');
+  services.security.answer(id, 'decline');
+  expect((await refused).isError).toBe(true);
+  expect(gestures).toEqual([]);
+});
+
 test('a keypad that shuffles its keys is not touched', async () => {
   const { phone, enter, gestures } = await withPin();
   for (const [elements, why] of [
