@@ -1,5 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany } from '../records/claims.ts';
 import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
@@ -67,7 +68,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   });
   await stampedOutside;
 
-  const isFresh = Object.keys(link.theirs).every((source) => deviceNumberOf(source) === link.peer.device);
+  const isFresh = Object.keys(link.theirs).every((source) => isWith(services, link.peer, deviceNumberOf(source)));
   const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
   for (const { name: kind } of records.kinds) {
@@ -82,6 +83,12 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   link.step = 'claim';
   await link.inTurn(() => sendUnits(up, link, [], { claim }));
   return isFresh;
+}
+
+/** Whether it is that device, or one that came with it, such as the phone of a PC that has just joined. */
+function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n: number): boolean {
+  const other = numbers.device(n);
+  return n === device || (other !== undefined && restsOn(numbers, other, device));
 }
 
 async function sendLacking(

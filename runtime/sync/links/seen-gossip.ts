@@ -21,6 +21,7 @@ interface Parts {
 export class SeenGossip {
   #timer: unknown;
   #told = '';
+  #isStopped = false;
 
   constructor(private readonly parts: Parts) {}
 
@@ -49,6 +50,7 @@ export class SeenGossip {
   /** Some device may hold more than before. */
   grew(): void {
     const { timers, services } = this.parts;
+    if (this.#isStopped) return;
     this.#timer ??= timers.set(() => {
       this.#timer = undefined;
       const all = services.sync.records.seen.all();
@@ -61,7 +63,9 @@ export class SeenGossip {
     }, tellMs);
   }
 
+  /** For good: a call may still be under way, and the data file is closed. */
   stop(): void {
+    this.#isStopped = true;
     this.parts.timers.clear(this.#timer);
     this.#timer = undefined;
   }

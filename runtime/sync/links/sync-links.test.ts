@@ -147,6 +147,23 @@ test('a member who becomes CEO still has only a part of the records on their PC,
   expect([ofLaptop < 900, ofAnn]).toEqual([true, 7]);
 });
 
+test('a PC that joins with a phone of its own takes the company’s history for what it is', async () => {
+  const world = new LinkedPcs();
+  const home = world.add('home');
+  home.write('a', 'Alpha');
+  const laptop = await world.join(home, 'laptop');
+  const { numbers, pcs, sync } = laptop.services;
+  const phone = pcs.store.upsert(testDevice('phone', { kind: 'phone', user: 1, pairedAt: 1 })).n ?? 0;
+  const self = numbers.self()?.device ?? 0;
+  numbers.setAddedBy([phone], self);
+  sync.records.seen.raise(self, { [`1.${phone}`]: 4 });
+  home.attach();
+  world.meet(home, laptop);
+  await world.settle();
+  const sent = world.calls.filter(({ from, method }) => from === 'home' && method === 'sync.units');
+  expect(sent.flatMap(({ params }) => params.units)).toMatchObject([{ id: 'a', f: 1 }]);
+});
+
 test('a PC whose app is older keeps nothing from the others, and has all once it is updated', async () => {
   const world = new LinkedPcs();
   const home = world.add('home');

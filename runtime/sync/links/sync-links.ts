@@ -92,11 +92,13 @@ export class SyncLinks {
     const { records } = this.services.sync;
     records.onVersion = (unit, from) => this.push(unit, from);
     records.onRenumbered = () => this.#dropOutdated();
+    let isAttached = true;
     const look = () => {
-      this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
+      if (isAttached) this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
     };
     look();
     return () => {
+      isAttached = false;
       this.timers.clear(this.#lookTimer);
       records.onVersion = () => {};
       records.onRenumbered = () => {};
