@@ -69,7 +69,10 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
   const local = units.get(kind.name, wire.id);
   if (!local) return true;
   const isRemoval = isRemoved(kind, wire.s);
-  if (kind.staysRemoved && local.gone !== isRemoval) return isRemoval;
+  if (kind.staysRemoved && !kind.isOutside && local.gone !== isRemoval) {
+    const [live, removedAt] = isRemoval ? [kind.read(wire.id), wire.at] : [wire.s, local.at];
+    if (!kind.isMadeAnew?.(live ?? {}, removedAt)) return isRemoval;
+  }
   if (compare(wire, local) <= 0) return false;
   const isSame = isRemoval
     ? local.gone

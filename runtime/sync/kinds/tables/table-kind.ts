@@ -19,7 +19,7 @@ export interface Incoming {
 }
 
 /** How the records of one table differ from plain rows. */
-export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'settle'> {
+export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'isMadeAnew' | 'settle'> {
   /** What travels of a row; nothing for one that stays on this PC. */
   view?(row: JsonObject, id: string): JsonObject | undefined;
   /** What of that counts as a change, less the quiet columns. */
@@ -51,6 +51,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     name: table,
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
+    isMadeAnew: rules.isMadeAnew,
     keys: () => columns.idsWithoutUnit(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
