@@ -75,6 +75,11 @@ export class AgentMoves {
     };
   }
 
+  /** Once no agent is on its way: until then, whoever follows one knows it by the id that it has now. */
+  async atRest(): Promise<void> {
+    await Promise.all([...this.#leaving.values(), this.#arrivals.answered()]);
+  }
+
   /** No turn of the agent may start now: another PC may still be at work for it. */
   holdsTurns(agentId: string): boolean {
     return this.#arrivals.has(agentId) || this.#links.holds(this.services.org.get(agentId));
