@@ -16,6 +16,7 @@ import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
+import { deviceNumberOf } from './read-wire.ts';
 import { freshenHashes, renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
@@ -184,6 +185,20 @@ export class SyncRecords {
     this.units.put(unit.kind, unit.key, unit);
     this.services.db.afterCommit(() => this.onVersion(unit));
     return unit;
+  }
+
+  /** What another device holds of this one's versions. It makes none of them again. */
+  countOn(vector: VersionVector): void {
+    const { db, numbers } = this.services;
+    const device = numbers.self()?.device;
+    db.tx(() => {
+      for (const { kind, key } of this.stamps.missed(vector)) {
+        const unit = this.units.get(kind, key);
+        if (unit) this.stamp(unit);
+      }
+      for (const [source, counter] of Object.entries(vector))
+        if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${counter}`);
+    });
   }
 
   /**
