@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -224,6 +224,19 @@ test('a PC that still counts by itself takes its place in the company that it jo
   await world.settle();
   expect(anns.services.numbers.self()).toEqual({ user: ann, device: 2 });
   expect(anns.links.steady('home')).toBe(true);
+});
+
+test('a full disk ends nothing, and what was written goes out once there is room', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const full = vi.spyOn(home.services.sync.records, 'settle').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  home.write('c');
+  await world.settle();
+  full.mockRestore();
+  home.write('d');
+  await world.settle();
+  expect(laptop.spaces).toMatchObject({ c: 'c', d: 'd' });
 });
 
 test('a PC whose whole disk was set back gets what it lost, and gives what it has written since', async () => {
