@@ -37,7 +37,9 @@ export function isSharedAmongOwn(
   if (k === 'record') return true;
   if (k === 'tabs') return areOnesOwn;
   if (k === 'home' || k === 'browser') return isAtHomeOnBoth(services, id.split(/[:@]/)[0] ?? '', peer.id);
-  return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
+  if (['secrets', 'settings', 'file', 'push', 'vapid'].includes(k)) return !here.person;
+  // Of a newer version of the app, which alone knows who else may have it.
+  return areOnesOwn;
 }
 
 /** An agent is at home on all of the person's PCs, unless it has some of its own, and on the one that it runs on. */

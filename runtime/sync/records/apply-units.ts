@@ -25,16 +25,22 @@ interface Failure {
   why: string;
 }
 
-/** Takes in what another device sends. One record that fails spoils no other. */
-export async function applyUnits(records: SyncRecords, params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
+/** Takes in what another device sends. One record that fails spoils no other. `areOwn`: they have been in this PC's numbers. */
+export async function applyUnits(
+  records: SyncRecords,
+  params: unknown,
+  from: SyncPeer,
+  { areOwn = false } = {},
+): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
   const given = (Array.isArray(units) ? units : []).filter(isUnitWire);
+  for (const kind of new Set(given.map(({ k }) => k))) records.meet(kind);
   for (const left of given.slice(maxUnits)) records.holes.add(left);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 
   await records.settleMany();
-  records.refuseOtherNumbers(from);
+  if (!areOwn) records.refuseOtherNumbers(from);
   const { epoch } = records;
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {

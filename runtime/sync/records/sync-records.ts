@@ -6,6 +6,7 @@ import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { NewerKinds } from '../kinds/newer/newer-kinds.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
@@ -16,6 +17,7 @@ import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
 import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
+import { takeKept } from './take-kept.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
@@ -47,9 +49,11 @@ export class SyncRecords {
   onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
   onRenumbered: () => void = () => {};
-  readonly #byName: ReadonlyMap<string, SyncKind>;
+  readonly newer: NewerKinds;
+  readonly #byName: Map<string, SyncKind>;
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
+  readonly #isNewer = new Set<string>();
   readonly #marks = new Marks(this);
   #stamped: Promise<unknown> = Promise.resolve();
   #isAttached = false;
@@ -60,13 +64,28 @@ export class SyncRecords {
   constructor(
     readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'numbers' | 'pcs' | 'sync'>,
     /** In the order in which they are sent and applied. */
-    readonly kinds: readonly SyncKind[],
+    public kinds: readonly SyncKind[],
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
+    this.newer = new NewerKinds(services);
+    for (const name of this.newer.names) this.meet(name);
     services.numbers.versions = this;
+  }
+
+  /** Another device has records of that kind, which this version of the app may not know. */
+  meet(name: string): void {
+    const kind = this.#byName.has(name) ? undefined : this.newer.kind(name);
+    if (!kind) return;
+    this.#byName.set(name, kind);
+    this.#isNewer.add(name);
+    this.kinds = [...this.kinds, kind];
+  }
+
+  isNewer(name: string): boolean {
+    return this.#isNewer.has(name);
   }
 
   kind(name: string): SyncKind | undefined {
@@ -202,6 +221,7 @@ export class SyncRecords {
       this.settle();
       await stampRecords(this);
       await freshenHashes(this);
+      await takeKept(this);
     });
   }
 

@@ -68,6 +68,8 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
   holes.filled(wire, (hole) => compare(hole, wire) <= 0);
   const local = units.get(kind.name, wire.id);
   if (!local) return true;
+  // It came before this version of the app knew what it means.
+  if (local.v === wire.v && !records.isNewer(kind.name) && records.newer.kept(kind.name, wire.id)) return true;
   const isRemoval = isRemoved(kind, wire.s);
   if (kind.staysRemoved && local.gone !== isRemoval) return isRemoval;
   if (compare(wire, local) <= 0) return false;

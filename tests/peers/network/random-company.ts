@@ -29,12 +29,13 @@ export class RandomCompany {
     const word = `w${++this.#count}w`;
     if (this.random(12) === 0) return this.#ask(pc, word);
     if (this.random(25) === 0) return this.#move(pc);
+    if (this.random(25) === 0) return this.#invite(pc);
     const known = this.#texts[this.random(this.#texts.length * 2)];
     return known ? this.#goOn(pc, known, word) : this.#begin(pc, word);
   }
 
   async #begin(pc: SyncedPc, word: string): Promise<string> {
-    const kinds = Object.keys(places).filter((kind) => places[kind]?.begin);
+    const kinds = Object.keys(places).filter((kind) => places[kind]?.begin && knows(pc, places[kind]));
     const kind = kinds[this.random(kinds.length)] ?? '';
     const text = this.#add(kind);
     text.words.push(word);
@@ -45,7 +46,7 @@ export class RandomCompany {
 
   async #goOn(pc: SyncedPc, text: Text, word: string): Promise<string> {
     const { kind, place, words, replaced, stored } = text;
-    const found = place.find(pc, words);
+    const found = knows(pc, place) && place.find(pc, words);
     if (!found) return `${pc.host} has none of ${words} in ${kind}`;
     if (place.remove && this.random(12) === 0) {
       text.isRemoved = true;
@@ -79,6 +80,18 @@ export class RandomCompany {
     return `${pc.host} moves the agent to device ${to.n}`;
   }
 
+  /** Lets the agent into a chat, or out of it. */
+  async #invite(pc: SyncedPc): Promise<string> {
+    const chats = this.#texts.filter(({ kind }) => kind === 'chats');
+    const chat = chats[this.random(chats.length)];
+    const [id, agent] = [chat?.place.find(pc, chat.words)?.at, agentId(pc)];
+    if (!id || !agent) return `${pc.host} has no such chat`;
+    const { members } = await pc.runtime.call('chats.get', { id });
+    const isIn = members.some(({ memberId }) => memberId === agent);
+    await pc.runtime.call('chats.members', { id, [isIn ? 'remove' : 'add']: [agent] });
+    return `${pc.host} ${isIn ? 'takes the agent out of' : 'lets the agent into'} ${chat?.words}`;
+  }
+
   #add(kind: string): Text {
     const place = places[kind] as Place;
     const text = { kind, place, words: [], stored: new Set<string>(), replaced: new Set<string>(), isRemoved: false };
@@ -103,6 +116,8 @@ export class RandomCompany {
     return this.#texts.flatMap((text) => faultsOf(text, texts.get(text.kind) ?? []));
   }
 }
+
+const knows = (pc: SyncedPc, { kind }: Place) => !kind || kind !== pc.lacks;
 
 function faultsOf({ kind, place, words, stored, replaced, isRemoved }: Text, texts: readonly string[]): string[] {
   const holds = (text: string, word: string) => text.includes(word);
