@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import { randomNumbers } from '../../support/random-numbers.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { Lab, onHosts } from './lab.ts';
@@ -41,7 +41,11 @@ onHosts(
     while (!hasPassed(1)) {
       if (!isJoined && hasPassed(1 / 3)) {
         for (const pc of pcs) if (pc.isCut) pc.cable('in');
-        await joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId');
+        // They find each other a while after a cable is in again.
+        await vi.waitFor(() => joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId'), {
+          timeout: 60_000,
+          interval: 500,
+        });
         isJoined = true;
         history.push('away joins');
       }
