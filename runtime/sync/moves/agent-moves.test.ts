@@ -103,6 +103,25 @@ test('an agent that was coming in when the runtime ended goes on where its recor
   expect((await next()).text).not.toContain('Count the chairs');
 });
 
+test('a line that came here before those that the agent has answered elsewhere is still answered, and no other', async () => {
+  const { services, chat, say, next, ben, laptop } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  say(room, 'Asked while the laptop was away');
+  say(room, 'Answered on the laptop');
+  await settled();
+  const line = services.chats.messages(room).find(({ body }) => body.startsWith('Answered'));
+  const item = { kind: 'message', ref: `msg:${line?.id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Answered on the laptop' });
+  laptop.handOver = async () => ({ ok: true });
+  services.org.update(ben, { deviceId: null });
+  say(room, 'And now?');
+  const { text } = await next();
+  expect(text).toContain('Asked while the laptop was away');
+  expect(text).toContain('And now?');
+  expect(text).not.toContain('Answered on the laptop');
+});
+
 test('an agent whose PC stays away goes on here, and stays when that PC is back', async () => {
   const { services, chat, say, next, attempts, ben, show, timers } = await twoPcs();
   const room = chat([ben]);

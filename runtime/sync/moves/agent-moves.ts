@@ -69,7 +69,10 @@ export class AgentMoves {
       () => this.#links.stop(),
     ];
     this.#links.returned();
-    for (const agent of org.list({ includeArchived: true })) follow(agent);
+    for (const agent of org.list({ includeArchived: true })) {
+      this.#note(agent.id);
+      follow(agent);
+    }
     return () => {
       for (const stop of stops) stop();
     };
@@ -110,7 +113,9 @@ export class AgentMoves {
 
   #follow(agent: Agent): void {
     const { kv, clock, pcs } = this.services;
-    const [was, now] = [kv.get<string>(seenNamespace, agent.id), pcs.agentElsewhere(agent.id) ?? ''];
+    const now = pcs.agentElsewhere(agent.id) ?? '';
+    // An agent that was hired on another PC may have moved here before this one heard of it.
+    const was = kv.get<string>(seenNamespace, agent.id) ?? (now === '' ? this.#changedOn(agent.id) : undefined);
     const isFromElsewhere = this.#cameFromElsewhere(agent.id);
     if (was === undefined || was === now) {
       const isCutOff = now === '' && kv.has(comingNamespace, agent.id) && !this.#arrivals.has(agent.id);
@@ -118,7 +123,7 @@ export class AgentMoves {
       if (isCutOff) void this.#arrivals.ask(agent.id, this.#otherHomes(agent));
       // It may have been away and back meanwhile, and have begun a turn there.
       else if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
-      if (was === undefined) kv.set(seenNamespace, agent.id, now, clock.now());
+      this.#note(agent.id);
       return;
     }
     const note = () => kv.set(seenNamespace, agent.id, now, clock.now());
@@ -128,6 +133,20 @@ export class AgentMoves {
     else if (now === '') void this.#arrivals.ask(agent.id, [...new Set([was, ...this.#otherHomes(agent)])]);
     else void this.#relay.pass(agent.id);
     this.#placeSchedules(agent.id);
+  }
+
+  /** Where an agent that this PC has not followed yet works now. */
+  #note(agentId: string): void {
+    const { kv, clock, pcs } = this.services;
+    kv.insert(seenNamespace, agentId, pcs.agentElsewhere(agentId) ?? '', clock.now());
+  }
+
+  /** The other PC that wrote the agent's record as it is. */
+  #changedOn(agentId: string): string | undefined {
+    const { sync, numbers } = this.services;
+    const records = ifBuilt(sync.records);
+    const device = parseStamp(records?.units.get('agents', agentId)?.v ?? '')?.device;
+    return device === undefined || device === records?.self()?.device ? undefined : numbers.device(device)?.ref;
   }
 
   /** Another PC has changed the agent's record since it was looked at here. */
