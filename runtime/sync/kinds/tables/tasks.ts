@@ -17,7 +17,7 @@ export function taskRules(services: Services): TableRules {
       // Each PC counts by itself: whoever read the task before has an old copy now.
       if (stored) store({ ...shared, rev: stored.rev + 1 });
       else store({ ...shared, rev: 0, client_id: isApproval(state) ? client_id : null });
-      repo.index(taskFromRow({ ...state, id }));
+      db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
     },
     drop: (id) => {
       const task = repo.get(id);
