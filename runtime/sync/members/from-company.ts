@@ -36,7 +36,10 @@ export function fromCompany(
     const local = services.sync.records.units.get(k, id);
     if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
-  return { wire: { ...unit, s: mergedState(unit, here, from) } };
+  const wire = { ...unit, s: mergedState(unit, here, from) };
+  const instructions = k === 'agents' ? unit.s?.instructions : undefined;
+  if (typeof instructions !== 'string') return { wire };
+  return { wire, arrived: () => services.agentCore.created(services.org.require(id), instructions) };
 }
 
 function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): boolean {

@@ -8,6 +8,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
@@ -294,4 +295,32 @@ test('words are whose they are: an agent on a member’s PC speaks for them, and
   const view = colleagueView(there, run.id);
   expect([shared, diary].map((chatId) => view?.readsFrom(chatId) !== undefined)).toEqual([true, false]);
   expect(there.people.nameOf('owner')).toBe('CEO');
+});
+
+test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', instructions: 'Be brief.', createdBy: humanId }).id;
+  const ben = home.services.org.create({ name: 'Ben', instructions: 'Ben is for the boss.', createdBy: humanId }).id;
+  const agentIds = [mara, ben];
+  const shared = home.services.chats.create({ title: 'All', agentIds, people: [ann], createdBy: humanId }).id;
+  home.services.org.update(mara, { deviceId: anns.id });
+  await company.meet();
+  expect(agentIds.map((id) => anns.services.org.instructions(id))).toEqual([expect.stringContaining('Be brief.'), '']);
+
+  const [asked, closed] = [
+    say(home, shared, 'Mara, where are you?'),
+    home.services.chats.create({ title: 'Ours', agentIds, createdBy: humanId }).id,
+  ];
+  say(home, closed, 'Not for Ann');
+  await company.settle();
+  const there = anns.services.chats;
+  there.conversationStore.advanceRead(shared, mara, there.message(asked)?.seq ?? 0);
+  there.send({ conversationId: shared, authorId: mara, body: 'At Ann’s.' });
+  await company.settle();
+  for (const { services } of [home, office]) {
+    takeUpReading(services, mara);
+    const readBy = (chatId: string) =>
+      services.chats.members(chatId).find(({ memberId }) => memberId === mara)?.readSeq;
+    expect([shared, closed].map(readBy)).toEqual([services.chats.message(asked)!.seq + 1, 0]);
+  }
 });
