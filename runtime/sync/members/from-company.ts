@@ -42,6 +42,13 @@ export function fromCompany(
   return { wire, arrived: () => services.agentCore.created(services.org.require(id), instructions) };
 }
 
+/** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */
+function isNameOfOwn({ chats, numbers }: Services, company: CompanyRecords, id: string): boolean {
+  if (chats.get(id)) return !company.has({ k: 'conversations', id }) && !company.has({ k: 'tasks', id });
+  const stamp = parseStamp(id);
+  return stamp !== undefined && stamp.device === numbers.self()?.device && stamp.counter > numbers.counter();
+}
+
 function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): boolean {
   return company.has({ k: 'agents', id }) && !pcs.agentElsewhere(id);
 }
@@ -62,7 +69,8 @@ function isOfCompany(
   }
   const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
-  if (!here || company.has({ k, id })) return true;
+  if (!here) return !isNameOfOwn(services, company, id);
+  if (company.has({ k, id })) return true;
   // Either side opens the room of a task.
   if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
   return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });

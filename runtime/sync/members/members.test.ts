@@ -80,6 +80,23 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   await company.settle();
   expect(titles(anns)).toContain('Without Ann');
   expect(lines(anns, shared)).toEqual(['owner: Hello Ann', 'human: Hello boss', 'owner: Back again']);
+
+  // Out and in again before anybody has looked.
+  const open = home.services.chats.create({
+    title: 'Open',
+    people: [ann],
+    agentIds: [],
+    createdBy: humanId,
+    settings: { history: 'full' },
+  }).id;
+  const half = say(home, open, 'half');
+  await company.settle();
+  home.services.chats.setMembers(open, { remove: [ann] }, humanId);
+  home.services.chats.edit(half, 'whole', humanId);
+  await home.services.sync.links.flush();
+  home.services.chats.setMembers(open, { add: [ann] }, humanId);
+  await company.settle();
+  expect(lines(anns, open)).toEqual(['owner: whole']);
   await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
   await company.settle();
   expect([home, anns].map(({ services }, at) => services.chats.isMember(shared, [ann, humanId][at] ?? ''))).toEqual([
@@ -182,8 +199,18 @@ test('the company takes over no private chat of a member by naming it', async ()
   await company.meet();
   const from = anns.services.sync.records.peer(home.id);
   const s = { id: diary, title: 'Ours', created_by: 'owner', created_at: 1, updated_at: 1, members: withOwner };
-  const units = [{ k: 'conversations', id: diary, v: '1.1.90000', at: company.clock.now(), s }];
-  if (from) await anns.services.sync.records.apply({ units }, from);
+  const at = company.clock.now();
+  const units = [
+    { k: 'conversations', id: diary, v: '1.1.90000', at, s },
+    {
+      k: 'tasks',
+      id: diary,
+      v: '1.1.90001',
+      at,
+      s: { id: diary, kind: 'todo', title: 'Ours', status: 'open', created_by: 'owner', assignee_kind: 'human' },
+    },
+  ];
+  for (let time = 0; time < 2; time++) if (from) await anns.services.sync.records.apply({ units }, from);
   say(anns, diary, 'I quit');
   await company.meet();
   expect([titles(anns).includes('Diary'), home.services.chats.get(diary), lines(home, diary)]).toEqual([
