@@ -81,22 +81,6 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   expect(titles(anns)).toContain('Without Ann');
   expect(lines(anns, shared)).toEqual(['owner: Hello Ann', 'human: Hello boss', 'owner: Back again']);
 
-  // Out and in again before anybody has looked.
-  const open = home.services.chats.create({
-    title: 'Open',
-    people: [ann],
-    agentIds: [],
-    createdBy: humanId,
-    settings: { history: 'full' },
-  }).id;
-  const half = say(home, open, 'half');
-  await company.settle();
-  home.services.chats.setMembers(open, { remove: [ann] }, humanId);
-  home.services.chats.edit(half, 'whole', humanId);
-  await home.services.sync.links.flush();
-  home.services.chats.setMembers(open, { add: [ann] }, humanId);
-  await company.settle();
-  expect(lines(anns, open)).toEqual(['owner: whole']);
   await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
   await company.settle();
   expect([home, anns].map(({ services }, at) => services.chats.isMember(shared, [ann, humanId][at] ?? ''))).toEqual([
@@ -114,6 +98,27 @@ test('a chat that has no name yet is called alike everywhere by the first line i
   await company.settle();
   const titled = ({ services }: PlayedPc) => [unnamed, half].map((id) => services.chats.get(id)?.title);
   expect([home, office, anns].map(titled)).toEqual(Array(3).fill(['Plan the launch', 'Plan the launch']));
+});
+
+test('who was out of a chat for a moment gets what was said and changed meanwhile', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const settings = { history: 'full' } as const;
+  const { id } = home.services.chats.create({
+    title: 'Open',
+    people: [ann],
+    agentIds: [],
+    settings,
+    createdBy: humanId,
+  });
+  const half = say(home, id, 'half');
+  await company.meet();
+  anns.cut(office);
+  home.services.chats.setMembers(id, { remove: [ann] }, humanId);
+  home.services.chats.edit(half, 'whole', humanId);
+  await home.services.sync.links.flush();
+  home.services.chats.setMembers(id, { add: [ann] }, humanId);
+  await company.settle();
+  expect(lines(anns, id)).toEqual(['owner: whole']);
 });
 
 test('nobody gets into a chat or task by naming its id, or speaks in another’s place', async () => {
@@ -200,15 +205,22 @@ test('the company takes over no private chat of a member by naming it', async ()
   const from = anns.services.sync.records.peer(home.id);
   const s = { id: diary, title: 'Ours', created_by: 'owner', created_at: 1, updated_at: 1, members: withOwner };
   const at = company.clock.now();
+  const taskRow = {
+    id: diary,
+    kind: 'todo',
+    title: 'Ours',
+    notes: '',
+    status: 'open',
+    created_by: 'owner',
+    assignee_kind: 'human',
+    priority: 0,
+    sort: 0,
+    created_at: 1,
+    updated_at: 1,
+  };
   const units = [
     { k: 'conversations', id: diary, v: '1.1.90000', at, s },
-    {
-      k: 'tasks',
-      id: diary,
-      v: '1.1.90001',
-      at,
-      s: { id: diary, kind: 'todo', title: 'Ours', status: 'open', created_by: 'owner', assignee_kind: 'human' },
-    },
+    { k: 'tasks', id: diary, v: '1.1.90001', at, s: taskRow },
   ];
   for (let time = 0; time < 2; time++) if (from) await anns.services.sync.records.apply({ units }, from);
   say(anns, diary, 'I quit');
