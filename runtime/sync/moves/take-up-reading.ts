@@ -9,17 +9,18 @@ const linesLookedAt = 20_000;
 const linesInChat = 200;
 
 /**
- * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record. Else it would take all that
- * it has answered on the other PC for new. A line that it has not read may stand before others that it has: it goes behind
+ * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
+ * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand before others that it has: it goes behind
  * them, or nobody would ever answer it.
  */
 export function takeUpReading(services: Services, agentId: string): void {
   const { db, chats } = services;
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq FROM
-      (SELECT substr(ref, 5) AS id FROM context_items WHERE agent_id = ? AND ref GLOB 'msg:*'
-       ORDER BY rowid DESC LIMIT ${linesLookedAt}) shown
+      (SELECT * FROM (SELECT substr(ref, 5) AS id FROM context_items WHERE agent_id = :agentId AND ref GLOB 'msg:*'
+         ORDER BY rowid DESC LIMIT ${linesLookedAt})
+       UNION SELECT meta ->> '$.readThere' FROM messages WHERE author_id = :agentId AND meta LIKE '%"readThere"%') shown
     JOIN messages m ON m.id = shown.id`;
-  const shown = db.all<{ id: string; chatId: string; seq: number }>(shownSql, [agentId]);
+  const shown = db.all<{ id: string; chatId: string; seq: number }>(shownSql, { agentId });
   const isShown = new Set(shown.map(({ id }) => id));
   const lastShown = new Map<string, number>();
   for (const { chatId, seq } of shown) lastShown.set(chatId, Math.max(seq, lastShown.get(chatId) ?? 0));
