@@ -1,4 +1,4 @@
-import type { PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
+import type { AttachedPhone, PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
 import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
@@ -47,7 +47,8 @@ export interface RuntimeEvents {
   'sync.seen': Record<string, never>;
   'remote.updated': PairingState;
   'device.upserted': Omit<Device, 'publicKey'>;
-  /** For the phone's link; no page hears of either. */
+  /** For the phone's link; no page hears of any. */
+  'phoneUse.attached': AttachedPhone;
   'phoneUse.request': PhoneStep;
   'phoneUse.reply': PhoneStepReply;
 

@@ -13,7 +13,6 @@ import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceIdentity } from './devices/device-identity.ts';
 import type { DeviceMesh } from './devices/mesh/device-mesh.ts';
-import type { PhoneUse } from './devices/phones/list-phones.ts';
 import type { PwaService } from './devices/web-app/pwa-service.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
@@ -54,6 +53,7 @@ import type { SideView } from './pane/live/side-view.ts';
 import type { PaneShares } from './pane/shares/pane-shares.ts';
 import type { SideTabsFile } from './pane/side-tabs-file.ts';
 import type { TabPositions } from './pane/tab-positions.ts';
+import type { PhoneUse } from './phone-use/phone-use.ts';
 import type { Pointers } from './pointers/pointers.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
@@ -206,7 +206,7 @@ export interface Services {
   browserPull: BrowserPull;
   sideView: SideView;
   paneShares: PaneShares;
-  phones: PhoneUse;
+  phoneUse: PhoneUse;
 
   people: PeopleService;
   calls: CallService;

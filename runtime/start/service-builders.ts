@@ -50,6 +50,7 @@ import { SideView } from '../pane/live/side-view.ts';
 import { PaneShares } from '../pane/shares/pane-shares.ts';
 import { SideTabsFile } from '../pane/side-tabs-file.ts';
 import { TabPositions } from '../pane/tab-positions.ts';
+import { PhoneUse } from '../phone-use/phone-use.ts';
 import { Pointers } from '../pointers/pointers.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
@@ -274,7 +275,7 @@ export const serviceBuilders: ServiceBuilders = {
   browserPull,
   sideView: (services) => new SideView(services),
   paneShares: (services) => new PaneShares(services),
-  phones: () => notBuilt('phones'),
+  phoneUse: (services) => new PhoneUse(services),
 
   people: setupPeople,
   calls: () => notBuilt('calls'),

@@ -31,6 +31,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'bridges', run: () => network?.bridges.stop() },
     { name: 'browser', run: () => services.browsers?.close() },
     { name: 'computer' },
+    { name: 'phone use', run: () => services.phoneUse?.stop() },
     { name: 'rpc', run: () => network?.rpc.close() },
     { name: 'device-back wakes', run: () => services.tools?.backWaker.stop() },
     { name: 'devices', run: () => network?.devices.stop() },

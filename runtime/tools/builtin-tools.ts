@@ -34,6 +34,7 @@ import { updateAgentTool } from '../org/agents/tools/update-tool.ts';
 import { chatTools } from '../org/chats/tools/chat-tools.ts';
 import { readNotesTool, writeNotesTool } from '../org/chats/tools/notes-tools.ts';
 import { listSpacesTool, saveSpaceTool } from '../org/spaces/tools/space-tools.ts';
+import { phoneTools } from '../phone-use/tools/phone-tools.ts';
 import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { installSkillTool } from '../prompts/skills/tools/install-skill-tool.ts';
 import { saveSkillTool } from '../prompts/skills/tools/save-skill-tool.ts';
@@ -178,6 +179,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     sendFileTool,
     // agents' browsers
     ...browserTools,
+    // phones
+    ...phoneTools,
     // calls
     // connected apps
     catalogTool,

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
-import { attempt } from '../../../common/attempt.ts';
-import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
-import { stepFingerprint } from '../../security/step-fingerprint.ts';
-import type { BrowserStep } from '../steps/browser-step.ts';
+import { attempt } from '../../common/attempt.ts';
+import type { AgreedFacts } from '../../common/browser/element-facts.ts';
+import { stepFingerprint } from '../security/step-fingerprint.ts';
+import type { CommitStep } from './approve-step.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { placeOf } from './step-question.ts';
 
@@ -11,7 +11,7 @@ export function fingerprintOf(
   facts: StepFacts,
   { kind }: StepVerdict,
   capability: CommitCapability,
-  { action, value, values, files = [] }: Pick<BrowserStep, 'action' | 'value' | 'values' | 'files'>,
+  { action, value, values, files = [] }: Pick<CommitStep, 'action' | 'value' | 'values' | 'files'>,
 ): string {
   const entered = action === 'type' || action === 'select' ? [value, values] : [];
   const handedOver = files.map((path) => {
@@ -26,8 +26,8 @@ export function fingerprintOf(
 
 /** What the person read, and where it stood. */
 export function agreedFacts(
-  { role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
+  { where, role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
   capability: CommitCapability,
-): AgreedFacts {
-  return { role, name, shown, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
+): AgreedFacts & Pick<StepFacts, 'where'> {
+  return { where, role, name, shown, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
 }

@@ -1,4 +1,4 @@
-import { priceRules } from '../../../common/browser/price-words.ts';
+import { priceRules } from '../../common/browser/price-words.ts';
 
 // What the labels of buttons and fields say of the step that uses them, in English and German.
 

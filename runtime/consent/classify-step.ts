@@ -63,7 +63,8 @@ function isSignIn(facts: StepFacts): boolean {
 }
 
 function classifyByAction(facts: StepFacts): StepVerdict {
-  const { action, key = '' } = facts;
+  const { action, key = '', unread, careful } = facts;
+  if (unread) return careful ? unclear('what is there cannot be read') : none('nothing is known of what is there');
   // What is dragged goes to where it is dropped.
   if (clickActions.includes(action) || action === 'drag') return classifyClick(facts);
   if (action === 'select') return classifyChoice(facts);

@@ -1,7 +1,7 @@
 // What a person reads before a step that sends, publishes or pays.
-import { priceRules } from '../../../common/browser/price-words.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { priceRules } from '../../common/browser/price-words.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
@@ -14,9 +14,9 @@ const verbs: Record<CommitCapability, string> = {
 
 /** In one line: what is done where, and what it comes to. */
 export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
-  const { action, key, name = '', shown = '', url = '', files = [], cart = [] } = facts;
+  const { action, where, key, name = '', shown = '', url = '', files = [], cart = [] } = facts;
   const letters = (text: string) => normalizeLabel(text).replaceAll(' ', '');
-  const host = tryParseUrl(url)?.hostname || 'a page';
+  const place = where ?? `Browser on ${tryParseUrl(url)?.hostname || 'a page'}`;
   const what = [
     action.replaceAll('_', ' '),
     action === 'press' && key,
@@ -28,20 +28,21 @@ export function questionSummary(facts: StepFacts, verdict: StepVerdict, capabili
   const isPlain = verdict.kind !== 'unclear' && !facts.asks;
   const total = capability === 'money' ? cart.findLast((line) => new RegExp(priceRules.total, 'iu').test(line)) : '';
   const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
-  return [`Browser on ${host}:`, ...what, effect, ...more].filter(Boolean).join(' ');
+  return [`${place}:`, ...what, effect, ...more].filter(Boolean).join(' ');
 }
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { title, nearbyText, asks, files = [], cart = [] } = facts;
+  const { where, title, nearbyText, asks, files = [], cart = [] } = facts;
+  const surface = where ? 'screen' : 'page';
   const isMoney = capability === 'money';
   const parts: [head: string, text: string | undefined][] = [
-    ['Page', placeOf(facts)],
+    [where ? 'Where' : 'Page', placeOf(facts)],
     ['Its title', title],
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
-    ['To pay, as the page shows it', isMoney ? cart.join('\n') : undefined],
-    ['To pay', isMoney && !moneySigns(facts).amount ? 'the page shows no amount here' : undefined],
+    [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
+    ['To pay', isMoney && !moneySigns(facts).amount ? `the ${surface} shows no amount here` : undefined],
     ...shownFields(facts).map(({ label, value }): [string, string] => [
       `In "${label || 'a field without a name'}"`,
       value,
@@ -53,8 +54,8 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
 }
 
 /** Many chats say only behind the "#" who is spoken to. */
-export function placeOf({ url = '', address = '' }: StepFacts): string {
-  return url + (tryParseUrl(address)?.hash ?? '');
+export function placeOf({ where, url = '', address = '' }: StepFacts): string {
+  return where ?? url + (tryParseUrl(address)?.hash ?? '');
 }
 
 function indented(text: string): string {

@@ -1,5 +1,5 @@
-import type { ElementFacts, FilledField } from '../../../common/browser/element-facts.ts';
-import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
+import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
+import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
 
 export type CommitCapability = 'message' | 'publish' | 'money';
 
@@ -12,6 +12,10 @@ export interface StepVerdict {
 /** A step, with what it acts on where there is something. It may be one on a web page, in a window or on a phone. */
 export interface StepFacts extends Partial<ElementFacts> {
   action: string;
+  /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
+  where?: string;
+  /** Nobody could read what is there. */
+  unread?: true;
   key?: string;
   /** What is typed has no line break. */
   singleLine?: boolean;

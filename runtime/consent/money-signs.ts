@@ -1,4 +1,4 @@
-import type { ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { ElementFacts } from '../../common/browser/element-facts.ts';
 import { pricePattern } from './label-words.ts';
 
 const savedCard =

@@ -1,28 +1,33 @@
 import { basename } from 'node:path';
-import type { Page } from 'playwright-core';
-import { attempt } from '../../../common/attempt.ts';
-import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
-import { OstrelError } from '../../../common/errors.ts';
-import type { Services } from '../../services.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { readElement } from '../reading/read-element.ts';
-import type { BrowserStep } from '../steps/browser-step.ts';
+import { attempt } from '../../common/attempt.ts';
+import type { AgreedFacts } from '../../common/browser/element-facts.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { Services } from '../services.ts';
+import type { ToolContext } from '../tools/tool-context.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
-import { usedElsewhere } from './site-use.ts';
 import type { CommitCapability, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText } from './step-question.ts';
 
-interface CommitStep extends Pick<BrowserStep, 'action' | 'key' | 'value' | 'values' | 'files' | 'secretId'> {
+/** A step on a page, in a window or on a phone. */
+export interface CommitStep {
+  /** Named as the steps of a browser are. */
+  action: string;
+  /** Written as a browser's driver takes it. */
+  key?: string;
+  value?: string;
+  values?: string[];
+  /** Whole paths. */
+  files?: string[];
   /** The agent says that it sends, pays, books or signs in. */
   submit?: boolean;
 }
 
-interface Reading {
+export interface StepReading {
   /** What the step acts on; nothing when there is nothing. */
-  target(): Promise<ElementFacts | null>;
+  target(): Promise<Omit<StepFacts, 'action'> | null>;
   /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
@@ -58,7 +63,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, shown, asks, isOutdated }: Reading,
+  { target, shown, asks, isOutdated }: StepReading,
 ): Promise<AgreedFacts | undefined> {
   if (!mayCommit(step) && !asks) return undefined;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
@@ -111,31 +116,8 @@ export async function approveStep(
   return agreed;
 }
 
-/** Before each step in an agent's own browser. `submits` has what the agent says of each. */
-export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
-  if (!commitChecksOn(context)) return undefined;
-  const { services, agent } = context;
-  return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
-    const { session } = await services.browsers.tabOf(agent.id);
-    const target = async () => {
-      const facts = await readElement(page, step, timeoutMs);
-      await services.browsers.refreshHidden(session, page);
-      return facts;
-    };
-    const shown = (text: string) => session.hidden.redact(text, page.url());
-    const asks = session.questions.allowed;
-    const isOutdated = (since: number) => usedElsewhere(page, since);
-    const reading = { target, shown, asks, isOutdated };
-    return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
-      // The person may answer in hours, about what is written there now.
-      services.browsers.leaveForPerson(agent.id, page);
-      throw error;
-    });
-  };
-}
-
 /** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */
-function isCareful({ services, agent, runId }: ToolContext): boolean {
+export function isCareful({ services, agent, runId }: ToolContext): boolean {
   const isSecure = services.security.check({ agentId: agent.id, runId, capability: 'money' }) === 'closed';
   return isSecure || colleagueView(services, runId) !== undefined;
 }
