@@ -21,7 +21,12 @@ const servers = [
   { program: '/usr/bin/socat', name: 'socat' },
   { program: '/usr/bin/faketime', name: 'faketime' },
   { program: '/usr/bin/Xvfb', name: 'xvfb' },
+  { program: '/usr/bin/Xephyr', name: 'xserver-xephyr' },
   { program: '/usr/bin/openbox', name: 'openbox' },
+  { program: '/usr/libexec/at-spi-bus-launcher', name: 'at-spi2-core' },
+  { program: '/usr/bin/soffice', name: 'libreoffice-calc' },
+  // Without it, nobody can read its windows.
+  { program: '/usr/lib/libreoffice/program/libvclplug_gtk3lo.so', name: 'libreoffice-gtk3' },
   { program: '/usr/bin/import', name: 'imagemagick' },
   { program: '/usr/bin/xdotool', name: 'xdotool' },
   { program: '/usr/bin/xclip', name: 'xclip' },
