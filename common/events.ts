@@ -7,6 +7,7 @@ import type { Agent } from './records/agent.ts';
 import type { BridgeView } from './records/bridge.ts';
 import type { CalendarEntry } from './records/calendar-entry.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
+import type { ComputerState } from './records/computer-state.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
@@ -115,6 +116,7 @@ export interface RuntimeEvents {
   // Turns
   'agent.activity': { active: LiveActivity[] };
   'work.state': WorkState;
+  'computer.activity': ComputerState;
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;

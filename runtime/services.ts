@@ -9,6 +9,7 @@ import type { BrowserPull } from './browser/live/start-browser-view.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
+import type { ComputerUse } from './computer/computer-use.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceIdentity } from './devices/device-identity.ts';
@@ -200,6 +201,7 @@ export interface Services {
   calendarSources: CalendarSources;
   relogin: Relogin;
   pointers: Pointers;
+  computer: ComputerUse;
   browsers: BrowserManager;
   browserView: BrowserLiveView;
   farBrowsers: FarBrowsers;

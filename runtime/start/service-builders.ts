@@ -6,6 +6,7 @@ import { FarBrowsers } from '../browser/live/far-browsers.ts';
 import { browserPull, startBrowserView } from '../browser/live/start-browser-view.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
+import { ComputerUse } from '../computer/computer-use.ts';
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
 import { DeviceMesh } from '../devices/mesh/device-mesh.ts';
@@ -269,6 +270,7 @@ export const serviceBuilders: ServiceBuilders = {
   relogin: (services) => started(new Relogin(services)),
 
   pointers: (services) => new Pointers(services),
+  computer: (services) => new ComputerUse(services),
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
   farBrowsers: (services) => new FarBrowsers(services),

@@ -30,7 +30,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'public library', run: () => services.library?.close() },
     { name: 'bridges', run: () => network?.bridges.stop() },
     { name: 'browser', run: () => services.browsers?.close() },
-    { name: 'computer' },
+    { name: 'computer', run: () => services.computer?.dispose() },
     { name: 'phone use', run: () => services.phoneUse?.stop() },
     { name: 'rpc', run: () => network?.rpc.close() },
     { name: 'device-back wakes', run: () => services.tools?.backWaker.stop() },

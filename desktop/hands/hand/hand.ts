@@ -68,7 +68,7 @@ export class Hand {
   }
 
   presence(): HandsResults['presence'] {
-    return this.#person ? { idleMs: this.#person.idleMs } : { idleUnknown: true };
+    return this.#person ? { idleMs: this.#person.idleMs, pressedMs: this.#person.pressedMs } : { idleUnknown: true };
   }
 
   async cursor(): Promise<HandsResults['cursor']> {
