@@ -3,6 +3,7 @@ import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
+import type { LeaseOptions } from '../../machine/processes/process-lease.ts';
 import type { Services } from '../services.ts';
 import { ComputerActivity } from './computer-activity.ts';
 import type { ComputerActor } from './computer-actor.ts';
@@ -22,6 +23,8 @@ import { InputLease } from './sharing/input-lease.ts';
 import { ScreenPointers } from './sharing/screen-pointers.ts';
 import { WindowMemory } from './sharing/window-memory.ts';
 import { systemName } from './system-name.ts';
+import { DesktopBroker } from './windows/broker/desktop-broker.ts';
+import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
 
 /** Elements as lines, each with a ref that holds for this caller. */
 export interface ElementLines {
@@ -38,7 +41,7 @@ interface ComputerOptions {
 
 type Needed = Pick<
   Services,
-  | ('supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
+  | ('secrets' | 'supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
   | ('kv' | 'bus' | 'settings' | 'pointers' | 'devices' | 'pcs')
 >;
 
@@ -52,6 +55,9 @@ export class ComputerUse {
   readonly windowMemory = new WindowMemory();
   readonly input: InputDriver;
   readonly platform: NodeJS.Platform;
+  readonly broker: DesktopBroker;
+  /** On Windows alone. */
+  readonly signIn?: SignInAfterRestart;
   /** The person records an input that no agent may see. */
   recording = false;
   readonly #refs = new RefTables();
@@ -64,8 +70,14 @@ export class ComputerUse {
   ) {
     const { log, settings } = services;
     this.platform = options.platform ?? process.platform;
+    const { platform } = this;
+    this.broker = new DesktopBroker(services, platform);
+    if (platform === 'win32' && !services.outside.env.OSTREL_TEST_DATA) {
+      this.signIn = new SignInAfterRestart(services, this.broker);
+    }
     const secure = () => this.usesSecureWindowsHelper();
-    const route = new HelperRoute({ services, platform: this.platform, helper: options.helper, secure });
+    const spawn = platform === 'win32' ? (program: LeaseOptions) => this.broker.startHelper(program) : undefined;
+    const route = new HelperRoute({ services, platform, helper: options.helper, secure, spawn });
     const release = () => guardedAsync(log, 'buttons and keys not let go after Stop', () => letGo(route));
     this.activity = new ComputerActivity(services, () => void release());
     this.helper = guardedHelper(route, this.activity);
@@ -245,6 +257,7 @@ export class ComputerUse {
 
   async dispose(): Promise<void> {
     this.activity.close();
+    this.signIn?.stop();
     await this.helper.dispose();
   }
 

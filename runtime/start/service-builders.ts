@@ -270,7 +270,11 @@ export const serviceBuilders: ServiceBuilders = {
   relogin: (services) => started(new Relogin(services)),
 
   pointers: (services) => new Pointers(services),
-  computer: (services) => new ComputerUse(services),
+  computer(services) {
+    const computer = new ComputerUse(services);
+    computer.signIn?.start();
+    return computer;
+  },
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
   farBrowsers: (services) => new FarBrowsers(services),

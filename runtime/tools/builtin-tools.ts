@@ -3,6 +3,8 @@ import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
+import { computerTools } from '../computer/tools/computer-tools.ts';
+import { signInAfterRestartTool } from '../computer/windows/sign-in/sign-in-tool.ts';
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
 import { sendFileTool } from '../devices/files/send-file-tool.ts';
@@ -179,6 +181,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     sendFileTool,
     // agents' browsers
     ...browserTools,
+    // this PC's screen
+    ...computerTools,
+    signInAfterRestartTool,
     // phones
     ...phoneTools,
     // calls

@@ -68,7 +68,7 @@ export class Hand {
   }
 
   presence(): HandsResults['presence'] {
-    return this.#person ? { idleMs: this.#person.idleMs, pressedMs: this.#person.pressedMs } : { idleUnknown: true };
+    return this.#person ? { idleMs: this.#person.idleMs } : { idleUnknown: true };
   }
 
   async cursor(): Promise<HandsResults['cursor']> {
@@ -304,13 +304,21 @@ export class Hand {
   #wherePointerIs(press: () => void, target?: number): Promise<Receiver> {
     return whileHeld(this.desk, async () => {
       const receiver = await this.doorman.admit((await this.#pointer()).child);
-      if (target && receiver.window !== target) {
-        throw new Refusal(handsRefusals.covered, 'Another window lies over the target.');
+      if (target && !(await this.#belongsTo(receiver, target))) {
+        throw new Refusal(
+          handsRefusals.covered,
+          'Another window lies over the target, so nothing was pressed. Look what is in front there, and bring the right window forward.',
+        );
       }
       this.#gesture?.goOn();
       press();
       return receiver;
     });
+  }
+
+  /** To the window, or to a menu that its program has open. */
+  async #belongsTo({ window, pid, isListed }: Receiver, target: number): Promise<boolean> {
+    return window === target || (!isListed && pid > 0 && pid === (await this.facts.pidOf(target)));
   }
 
   #whereKeysGo(press: () => void): Promise<void> {

@@ -12,6 +12,8 @@ export interface Receiver {
   /** As the window manager lists it. */
   window: number;
   pid: number;
+  /** Menus and the like are not. */
+  isListed?: boolean;
 }
 
 /** Knows which windows agents may operate. */
@@ -73,12 +75,13 @@ export class Doorman {
     await this.#admitProgram({ window: 0, pid });
   }
 
-  async #admitProgram({ window, pid }: Receiver): Promise<Receiver> {
+  async #admitProgram(receiver: Receiver): Promise<Receiver> {
+    const { pid } = receiver;
     const { apps } = this.#guard;
     if (apps) {
       const name = pid ? await programName(pid) : '';
       if (!apps.includes(appKey(name))) throw closedApp(name);
     }
-    return { window, pid };
+    return receiver;
   }
 }

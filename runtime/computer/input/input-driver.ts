@@ -104,7 +104,7 @@ export class InputDriver {
     Reached & { from: Point }
   > {
     const style = motionKind(asking.motion);
-    const [start, end] = [this.#toScreen({ ...asking, ...from }), this.#toScreen({ ...asking, ...to })];
+    const [start, end] = [this.toScreen({ ...asking, ...from }), this.toScreen({ ...asking, ...to })];
     await this.checkFree(asking);
     const motion = await this.#motion(style);
     const reached = await this.#play(dragPlan(start, end, { ...motion, button, durationMs }), end, 'drag', asking);
@@ -185,7 +185,7 @@ export class InputDriver {
     plan: (to: Point, motion: Motion) => InputPlan,
   ): Promise<Reached> {
     const style = motionKind(at.motion);
-    const to = this.#toScreen(at);
+    const to = this.toScreen(at);
     await this.checkFree(at);
     if (style !== 'instant') return this.#play(plan(to, await this.#motion(style)), to, op, at);
     const reached = (await this.send(op, { ...args, ...to } as HandsArgs[Op], at)) as InputReached;
@@ -207,7 +207,8 @@ export class InputDriver {
     return { x, y, ...(window && { window }), ...(shared && { shared }) };
   }
 
-  #toScreen({ x, y, coords, caller }: Pointing & Point): Point {
+  /** The point of the screen that an agent names. */
+  toScreen({ x, y, coords, caller }: Pointing & Point): Point {
     if (!Number.isFinite(x) || !Number.isFinite(y)) throwBadRequest('Give x and y as numbers.');
     return coords === 'screenshot' ? this.parts.shots.toScreen({ x, y }, caller) : { x, y };
   }

@@ -48,7 +48,13 @@ export async function replayRecording(context: ToolContext, id: string, on: Repl
     const entry = { at: services.clock.now(), agent: agent.name || agent.id, device: on.device, action, result };
     recording = appendRecordingLog({ ...recording, status }, entry);
   };
-  const keep = () => services.secrets.save({ id, label, kind: recordingKind, value: inputRecordingText(recording) });
+  let cipher = services.secrets.find(id)?.row.cipher;
+  const keep = async () => {
+    // The person may have recorded it anew or deleted it meanwhile.
+    if (!cipher || !services.secrets.store.holdsCipher(id, cipher)) return;
+    await services.secrets.save({ id, label, kind: recordingKind, value: inputRecordingText(recording) });
+    cipher = services.secrets.find(id)?.row.cipher;
+  };
   const notEntered = (reason: string) => errorResult(`Not entered: ${reason} Nothing was touched.`);
   const refuse = async (reason: string) => {
     note('refused', reason);

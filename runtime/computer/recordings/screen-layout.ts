@@ -44,7 +44,9 @@ export function findShift(recording: Pick<InputRecording, 'fingerprint' | 'scree
   const tolerance = boxTolerance(recording.screen);
   const boxes = recording.fingerprint.map((box) => inPixels(box, recording.screen));
   const now = clickableBoxes(screen);
-  const matching = (shift: Shift) => boxes.filter((box) => now.some((one) => isAt(box, one, shift, tolerance))).length;
+  const near = boxesNear(now, tolerance);
+  const matching = (shift: Shift) =>
+    boxes.filter((box) => near(box, shift).some((one) => isAt(box, one, shift, tolerance))).length;
   let best = { dx: 0, dy: 0, matched: matching({ dx: 0, dy: 0 }) };
   const tried = new Set(['0,0']);
   for (const box of best.matched === boxes.length ? [] : boxes.slice(0, triedBoxes)) {
@@ -75,6 +77,22 @@ export function hasChanged(recording: InputRecording, before: ScreenNow, after: 
       .sort()
       .join(';');
   return layout(before) !== layout(after);
+}
+
+/** A screen may have thousands of boxes, and each shift looks up hundreds. */
+function boxesNear(boxes: readonly RecordedBox[], tolerance: number) {
+  const cell = (value: number) => Math.floor(value / (tolerance + 1));
+  const cells = new Map<string, RecordedBox[]>();
+  for (const box of boxes) {
+    const key = `${cell(box[0])} ${cell(box[1])}`;
+    const inCell = cells.get(key);
+    if (inCell) inCell.push(box);
+    else cells.set(key, [box]);
+  }
+  return ([left, top]: RecordedBox, { dx, dy }: Shift): RecordedBox[] => {
+    const [x, y] = [cell(left + dx), cell(top + dy)];
+    return [-1, 0, 1].flatMap((i) => [-1, 0, 1].flatMap((j) => cells.get(`${x + i} ${y + j}`) ?? []));
+  };
 }
 
 function clickableBoxes({ nodes }: ScreenNow): RecordedBox[] {

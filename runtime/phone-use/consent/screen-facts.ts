@@ -1,7 +1,6 @@
 import type { ElementFacts, FilledField } from '../../../common/browser/element-facts.ts';
-import { priceRules } from '../../../common/browser/price-words.ts';
-import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { messageFieldWords, normalizeLabel, postFieldWords, searchWords } from '../../consent/label-words.ts';
+import { normalizeLabel, searchWords } from '../../consent/label-words.ts';
+import { cardField, isWrittenText, joined, pricedRows, wordsAround } from '../../consent/screen-words.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 
 interface Step {
@@ -13,13 +12,6 @@ interface Step {
   careful: boolean;
 }
 
-/** Words of a chat or a note, as against a name or a number. */
-const shortText = 24;
-const mostAround = 4000;
-const mostCart = 40;
-const rowHeight = 24;
-const price = new RegExp(priceRules.price, 'iu');
-const cardField = /(?:card|karten?)[ _-]?(?:number|nummer|nr|no)(?!\p{L})|(?<!\p{L})(?:cvc|cvv|iban)(?!\p{L})/iu;
 const addressBar = /(?:url|address|location|omni)_?(?:bar|box)/i;
 
 /** Apps whose answers anybody reads, by what their sites are called. */
@@ -61,9 +53,15 @@ export function screenFacts({ nodes }: PhoneTree, step: Step): ElementFacts | nu
     formHasPayment: nodes.some((node) => isTextField(node) && cardField.test(`${labelOf(node)} ${node.text ?? ''}`)),
     focusEditable: isField && !isSearch(pressed) && isWritten(pressed, `${pressed.text ?? ''}${step.typed ?? ''}`),
     nearbyText: joined(headOf(nodes)),
-    around: firstChars(joined(nodes.filter((node) => !isTextField(node)).map(({ text }) => text)), mostAround),
+    around: wordsAround(nodes.filter((node) => !isTextField(node)).map(({ text }) => text)),
     fields,
-    cart: cartOf(nodes),
+    cart: pricedRows(
+      nodes.flatMap((node) =>
+        node.text && node.bounds && !isTextField(node)
+          ? [{ text: node.text, top: node.bounds[1], bottom: node.bounds[3] }]
+          : [],
+      ),
+    ),
   };
 }
 
@@ -115,9 +113,7 @@ function isSearch(node: PhoneNode): boolean {
 }
 
 function isWritten(node: PhoneNode, value: string): boolean {
-  const label = normalizeLabel(`${labelOf(node)} ${value.length < shortText ? value : ''}`);
-  const isText = value.length >= shortText || /\s\S+\s/.test(value) || value.includes('\n');
-  return isText || messageFieldWords.test(label) || postFieldWords.test(label);
+  return isWrittenText(labelOf(node), value);
 }
 
 function filledField(node: PhoneNode, { typed = '', careful }: Step): FilledField[] {
@@ -131,21 +127,4 @@ function filledField(node: PhoneNode, { typed = '', careful }: Step): FilledFiel
 function headOf(nodes: readonly PhoneNode[]): (string | undefined)[] {
   const texts = nodes.filter((node) => node.text && !isTextField(node));
   return texts.slice(0, 2).map(({ text }) => text);
-}
-
-/** The rows in which a price stands, as a person reads them. */
-function cartOf(nodes: readonly PhoneNode[]): string[] {
-  const rows = new Map<number, string[]>();
-  for (const node of nodes) {
-    if (!node.text || !node.bounds || isTextField(node)) continue;
-    const middle = (node.bounds[1] + node.bounds[3]) / 2;
-    const row = [...rows.keys()].find((top) => Math.abs(top - middle) < rowHeight) ?? middle;
-    rows.set(row, [...(rows.get(row) ?? []), node.text]);
-  }
-  const lines = [...rows].sort(([one], [other]) => one - other).map(([, texts]) => joined(texts));
-  return lines.filter((line) => price.test(line)).slice(0, mostCart);
-}
-
-function joined(texts: readonly (string | undefined)[]): string {
-  return oneLine(texts.filter(Boolean).join(' '));
 }

@@ -15,7 +15,11 @@ test('a form is filled in as a person would, and its password is neither read no
   const window = await windowOf('Order');
   await quiet();
 
-  await act(window, await element(window, ({ role, secret }) => role === 'edit' && !secret), 'click');
+  const name = await element(window, ({ role, secret }) => role === 'edit' && !secret);
+  await act(window, name, 'click');
+  await hands.call('type', { text: 'Nobody' });
+  await act(window, name, 'right_click');
+  await act(window, await element(window, (node) => node.name === 'Select All'), 'click');
   await hands.call('type', { text: typed });
   const secret = await element(window, (node) => node.secret === true);
   await act(window, secret, 'click');
