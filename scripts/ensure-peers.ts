@@ -30,6 +30,7 @@ const servers = [
   { program: '/usr/bin/import', name: 'imagemagick' },
   { program: '/usr/bin/xdotool', name: 'xdotool' },
   { program: '/usr/bin/xclip', name: 'xclip' },
+  { program: '/usr/bin/adb', name: 'adb' },
   { program: '/usr/bin/xrandr', name: 'x11-xserver-utils' },
   { program: '/usr/bin/dbus-daemon', name: 'dbus' },
   { program: '/usr/bin/dunst', name: 'dunst' },

@@ -141,6 +141,8 @@ export interface InputReached {
 export interface Presence {
   /** Since the last input of any kind; on Linux, since the person's. */
   idleMs?: number;
+  /** Since the person last pressed a button or a key; moving the mouse doesn't count. Told on Linux. */
+  pressedMs?: number;
   /** Since this program's own last input. Not told on Linux, where `idleMs` leaves it out. */
   injectedAgoMs?: number;
   /** The desktop doesn't tell. */

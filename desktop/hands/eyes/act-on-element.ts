@@ -2,6 +2,7 @@ import { Variant } from '@jellybrick/dbus-next';
 import type { ActArgs } from '../../../common/desktop/hands.ts';
 import { Refusal } from '../refusal.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
+import { choose } from './drop-down.ts';
 import type { Element } from './read-element.ts';
 import { state } from './roles.ts';
 
@@ -27,7 +28,9 @@ export async function actOnElement(a11y: Accessibility, element: Element, { acti
     case 'collapse':
       return has(state.expanded) ? press(a11y, ref, foldings) : undefined;
     case 'select':
-      return select(a11y, ref);
+      if (node.role !== 'combobox') return select(a11y, ref);
+      if (!value) throw new Refusal('bad_request', 'Name the choice of the drop-down as value.');
+      return choose(a11y, ref, String(value), (choice) => press(a11y, choice, presses));
     case 'focus':
       return must(a11y.ask(ref, 'Component', 'GrabFocus'), 'takes no focus');
     case 'scroll_into_view':

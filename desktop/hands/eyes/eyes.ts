@@ -105,7 +105,8 @@ export class Eyes {
     const { rect, rid } = element.node;
     if (!rect || element.node.offscreen)
       throw new Refusal('conflict', 'The element is not in sight: scroll to it first.');
-    return { at: [Math.round(rect[0] + rect[2] / 2), Math.round(rect[1] + rect[3] / 2)], rect, window, rid };
+    const at: Target['at'] = [Math.round(rect[0] + rect[2] / 2), Math.round(rect[1] + rect[3] / 2)];
+    return { at, rect, window, rid };
   }
 
   /** The element once an action has had its time. */

@@ -1,6 +1,7 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { entryOf } from '../../platform/linux/services/bus.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
+import { chosenIn } from './drop-down.ts';
 import { role, roleName, state } from './roles.ts';
 
 const maxText = 300;
@@ -11,8 +12,8 @@ const pictureMark = '\ufffc';
 const pressable = new Set(['button', 'hyperlink', 'menuitem', 'splitbutton', 'combobox']);
 const selectable = new Set(['radiobutton', 'tabitem', 'listitem', 'treeitem', 'dataitem']);
 const toggles: ReadonlySet<number> = new Set([role.checkBox, role.toggleButton, role.checkMenuItem]);
-/** A cell takes typing, and its own value cannot be set. */
-const shownOnly = new Set(['progressbar', 'scrollbar', 'dataitem']);
+/** Some programs give every button and pane a number. */
+const measured = new Set(['slider', 'spinner', 'progressbar']);
 const boxed = new Set(['pane', 'group', 'separator']);
 
 export interface Element {
@@ -51,25 +52,29 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const isCell = kind === 'dataitem';
   const isEdit = kind === 'edit' || (has(state.editable) && can.has('Text') && !isCell);
   const ownName = textOf(entryOf(about, 'Name'));
-  const isBare = !ownName && !boxed.has(kind);
+  // A drop-down calls itself by what it stands at.
+  const isBare = (!ownName || kind === 'combobox') && !boxed.has(kind);
   const [rect, text, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
     can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
-    can.has('Value') && !isEdit ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined) : undefined,
+    can.has('Value') && measured.has(kind)
+      ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined)
+      : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
-  const name = ownName || label || (isEdit ? '' : textOf(text));
+  const name = (kind === 'combobox' && label) || ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
-  const value = isEdit || (isCell && text !== name) ? text : typeof number === 'number' ? number : undefined;
+  const chosen = kind === 'combobox' && !isEdit && can.has('Selection') ? await chosenIn(a11y, ref) : undefined;
+  const value = isEdit || (isCell && text !== name) ? text : typeof number === 'number' ? number : chosen;
   const patterns = [
     can.has('Action') &&
       !isToggle &&
       (pressable.has(kind) || (has(state.focusable) && !isEdit && !selectable.has(kind))) &&
       'invoke',
-    (isEdit || (can.has('Value') && !shownOnly.has(kind))) && 'value',
+    (isEdit || kind === 'slider' || kind === 'spinner') && 'value',
     isToggle && 'toggle',
-    (selectable.has(kind) || has(state.selectable)) && 'select',
+    (selectable.has(kind) || kind === 'combobox' || has(state.selectable)) && 'select',
     has(state.expandable) && 'expand',
   ].filter((pattern) => pattern !== false);
   const isUsable = has(state.sensitive) || has(state.enabled);

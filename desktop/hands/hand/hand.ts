@@ -52,7 +52,9 @@ export class Hand {
   }
 
   presence(): HandsResults['presence'] {
-    return this.#person ? { idleMs: this.#person.idleMs } : { idleUnknown: true };
+    if (!this.#person) return { idleUnknown: true };
+    const { idleMs, pressedMs } = this.#person;
+    return { idleMs, pressedMs };
   }
 
   async cursor(): Promise<HandsResults['cursor']> {

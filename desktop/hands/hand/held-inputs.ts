@@ -7,7 +7,8 @@ type Kind = 'key' | 'button';
 /** Events of the extension XTEST, and those by which XInput tells of them. */
 const sends = { key: { down: 2, up: 3 }, button: { down: 4, up: 5 } };
 const move = 6;
-export const rawEvents = { keyDown: 13, buttonDown: 15, move: 17 };
+const touchBegin = 22;
+export const rawEvents = { keyDown: 13, buttonDown: 15, move: 17, presses: [13, 15, touchBegin] };
 const queryAll = 0;
 const ofAgents = / XTEST (pointer|keyboard)$/;
 

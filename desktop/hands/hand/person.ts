@@ -1,4 +1,5 @@
 import type { XEvent } from 'x11';
+import { dayMs } from '../../../common/time/durations.ts';
 import { askExtension, type Extension } from '../../platform/linux/services/screen/ask-extension.ts';
 import type { Desk } from '../../platform/x11/desk.ts';
 import { type HeldInputs, rawEvents } from './held-inputs.ts';
@@ -9,6 +10,8 @@ const allMasters = 1;
 /** Hears each touch of the person's mouse, keys and screen, whatever window it is for. */
 export class Person {
   #lastTouch: number;
+  /** A while ago until one is seen. */
+  #lastPress = performance.now() - dayMs;
 
   static async watch(desk: Desk, inputs: HeldInputs, turn: Turn, onTouch: () => void): Promise<Person> {
     // Until the first touch is seen, the screen saver's word counts.
@@ -36,6 +39,11 @@ export class Person {
     return Math.max(0, Math.round(performance.now() - this.#lastTouch));
   }
 
+  /** Without the mouse's moves. */
+  get pressedMs(): number {
+    return Math.round(performance.now() - this.#lastPress);
+  }
+
   #hear({ evtype = 0, sourceId, detail = 0 }: XEvent): void {
     if (sourceId === undefined || evtype < rawEvents.keyDown) return;
     if (this.inputs.devices.has(sourceId)) {
@@ -43,6 +51,7 @@ export class Person {
       if (this.inputs.isEcho(evtype, detail) || this.turn.isOthers) return;
     }
     this.#lastTouch = performance.now();
+    if (rawEvents.presses.includes(evtype)) this.#lastPress = this.#lastTouch;
     this.onTouch();
   }
 }

@@ -65,7 +65,10 @@ export class Presses {
     return whileHeld(this.desk, async () => {
       const receiver = await this.doorman.admit((await this.pointer()).child);
       if (target && !(await this.#belongsTo(receiver, target))) {
-        throw new Refusal(handsRefusals.covered, 'Another window lies over the target.');
+        throw new Refusal(
+          handsRefusals.covered,
+          'Another window lies over the target, so nothing was pressed. Look what is in front there, and bring the right window forward.',
+        );
       }
       gesture.goOn();
       press();

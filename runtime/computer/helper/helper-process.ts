@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import {
   type HandsArgs,
   type HandsGuard,
@@ -14,7 +15,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Log, LogFields } from '../../../machine/log/log.ts';
 import { LazyService } from '../../../machine/processes/lazy-service.ts';
-import type { LeaseOptions, ProcessLease } from '../../../machine/processes/process-lease.ts';
+import type { LeaseOptions } from '../../../machine/processes/process-lease.ts';
 import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import { LineSplitter } from '../../models/http/line-splitter.ts';
 import type { HelperCallOptions, HelperClient } from './helper-client.ts';
@@ -35,12 +36,19 @@ export interface HelperProgram extends Pick<LeaseOptions, 'command' | 'args' | '
   startFailure: { exit: string; timeout: string; repeated: string };
 }
 
+/** The helper where it runs: a child process, or the end of a pipe. */
+export interface HelperChild {
+  child: Pick<ChildProcess, 'stdin' | 'stdout' | 'stderr'>;
+  exited: Promise<number | undefined>;
+  release(): Promise<void>;
+}
+
 interface HelperProcessOptions {
   supervisor: Pick<ProcessSupervisor, 'spawn'>;
   log: Log;
   program: HelperProgram;
   /** Takes the place of a child process of this runtime, for a program that must run with other rights. */
-  spawn?(options: LeaseOptions): Promise<ProcessLease> | ProcessLease;
+  spawn?(options: LeaseOptions): HelperChild;
   /** Asked before each request. */
   mayAsk?(): boolean;
   /** What no input may reach, read anew for each request. */
@@ -53,17 +61,17 @@ interface HelperProcessOptions {
 interface Sent {
   op: HandsOp;
   at: number;
-  lease: ProcessLease;
+  lease: HelperChild;
 }
 
 /** The program that sees and operates the screen. It starts with the first call, and anew after it failed. */
 export class HelperProcess implements HelperClient {
-  readonly #service: LazyService<ProcessLease>;
+  readonly #service: LazyService<HelperChild>;
   readonly #calls: PendingCalls<Sent>;
   readonly #clock: Clock;
   /** Started last, maybe not ready yet. */
-  #lease?: ProcessLease;
-  #ready?: ProcessLease;
+  #lease?: HelperChild;
+  #ready?: HelperChild;
   #failedStarts: number[] = [];
 
   constructor(private readonly options: HelperProcessOptions) {
@@ -129,7 +137,7 @@ export class HelperProcess implements HelperClient {
     await this.#service.stop();
   }
 
-  async #start(): Promise<ProcessLease> {
+  async #start(): Promise<HelperChild> {
     const { program, log, supervisor, spawn = (options) => supervisor.spawn(options) } = this.options;
     const { startTimeoutMs, startFailure, ...start } = program;
     const now = this.#clock.now();
@@ -163,7 +171,7 @@ export class HelperProcess implements HelperClient {
     return lease;
   }
 
-  #listen(lease: ProcessLease, ready: () => void): void {
+  #listen(lease: HelperChild, ready: () => void): void {
     const lines = new LineSplitter();
     lease.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       const whole = lines.take(text);
@@ -189,7 +197,7 @@ export class HelperProcess implements HelperClient {
     }
   }
 
-  #restart(lease: ProcessLease, late: HandsOp, info: LogFields): void {
+  #restart(lease: HelperChild, late: HandsOp, info: LogFields): void {
     if (lease !== this.#ready) return;
     const waiting = this.#calls.waiting().map(({ meta: { op, at } }) => ({ op, ageMs: this.#clock.now() - at }));
     this.options.log.warn('restarting computer helper', { ...info, waiting });
@@ -197,12 +205,12 @@ export class HelperProcess implements HelperClient {
     this.#forget(lease, goneError('was restarted'), isInputOp(late));
   }
 
-  #ended(lease: ProcessLease): void {
+  #ended(lease: HelperChild): void {
     if (lease === this.#ready) this.#forget(lease, goneError('stopped'));
   }
 
   /** A process that ended in the midst of an input leaves buttons and keys down, until another one lets go of them. */
-  #forget(lease: ProcessLease, error: OstrelError, hadInput = false): void {
+  #forget(lease: HelperChild, error: OstrelError, hadInput = false): void {
     const mayHold = hadInput || this.#calls.waiting().some(({ meta }) => isInputOp(meta.op));
     this.#ready = undefined;
     this.#service.ended(lease);
@@ -217,7 +225,7 @@ export class HelperProcess implements HelperClient {
   }
 }
 
-function write({ child }: ProcessLease, request: object): void {
+function write({ child }: HelperChild, request: object): void {
   if (!child.stdin?.writable) throw new OstrelError('unavailable', 'The computer-use helper is not reachable.');
   child.stdin.write(`${JSON.stringify(request)}\n`);
 }

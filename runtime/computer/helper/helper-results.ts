@@ -77,8 +77,13 @@ function found(result: unknown): HandsResults['find'] {
 }
 
 function presence(result: unknown): Presence {
-  const { idleMs, injectedAgoMs, idleUnknown } = asObject(result);
-  return { idleMs: asNumber(idleMs), injectedAgoMs: asNumber(injectedAgoMs), idleUnknown: idleUnknown === true };
+  const { idleMs, pressedMs, injectedAgoMs, idleUnknown } = asObject(result);
+  return {
+    idleMs: asNumber(idleMs),
+    pressedMs: asNumber(pressedMs),
+    injectedAgoMs: asNumber(injectedAgoMs),
+    idleUnknown: idleUnknown === true,
+  };
 }
 
 function reached(result: unknown): InputReached {

@@ -1,11 +1,11 @@
 import type { HandsArgs, HandsGuard, HandsOp, HandsResults } from '../../../common/desktop/hands.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
-import type { LeaseOptions, ProcessLease } from '../../../machine/processes/process-lease.ts';
+import type { LeaseOptions } from '../../../machine/processes/process-lease.ts';
 import { computerGuard } from '../../security/gate/computer-guard.ts';
 import type { Services } from '../../services.ts';
 import type { HelperCallOptions, HelperClient } from './helper-client.ts';
 import { protectedDesktopError } from './helper-errors.ts';
-import { HelperProcess } from './helper-process.ts';
+import { type HelperChild, HelperProcess } from './helper-process.ts';
 import { helperProgram } from './helper-program.ts';
 
 export interface HelperRouteOptions {
@@ -14,7 +14,7 @@ export interface HelperRouteOptions {
   /** Whether Windows' own prompts and its lock screen are out of reach now. */
   secure?(): boolean;
   /** Starts the helper of Trust AI on Windows with the rights of the desktop broker. */
-  spawn?(options: LeaseOptions): Promise<ProcessLease> | ProcessLease;
+  spawn?(options: LeaseOptions): HelperChild;
   /** Takes the place of both. */
   helper?: HelperClient;
 }

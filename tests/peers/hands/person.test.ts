@@ -21,7 +21,8 @@ async function playPerson() {
   });
   const desk = await Desk.connect(played.env.DISPLAY ?? '');
   onTestFinished(() => desk.close());
-  const touch = () => played.run('env', `DISPLAY=${outer}`, 'xdotool', 'mousemove_relative', '--', '3', '2');
+  const person = (...does: string[]) => played.run('env', `DISPLAY=${outer}`, 'xdotool', ...does);
+  const touch = () => person('mousemove_relative', '--', '3', '2');
   /** Of all devices together. */
   const held = async () => {
     const [{ keyMask }, keys] = await Promise.all([
@@ -30,7 +31,7 @@ async function playPerson() {
     ]);
     return [keyMask, keys.filter((byte) => byte > 0).length];
   };
-  return { ...played, desk, touch, held };
+  return { ...played, desk, person, touch, held };
 }
 
 const longDrag: PathArgs = {
@@ -104,4 +105,24 @@ test('whatever ends an agent’s drag, no button stays down', async () => {
   await expect.poll(held).toEqual([256, 0]);
   await hands.dispose();
   expect(await held()).toEqual([0, 0]);
+});
+
+test('only a press of the person counts as one: no move of theirs, and nothing of an agent’s', async () => {
+  const { hands, person, touch, quiet } = await playPerson();
+  const presence = () => hands.call('presence', {});
+  await touch();
+  await quiet();
+  await hands.call('click', { x: 500, y: 300 });
+  await hands.call('key', { vks: [65] });
+  await touch();
+  await expect.poll(async () => (await presence()).idleMs).toBeLessThan(1000);
+  expect((await presence()).pressedMs).toBeGreaterThan(60_000);
+  for (const press of [
+    ['click', '1'],
+    ['key', 'a'],
+  ]) {
+    await pause(1000);
+    await person(...press);
+    await expect.poll(async () => (await presence()).pressedMs, { interval: 10 }).toBeLessThan(900);
+  }
 });
