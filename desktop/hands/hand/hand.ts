@@ -52,9 +52,7 @@ export class Hand {
   }
 
   presence(): HandsResults['presence'] {
-    if (!this.#person) return { idleUnknown: true };
-    const { idleMs, pressedMs } = this.#person;
-    return { idleMs, pressedMs };
+    return this.#person ? { idleMs: this.#person.idleMs, pressedMs: this.#person.pressedMs } : { idleUnknown: true };
   }
 
   async cursor(): Promise<HandsResults['cursor']> {
