@@ -13,5 +13,6 @@ export function claimFilter(
   // What members wrote stands in the company under its own stamps. Whether their own have all come, only their devices know.
   if (isCeo(sender.user) && isCeo(receiver.user)) return (source) => isCeo(userNumberOf(source));
   if (sender.user === receiver.user || isCeo(sender.user)) return () => true;
-  return (source) => userNumberOf(source) === sender.user;
+  // One that nobody has would only fill the lists.
+  return (source) => userNumberOf(source) === sender.user && numbers.device(deviceNumberOf(source)) !== undefined;
 }
