@@ -10,7 +10,10 @@ export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[Ru
 }
 
 /** Each has a company of its own. */
-export async function pcsOfOneNetwork(names: string[], options: Partial<RuntimeOptions> = {}): Promise<RuntimeProcess[]> {
+export async function pcsOfOneNetwork(
+  names: string[],
+  options: Partial<RuntimeOptions> = {},
+): Promise<RuntimeProcess[]> {
   // Of their own: a test that runs beside this one searches too.
   const addresses = names.map(() => loopbackAddress());
   const targets = (own: number) => [addresses[own] ?? '', ...addresses.filter((_, at) => at !== own)];
