@@ -1,7 +1,8 @@
 import { asObject } from '../../../common/json.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
-import { isCeo } from '../../devices/company/company-rights.ts';
+import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { bothKeepCompany } from '../records/claims.ts';
 import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareByDigests } from './digests.ts';
@@ -16,7 +17,7 @@ const pageSize = 400;
 const fewUnits = 16;
 
 export interface LinkingUp extends Sending {
-  services: Sending['services'] & Pick<Services, 'pcs' | 'numbers'>;
+  services: Sending['services'] & Pick<Services, 'db' | 'pcs' | 'numbers'>;
   numbers: NumbersExchange;
   gossip: SeenGossip;
   retry: LinkRetry;
@@ -67,20 +68,27 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   });
   await stampedOutside;
 
-  const isFresh = Object.keys(link.theirs).every((source) => deviceNumberOf(source) === link.peer.device);
+  const isFresh = Object.keys(link.theirs).every((source) => isWith(services, link.peer, deviceNumberOf(source)));
   const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
   for (const { name: kind } of records.kinds) {
     link.step = `units ${kind}`;
     const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
     const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
-    if (nth?.at === 0 && bothLead(services, link.peer)) await compareByDigests(records, link, kind, send);
+    if (nth?.at === 0 && bothKeepCompany(services, records.self(), link.peer))
+      await compareByDigests(records, link, kind, send);
     else await send({ kind });
   }
 
   link.step = 'claim';
   await link.inTurn(() => sendUnits(up, link, [], { claim }));
   return isFresh;
+}
+
+/** Whether it is that device, or one that came with it, such as the phone of a PC that has just joined. */
+function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n: number): boolean {
+  const other = numbers.device(n);
+  return n === device || (other !== undefined && restsOn(numbers, other, device));
 }
 
 async function sendLacking(
@@ -94,19 +102,12 @@ async function sendLacking(
   do {
     await link.inTurn(async () => {
       records.settle();
+      const readAt = up.services.db.writes;
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
       const units = page.filter(({ key }) => keys?.has(key) !== false);
       for (const unit of units) link.holds(unit);
-      await sendUnits(up, link, units, { isFirst });
+      await sendUnits(up, link, units, { isFirst, readAt });
     });
   } while (after);
-}
-
-/** Both are PCs of CEOs, who share everything. */
-export function bothLead({ sync, numbers }: Pick<Services, 'sync' | 'numbers'>, peer: SyncPeer): boolean {
-  const self = sync.records.self();
-  const leads = (device: SyncPeer | undefined) =>
-    device !== undefined && numbers.device(device.device)?.kind === 'pc' && isCeo(numbers.user(device.user));
-  return leads(self) && leads(peer);
 }

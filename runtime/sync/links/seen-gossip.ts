@@ -21,6 +21,7 @@ interface Parts {
 export class SeenGossip {
   #timer: unknown;
   #told = '';
+  #isStopped = false;
 
   constructor(private readonly parts: Parts) {}
 
@@ -29,7 +30,7 @@ export class SeenGossip {
     const { sync, numbers } = this.parts.services;
     const isKnown = (source: string) =>
       numbers.user(userNumberOf(source)) !== undefined && numbers.device(deviceNumberOf(source)) !== undefined;
-    if (this.#isTrusted(from)) this.#countOn(vector);
+    if (this.#isTrusted(from)) sync.records.countOn(vector);
     const held = this.#isTrusted(from) ? vector : filterSources(vector, isKnown);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
@@ -43,7 +44,7 @@ export class SeenGossip {
     for (const [key, value] of Object.entries(all)) {
       const vector = readVector(value);
       const device = numbers.device(Number(key));
-      if (device?.n === self.device) this.#countOn(vector);
+      if (device?.n === self.device) sync.records.countOn(vector);
       else if (device && device.removedAt === undefined)
         hasRisen = sync.records.seen.raise(device.n, vector) || hasRisen;
     }
@@ -53,6 +54,7 @@ export class SeenGossip {
   /** Some device may hold more than before. */
   grew(): void {
     const { timers, services } = this.parts;
+    if (this.#isStopped) return;
     this.#timer ??= timers.set(() => {
       this.#timer = undefined;
       const all = services.sync.records.seen.all();
@@ -65,18 +67,11 @@ export class SeenGossip {
     }, tellMs);
   }
 
+  /** For good: a call may still be under way, and the data file is closed. */
   stop(): void {
+    this.#isStopped = true;
     this.parts.timers.clear(this.#timer);
     this.#timer = undefined;
-  }
-
-  /** A PC that was set back to an older state makes no stamp again that others have seen. */
-  #countOn(vector: VersionVector): void {
-    const { numbers, sync } = this.parts.services;
-    const self = sync.records.self();
-    for (const [source, counter] of Object.entries(vector)) {
-      if (deviceNumberOf(source) === self?.device) numbers.atLeast(`${userNumberOf(source)}.${self.device}.${counter}`);
-    }
   }
 
   #isTrusted({ user }: SyncPeer): boolean {

@@ -2,12 +2,13 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { stampSource } from '../../../common/stamps.ts';
+import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
-import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
@@ -15,9 +16,11 @@ import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
 import { Marks } from './marks.ts';
+import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
-import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
+import { deviceNumberOf } from './read-wire.ts';
+import { freshenHashes, renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
@@ -40,6 +43,7 @@ export class SyncRecords {
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
   readonly outside = new OutsideTurns();
+  readonly versions: OtherVersions;
   /** The kinds of which each record has a stamp, and will get one by its mark. */
   readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
@@ -64,9 +68,11 @@ export class SyncRecords {
     readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'numbers' | 'pcs' | 'sync'>,
     /** In the order in which they are sent and applied. */
     readonly kinds: readonly SyncKind[],
+    private readonly version = appVersion,
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
+    this.versions = new OtherVersions(services.db);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
     services.numbers.versions = this;
@@ -184,6 +190,20 @@ export class SyncRecords {
     return unit;
   }
 
+  /** What another device holds of this one's versions. It makes none of them again. */
+  countOn(vector: VersionVector): void {
+    const { db, numbers } = this.services;
+    const device = numbers.self()?.device;
+    db.tx(() => {
+      for (const { kind, key } of this.stamps.missed(vector)) {
+        const unit = this.units.get(kind, key);
+        if (unit) this.stamp(unit);
+      }
+      for (const [source, counter] of Object.entries(vector))
+        if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${counter}`);
+    });
+  }
+
   /**
    * A version of another device, which goes on to the others, even when it says nothing new here. Again in the same step:
    * whichever device claims it next, this one then says that it holds it.
@@ -203,6 +223,7 @@ export class SyncRecords {
     await guardedAsync(this.services.log, 'sync units not stamped', async () => {
       await this.settleMany();
       this.settle();
+      this.versions.follow(this, this.version);
       await stampRecords(this);
       await freshenHashes(this);
     });
@@ -245,13 +266,13 @@ export class SyncRecords {
 
   /**
    * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
-   * record of the database comes in this very step.
+   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now.
    */
-  wireOf({ kind: name, key, v }: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(name);
+  wireOf(given: SyncUnit, isStored = false): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(given.kind);
     // What follows from other records changes its hash, but not its version.
-    const unit = this.units.get(name, key);
-    if (!kind || unit?.v !== v) return undefined;
+    const unit = isStored ? given : this.units.get(given.kind, given.key);
+    if (!kind || unit?.v !== given.v) return undefined;
     const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
     return state instanceof Promise
       ? state.then((read) => this.#wireWith(kind, unit, read))
@@ -299,7 +320,7 @@ export class SyncRecords {
   missed(unit: SyncUnitWire, from: SyncPeer): boolean {
     const { numbers } = this.services;
     const self = this.self();
-    if (!self || !claimFilter(numbers, from, self)(stampSource(unit.v) ?? '')) return false;
+    if (!self || !claimFilter(this.services, from, self)(stampSource(unit.v) ?? '')) return false;
     return this.holes.add(unit, isCeo(numbers.user(from.user)) || from.user === self.user ? undefined : from.id);
   }
 
