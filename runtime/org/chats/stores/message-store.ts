@@ -209,6 +209,13 @@ export class MessageStore {
       AND (run_id IS NULL OR EXISTS (SELECT 1 FROM runs WHERE id = m.run_id))`);
   }
 
+  /** What an agent was writing on other PCs. */
+  streamingElsewhere(agentId: string): Message[] {
+    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = ?
+      AND NOT EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)`;
+    return this.#lines(sql, [agentId]);
+  }
+
   /**
    * Empty bubbles of failed or stopped turns that the same agent has answered since, among the company's newest lines:
    * every start looks, and reading all lines would take an old company longer each year.
