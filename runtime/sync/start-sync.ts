@@ -18,7 +18,12 @@ import { SyncRecords } from './records/sync-records.ts';
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
   const { sync, devices: mesh, log } = services;
-  sync.records = new SyncRecords(services, syncKinds(services));
+  // In tests, this PC may have an older version of the app.
+  const unknown = services.outside.env.TAMSEL_UNKNOWN_SYNC_KIND;
+  sync.records = new SyncRecords(
+    services,
+    syncKinds(services).filter(({ name }) => name !== unknown),
+  );
   const gates = new CompanyGates(services);
   sync.gates = gates;
   sync.links = new SyncLinks(services);

@@ -47,8 +47,10 @@ export class ContextRecordKind implements RecordKind {
     };
   }
 
+  /** Each PC gives a row a place of its own where that of another PC is taken. */
   compared({ row }: JsonObject): JsonObject {
-    return { row };
+    const { order: _, ...facts } = asObject(row);
+    return facts;
   }
 
   write(key: string, state: JsonObject, { from }: Arrival): Written {

@@ -64,6 +64,21 @@ test('an agent has the same context on another PC, also of what it has folded si
   expect(text(away)).not.toContain('300');
 });
 
+test('a row is the same one on both PCs, wherever its thread had room for it', async () => {
+  const { home, away, send, mara } = await twoPcs();
+  const add = ({ services }: Thread, text: string) =>
+    services.ledger.store(mara, 'main').append({ kind: 'assistant', runId: text, tokens: 1, title: text }, { text });
+  const { itemId } = add(home, 'Home');
+  add(away, 'Away');
+  away.services.db.run("UPDATE context_items SET item_id = 'a99'");
+  send(home, away);
+  const versions = [home, away].map(({ services }) => {
+    const kind = new ContextRecordKind(services);
+    return kind.compared(kind.read(`${mara}/main/${itemId}`) ?? {});
+  });
+  expect(versions[0]).toEqual(versions[1]);
+});
+
 test('what both PCs did for an agent while apart stands in its record once, in the same order on both', async () => {
   const { home, away, send, text, mara } = await twoPcs();
   home.past('Before');

@@ -102,11 +102,12 @@ async function sendLacking(
   do {
     await link.inTurn(async () => {
       records.settle();
+      const readAt = up.services.db.writes;
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
       const units = page.filter(({ key }) => keys?.has(key) !== false);
       for (const unit of units) link.holds(unit);
-      await sendUnits(up, link, units, { isFirst });
+      await sendUnits(up, link, units, { isFirst, readAt });
     });
   } while (after);
 }

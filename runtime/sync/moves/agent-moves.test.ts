@@ -82,6 +82,46 @@ test('an agent that arrives begins once the other PC has ended its turn, and rea
   expect(text).toContain('The file was too large.');
 });
 
+test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {
+  const { services, chat, say, next, ben, laptop } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  say(room, 'Count the chairs');
+  await settled();
+  laptop.handOver = () => new Promise(() => {});
+  services.org.update(ben, { deviceId: null });
+  await settled();
+  const [line] = services.chats.messages(room, { limit: 1 });
+  const item = { kind: 'message', ref: `msg:${line?.id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Count the chairs' });
+
+  laptop.handOver = async () => ({ ok: true });
+  services.sync.moves = new AgentMoves(services, new ManualTimers(services.clock), () => true);
+  services.sync.moves.start();
+  await services.sync.moves.steady('laptop');
+  say(room, 'And the tables');
+  expect((await next()).text).not.toContain('Count the chairs');
+});
+
+test('a line that came here before those that the agent has answered elsewhere is still answered, and no other', async () => {
+  const { services, chat, say, next, ben, laptop } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  say(room, 'Asked while the laptop was away');
+  say(room, 'Answered on the laptop');
+  await settled();
+  const line = services.chats.messages(room).find(({ body }) => body.startsWith('Answered'));
+  const item = { kind: 'message', ref: `msg:${line?.id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Answered on the laptop' });
+  laptop.handOver = async () => ({ ok: true });
+  services.org.update(ben, { deviceId: null });
+  say(room, 'And now?');
+  const { text } = await next();
+  expect(text).toContain('Asked while the laptop was away');
+  expect(text).toContain('And now?');
+  expect(text).not.toContain('Answered on the laptop');
+});
+
 test('an agent whose PC stays away goes on here, and stays when that PC is back', async () => {
   const { services, chat, say, next, attempts, ben, show, timers } = await twoPcs();
   const room = chat([ben]);

@@ -23,6 +23,8 @@ import { WakesRelay } from './wakes-relay.ts';
 
 /** By agent: the PC on which this one last saw it, empty for this PC. A move is noticed however the runtime ended. */
 const seenNamespace = 'move.seen';
+/** By agent that is on its way here: whether the PC that it comes from was there. */
+const comingNamespace = 'move.coming';
 const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
@@ -34,8 +36,6 @@ export class AgentMoves {
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
   readonly #leaving = new Map<string, Promise<void>>();
-  /** By agent: whether the PC that it comes from was there. */
-  readonly #comingIn = new Map<string, boolean>();
   /** By agent: the version of its record that was looked at last. */
   readonly #versions = new Map<string, string>();
 
@@ -69,7 +69,10 @@ export class AgentMoves {
       () => this.#links.stop(),
     ];
     this.#links.returned();
-    for (const agent of org.list({ includeArchived: true })) follow(agent);
+    for (const agent of org.list({ includeArchived: true })) {
+      this.#note(agent.id);
+      follow(agent);
+    }
     return () => {
       for (const stop of stops) stop();
     };
@@ -88,7 +91,7 @@ export class AgentMoves {
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */
   firesFrom(agentId: string): boolean | undefined {
     if (this.#leaving.has(agentId)) return true;
-    return this.#comingIn.has(agentId) ? false : undefined;
+    return this.services.kv.has(comingNamespace, agentId) ? false : undefined;
   }
 
   /** This PC and that one hold what the other had. */
@@ -115,19 +118,40 @@ export class AgentMoves {
 
   #follow(agent: Agent): void {
     const { kv, clock, pcs } = this.services;
-    const [was, now] = [kv.get<string>(seenNamespace, agent.id), pcs.agentElsewhere(agent.id) ?? ''];
+    const now = pcs.agentElsewhere(agent.id) ?? '';
+    // An agent that was hired on another PC may have moved here before this one heard of it.
+    const was = kv.get<string>(seenNamespace, agent.id) ?? (now === '' ? this.#changedOn(agent.id) : undefined);
     const isFromElsewhere = this.#cameFromElsewhere(agent.id);
     if (was === undefined || was === now) {
+      const isCutOff = now === '' && kv.has(comingNamespace, agent.id) && !this.#arrivals.has(agent.id);
+      // The runtime ended while the agent came in.
+      if (isCutOff) void this.#arrivals.ask(agent.id, this.#otherHomes(agent));
       // It may have been away and back meanwhile, and have begun a turn there.
-      if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
-      if (was === undefined) kv.set(seenNamespace, agent.id, now, clock.now());
+      else if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
+      this.#note(agent.id);
       return;
     }
-    kv.set(seenNamespace, agent.id, now, clock.now());
+    const note = () => kv.set(seenNamespace, agent.id, now, clock.now());
+    if (now === '') this.#arrive(agent, was, note);
+    else note();
     if (was === '') this.#leave(agent, now);
-    else if (now === '') this.#arrive(agent, was);
+    else if (now === '') void this.#arrivals.ask(agent.id, [...new Set([was, ...this.#otherHomes(agent)])]);
     else void this.#relay.pass(agent.id);
     this.#placeSchedules(agent.id);
+  }
+
+  /** Where an agent that this PC has not followed yet works now. */
+  #note(agentId: string): void {
+    const { kv, clock, pcs } = this.services;
+    kv.insert(seenNamespace, agentId, pcs.agentElsewhere(agentId) ?? '', clock.now());
+  }
+
+  /** The other PC that wrote the agent's record as it is. */
+  #changedOn(agentId: string): string | undefined {
+    const { sync, numbers } = this.services;
+    const records = ifBuilt(sync.records);
+    const device = parseStamp(records?.units.get('agents', agentId)?.v ?? '')?.device;
+    return device === undefined || device === records?.self()?.device ? undefined : numbers.device(device)?.ref;
   }
 
   /** Another PC has changed the agent's record since it was looked at here. */
@@ -152,31 +176,30 @@ export class AgentMoves {
     this.#leaving.set(agentId, left);
   }
 
-  #arrive(agent: Agent, from: string): void {
+  /** All at once, or an end of the runtime would leave out the rest. */
+  #arrive(agent: Agent, from: string, note: () => void): void {
     const { services } = this;
     const { db, pcs, kv, devices, log, clock } = services;
     const pc = pcs.store.get(from);
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
     const isRemoved = pc?.revokedAt !== undefined;
-    this.#comingIn.set(agent.id, isThere);
-    dropAgentSessions(db, agent.id);
-    keepMoveLine(
-      services,
-      agent.id,
-      arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away')),
-      'arrival',
-    );
-    noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
-    if (!isThere) services.sync.ledger.leaveRoom(agent.id);
+    db.tx(() => {
+      note();
+      kv.set(comingNamespace, agent.id, isThere, clock.now());
+      dropAgentSessions(db, agent.id);
+      const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
+      keepMoveLine(services, agent.id, line, 'arrival');
+      noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
+      if (!isThere) services.sync.ledger.leaveRoom(agent.id);
+    });
     log.info('agent moved here', { agentId: agent.id, from });
-    void this.#arrivals.ask(agent.id, [...new Set([from, ...this.#otherHomes(agent)])]);
   }
 
   #arrived(agentId: string): void {
-    const { pcs, sync, dispatcher, delivery, log } = this.services;
-    const hasRecord = this.#comingIn.get(agentId);
-    const hasMoved = this.#comingIn.delete(agentId);
+    const { pcs, sync, dispatcher, delivery, log, kv } = this.services;
+    const hasRecord = kv.get<boolean>(comingNamespace, agentId);
+    const hasMoved = kv.delete(comingNamespace, agentId);
     if (hasMoved) this.#placeSchedules(agentId);
     if (pcs.agentElsewhere(agentId)) return;
     if (hasMoved) {

@@ -17,13 +17,15 @@ export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 't
 
 /** `ownId`: for what has never travelled. */
 export function wakeToWire(wake: Wake, ownId: string, now: number): WakeWire {
-  const { agentId, reason, conversationId, taskId, note, origin, wokenBy, dueAt, trips = { '': 0 } } = wake;
+  const { agentId, reason, conversationId, taskId, note, origin, wokenBy, trips = { '': 0 } } = wake;
+  // The clock may have been ahead when it was made.
+  const dueIn = wake.dueAt - Math.max(now, wake.createdAt);
   const hops = new Map<string, number>();
   for (const [id, hop] of Object.entries(trips)) hops.set(id || ownId, Math.max(hop, hops.get(id || ownId) ?? 0));
   const [first = { id: ownId, hop: 0 }, ...joined] = [...hops].map(([id, hop]) => ({ id, hop }));
   return dropUndefined({
     ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
-    dueIn: dueAt > now ? dueAt - now : undefined,
+    dueIn: dueIn > 0 ? dueIn : undefined,
     joined: joined.length > 0 ? joined : undefined,
   });
 }

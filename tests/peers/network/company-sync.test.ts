@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import { randomNumbers } from '../../support/random-numbers.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { Lab, onHosts } from './lab.ts';
@@ -24,6 +24,8 @@ onHosts(
       (host) => new SyncedPc(lab, host, projects),
     );
     const pcs = [home, laptop, attic] as SyncedPc[];
+    const outdated = pcs[random(6)];
+    if (outdated) outdated.lacks = ['file', 'home', 'settings'][random(3)]!;
     await Promise.all(pcs.map((pc) => pc.start()));
     await setUp(pcs[0]!.runtime, 'Dana');
     await joinCompany(pcs[1]!.runtime, pcs[0]!.runtime, 'myId');
@@ -33,15 +35,24 @@ onHosts(
 
     const company = new RandomCompany(random);
     const history: string[] = [];
-    const until = Date.now() + minutes * 60_000;
-    const joinsAt = Date.now() + minutes * 20_000;
-    let isJoined = false;
-    while (Date.now() < until) {
-      if (!isJoined && Date.now() > joinsAt) {
+    const begun = Date.now();
+    const hasPassed = (part: number) => Date.now() > begun + minutes * 60_000 * part;
+    let [isJoined, hermit]: [boolean, SyncedPc | undefined] = [false, undefined];
+    while (!hasPassed(1)) {
+      if (!isJoined && hasPassed(1 / 3)) {
         for (const pc of pcs) if (pc.isCut) pc.cable('in');
-        await joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId');
+        // They find each other a while after a cable is in again.
+        await vi.waitFor(() => joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId'), {
+          timeout: 60_000,
+          interval: 500,
+        });
         isJoined = true;
         history.push('away joins');
+      }
+      if (!hermit && hasPassed(1 / 2)) {
+        hermit = pcs[random(3)];
+        hermit?.leave();
+        history.push(`${hermit?.host} is gone for long`);
       }
       const pc = pcs[random(isJoined ? 3 : 2)]!;
       history.push(await step(pc, company).catch((error: Error) => `${pc.host}: ${error.message}`));
@@ -50,6 +61,7 @@ onHosts(
     for (const pc of pcs) {
       pc.setClock(0);
       if (pc.isCut) pc.cable('in');
+      if (pc.lacks) await pc.update();
     }
     try {
       await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
@@ -67,7 +79,11 @@ onHosts(
 async function step(pc: SyncedPc, company: RandomCompany): Promise<string> {
   const { random } = company;
   if (random(10) > 0) return company.work(pc);
-  const troubles = [() => pc.cable(pc.isCut ? 'in' : 'out'), () => pc.setClock(random(960) - 480), () => pc.crash()];
+  const troubles = [
+    () => !pc.isAway && pc.cable(pc.isCut ? 'in' : 'out'),
+    () => pc.setClock(random(960) - 480),
+    () => pc.crash(),
+  ];
   const at = random(3);
   await troubles[at]?.();
   return `${pc.host}: ${['cable', 'clock', 'crash'][at]}`;

@@ -21,6 +21,8 @@ export interface Place {
   all(pc: SyncedPc): string[];
   /** Two words that knew nothing of each other both stay, one beside the other. */
   keeps?: 'some' | 'all';
+  /** The sync kind, for those that some PC may not know yet. */
+  kind?: string;
 }
 
 export const companyRoom = 'ch_default_company_room';
@@ -55,6 +57,7 @@ const agents = rows('agents', 'role', {
 });
 
 const setting: Place = {
+  kind: 'settings',
   find(pc, words) {
     const [text = ''] = setting.all(pc);
     return found('', text, words) ?? { at: '', word: '' };
@@ -65,6 +68,7 @@ const setting: Place = {
 
 /** What the person tells the agent. */
 const agentText: Place = {
+  kind: 'file',
   keeps: 'some',
   find(pc, words) {
     const id = agentId(pc);
@@ -76,9 +80,9 @@ const agentText: Place = {
   all: (pc) => textsIn(join(pc.data, 'agents'), /HUMAN/),
 };
 
-const memory = files(({ data }) => join(data, 'memory/company'));
-const pages = files(({ data }) => join(data, 'pages'));
-const project = files(({ projects }) => join(projects, 'site'));
+const memory = files('file', ({ data }) => join(data, 'memory/company'));
+const pages = files('file', ({ data }) => join(data, 'pages'));
+const project = files('home', ({ projects }) => join(projects, 'site'));
 
 export const places: Readonly<Record<string, Place>> = {
   ...{ lines, tasks, chats, agents, setting, agentText, memory, pages, project },
@@ -100,8 +104,9 @@ function rows(table: string, column: string, steps: Pick<Place, 'begin' | 'write
 }
 
 /** Files that somebody edits with a program of their own. */
-function files(folderOf: (pc: SyncedPc) => string): Place {
+function files(kind: string, folderOf: (pc: SyncedPc) => string): Place {
   return {
+    kind,
     keeps: 'all',
     begin: (pc, word) => writeFiles(folderOf(pc), { [`${word}.md`]: word }),
     find(pc, words) {

@@ -10,6 +10,7 @@ interface Text {
   /** Those that the person was told are stored. */
   stored: Set<string>;
   replaced: Set<string>;
+  mayReturn: Set<string>;
   isRemoved: boolean;
 }
 
@@ -29,12 +30,13 @@ export class RandomCompany {
     const word = `w${++this.#count}w`;
     if (this.random(12) === 0) return this.#ask(pc, word);
     if (this.random(25) === 0) return this.#move(pc);
+    if (this.random(25) === 0) return this.#invite(pc);
     const known = this.#texts[this.random(this.#texts.length * 2)];
     return known ? this.#goOn(pc, known, word) : this.#begin(pc, word);
   }
 
   async #begin(pc: SyncedPc, word: string): Promise<string> {
-    const kinds = Object.keys(places).filter((kind) => places[kind]?.begin);
+    const kinds = Object.keys(places).filter((kind) => places[kind]?.begin && knows(pc, places[kind]));
     const kind = kinds[this.random(kinds.length)] ?? '';
     const text = this.#add(kind);
     text.words.push(word);
@@ -45,7 +47,7 @@ export class RandomCompany {
 
   async #goOn(pc: SyncedPc, text: Text, word: string): Promise<string> {
     const { kind, place, words, replaced, stored } = text;
-    const found = place.find(pc, words);
+    const found = knows(pc, place) && place.find(pc, words);
     if (!found) return `${pc.host} has none of ${words} in ${kind}`;
     if (place.remove && this.random(12) === 0) {
       text.isRemoved = true;
@@ -79,9 +81,25 @@ export class RandomCompany {
     return `${pc.host} moves the agent to device ${to.n}`;
   }
 
+  /** Lets the agent into a chat, or out of it. */
+  async #invite(pc: SyncedPc): Promise<string> {
+    const chats = this.#texts.filter(({ kind }) => kind === 'chats');
+    const chat = chats[this.random(chats.length)];
+    const [found, agent] = [chat?.place.find(pc, chat.words), agentId(pc)];
+    if (!chat || !found || !agent) return `${pc.host} has no such chat`;
+    const id = found.at;
+    // A chat is one record: whoever is let in beats the title that another PC gives it at the same time.
+    chat.mayReturn.add(found.word);
+    const { members } = await pc.runtime.call('chats.get', { id });
+    const isIn = members.some(({ memberId }) => memberId === agent);
+    await pc.runtime.call('chats.members', { id, [isIn ? 'remove' : 'add']: [agent] });
+    return `${pc.host} ${isIn ? 'takes the agent out of' : 'lets the agent into'} ${chat.words}`;
+  }
+
   #add(kind: string): Text {
     const place = places[kind] as Place;
-    const text = { kind, place, words: [], stored: new Set<string>(), replaced: new Set<string>(), isRemoved: false };
+    const sets = { stored: new Set<string>(), replaced: new Set<string>(), mayReturn: new Set<string>() };
+    const text = { kind, place, words: [], ...sets, isRemoved: false };
     this.#texts.push(text);
     return text;
   }
@@ -104,11 +122,18 @@ export class RandomCompany {
   }
 }
 
-function faultsOf({ kind, place, words, stored, replaced, isRemoved }: Text, texts: readonly string[]): string[] {
+const knows = (pc: SyncedPc, { kind }: Place) => !kind || kind !== pc.lacks;
+
+function faultsOf(
+  { kind, place, words, stored, replaced, mayReturn, isRemoved }: Text,
+  texts: readonly string[],
+): string[] {
   const holds = (text: string, word: string) => text.includes(word);
   const holding = texts.filter((text) => words.some((word) => holds(text, word)));
   const stands = words.filter((word) => holding.some((text) => holds(text, word)));
-  const back = stands.filter((word) => replaced.has(word)).map((word) => `${kind}: ${word} is back, of ${words}`);
+  const back = stands
+    .filter((word) => replaced.has(word) && !mayReturn.has(word))
+    .map((word) => `${kind}: ${word} is back, of ${words}`);
   if (isRemoved || stored.size === 0) return back;
   if (stands.length === 0) return [`${kind}: ${words} are lost`];
   if (!place.keeps && holding.length > 1) return [`${kind}: ${stands} stand side by side`];

@@ -19,6 +19,10 @@ export class SyncedPc {
   readonly #clock = join(tempFolder(), 'clock');
   #runtime?: RuntimeProcess;
   isCut = false;
+  /** Its cable stays out until the end. */
+  isAway = false;
+  /** The sync kind that its version of the app does not know yet. */
+  lacks = '';
 
   constructor(
     private readonly lab: Lab,
@@ -43,6 +47,7 @@ export class SyncedPc {
       data: this.data,
       mount: { folder: this.projects, at: this.projectsFolder },
       env: {
+        TAMSEL_UNKNOWN_SYNC_KIND: this.lacks,
         LD_PRELOAD: '/usr/lib/x86_64-linux-gnu/faketime/libfaketime.so.1',
         FAKETIME_TIMESTAMP_FILE: this.#clock,
         FAKETIME_NO_CACHE: '1',
@@ -55,6 +60,17 @@ export class SyncedPc {
   async crash(): Promise<void> {
     await this.runtime.stop('SIGKILL');
     await this.start();
+  }
+
+  async update(): Promise<void> {
+    this.lacks = '';
+    await this.runtime.stop();
+    await this.start();
+  }
+
+  leave(): void {
+    if (!this.isCut) this.cable('out');
+    this.isAway = true;
   }
 
   cable(way: 'in' | 'out'): void {

@@ -6,13 +6,13 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { readChunk } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
-import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
+import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/piece-servers.ts';
@@ -36,7 +36,7 @@ export class DataFilesKind implements OutsideKind {
   readonly #asks: AskToTake;
   readonly #looks = new Soon<string>(batchMs, (paths) => this.#look(paths));
   readonly #newSkills = new Soon<string>(batchMs, async () => this.#tellOfSkills());
-  #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
+  readonly #telling = new Telling(this, () => this.services.sync.records);
 
   constructor(private readonly services: Services) {
     this.#asks = new AskToTake(services);
@@ -49,7 +49,7 @@ export class DataFilesKind implements OutsideKind {
         services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
       },
       arrived: (path) => isSkillPath(path) && this.#newSkills.add(['']),
-      report: (path) => this.#tell(path),
+      report: (path) => this.#telling.tell(prefix + path, this.#state(path)),
       later: (paths) => this.#looks.add(paths),
     });
   }
@@ -89,17 +89,12 @@ export class DataFilesKind implements OutsideKind {
     if (entries.version(pathOf(key))?.sha === '') entries.delete(pathOf(key));
   }
 
-  async refresh(report: ReportChange): Promise<void> {
-    const before = this.#report;
-    this.#report = report;
-    await this.#look().finally(() => {
-      this.#report = before;
-    });
+  async refresh(): Promise<void> {
+    await this.#telling.whileRefreshing(() => this.#look());
     this.#ask();
   }
 
-  listen(report: ReportChange): () => void {
-    this.#report = report;
+  listen(): () => void {
     const stops = [
       registerPieceServer(this.services, 'get', this.#server),
       watchDataFiles(this.services, (paths) => this.#looks.add(paths)),
@@ -137,10 +132,6 @@ export class DataFilesKind implements OutsideKind {
   #state(path: string): JsonObject | undefined {
     const version = this.#mirror.tree.entries.version(path);
     return version && stateOf(version);
-  }
-
-  #tell(path: string): void {
-    tellState(this.services.sync.records, this, prefix + path, this.#state(path), this.#report);
   }
 
   #asksHere(path: string): boolean {

@@ -52,6 +52,18 @@ test('what was written on one PC takes effect on the other at once, and so does 
   expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
 });
 
+test('a file that is new after two PCs were met at once is told to them', async () => {
+  const { services } = (await ownPcs()).home;
+  const { records } = services.sync;
+  const first = records.stampOutside();
+  // The second one has more to look at.
+  writeFiles(services.paths.data, Object.fromEntries(Array.from({ length: 50 }, (_, n) => [`pages/${n}.html`, 'Hi'])));
+  await Promise.all([first, records.stampOutside()]);
+  writeFiles(services.paths.data, { 'modes/sums.md': 'Add up.' });
+  services.bus.emit('modes.changed', { key: 'sums' });
+  await expect.poll(() => records.units.get('file', 'data:modes/sums.md')).toBeDefined();
+});
+
 test('an edit on each PC while they were apart leaves both texts on both', async () => {
   const { home, laptop, exchange } = await ownPcs();
   const file = 'memory/company/rent.md';

@@ -5,7 +5,7 @@ import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import { CompanySync } from '../../company-sync.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { noteRestored } from '../../records/restored.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
@@ -13,7 +13,7 @@ import type { FileVersion } from '../mirror/file-version.ts';
 import type { MemoryDisk } from '../mirror/memory-disk.test-support.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
-import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
+import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { type MirroredTree, NobodyHasIt } from '../mirror/mirrored-tree.ts';
 import type { PlayedMesh } from './played-mesh.test-support.ts';
 
@@ -223,7 +223,7 @@ class PlayedKind implements OutsideKind {
   readonly compared = ({ sha, vv, run }: JsonObject) => ({ sha, vv, run: run === true });
   readonly removal = isRemoval;
   readonly mirror: Mirror;
-  #report: ReportChange = (...change) => this.run.records.changed(...change);
+  readonly #telling = new Telling(this, () => this.run.records);
   #parts = 0;
 
   constructor(
@@ -250,7 +250,7 @@ class PlayedKind implements OutsideKind {
       now: pc.now,
       label: (n) => `PC${n}`,
       pull: (path, version, from) => this.#pull(path, version, from),
-      report: (path) => tellState(run.records, this, `data:${path}`, this.#state(path), this.#report),
+      report: (path) => this.#telling.tell(`data:${path}`, this.#state(path)),
       later: (paths) => {
         for (const path of paths) pc.noticed.add(path);
       },
@@ -269,12 +269,7 @@ class PlayedKind implements OutsideKind {
   drop = async () => {};
   emit = () => {};
 
-  async refresh(report: ReportChange): Promise<void> {
-    const before = this.#report;
-    this.#report = report;
-    await this.mirror.look();
-    this.#report = before;
-  }
+  refresh = () => this.#telling.whileRefreshing(() => this.mirror.look());
 
   #state(path: string): JsonObject | undefined {
     const version = this.mirror.tree.entries.version(path);

@@ -5,11 +5,11 @@ import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { removeStale } from '../../../media/clean-up/remove-stale.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
-import { isRemoval, stateOf, takeState, tellState } from '../mirror/mirrored-states.ts';
+import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { registerPieceServer } from '../pieces/piece-servers.ts';
@@ -44,7 +44,7 @@ export class HomeProjectsKind implements OutsideKind {
   /** What has changed, as "<agent>:<path>". */
   readonly #changes = new Soon<string>(filesMs, (keys) => this.#lookAtChanges(keys));
   readonly #agents = new Soon<string>(agentsMs, () => this.#lookAtAll());
-  #report: ReportChange = (...change) => this.services.sync.records.changed(...change);
+  readonly #telling = new Telling(this, () => this.services.sync.records);
 
   /** `rootOf`: where a home project lies on this PC, if not under its own path. */
   constructor(
@@ -52,7 +52,7 @@ export class HomeProjectsKind implements OutsideKind {
     rootOf = (home: string) => home,
   ) {
     this.#asks = new AskToTake(services);
-    this.#words = new HomeWords(services, (key) => this.#report(this.name, key));
+    this.#words = new HomeWords(services, (key) => this.#telling.changed(key));
     this.#watches = new HomeWatches(services, (agentId, path) => this.#changes.add([`${agentId}:${path}`]));
     const startOver = (agentId: string, isMoved: boolean) => {
       const entries = homeEntries(services, agentId);
@@ -112,15 +112,11 @@ export class HomeProjectsKind implements OutsideKind {
     if (this.#state(key)?.sha === '') this.services.kv.delete(homeNamespace, key);
   }
 
-  async refresh(report: ReportChange): Promise<void> {
-    const before = this.#report;
-    this.#report = report;
-    await this.#lookAtAll();
-    this.#report = before;
+  refresh(): Promise<void> {
+    return this.#telling.whileRefreshing(() => this.#lookAtAll());
   }
 
-  listen(report: ReportChange): () => void {
-    this.#report = report;
+  listen(): () => void {
     const { bus } = this.services;
     const look = () => {
       this.#opened.clear();
@@ -187,7 +183,7 @@ export class HomeProjectsKind implements OutsideKind {
         },
         report: (path) => {
           const key = `${agentId}:${path}`;
-          tellState(services.sync.records, this, key, this.#state(key), this.#report);
+          this.#telling.tell(key, this.#state(key));
         },
         later: (paths) => this.#changes.add(paths.map((path) => `${agentId}:${path}`)),
       },

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import type { SyncRecords } from '../../records/sync-records.ts';
 import { addEdit, type FileVersion, readVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
@@ -36,16 +36,36 @@ export async function takeState(
   return isHeld ? mirror.letWait(path, version) : mirror.take(path, version, from.id);
 }
 
-/** Tells the other PCs of the record's state, unless they know. */
-export function tellState(
-  records: Pick<SyncRecords, 'units' | 'hash'>,
-  kind: OutsideKind,
-  key: string,
-  state: JsonObject | undefined,
-  report: ReportChange,
-): void {
-  const unit = records.units.get(kind.name, key);
-  const isGone = !state || isRemoval(state);
-  const isTold = unit ? state && unit.gone === isGone && unit.h === records.hash(kind, state) : isGone;
-  if (!isTold) report(kind.name, key);
+/** Tells the other PCs of files whose records have changed. */
+export class Telling {
+  #refreshes = 0;
+
+  constructor(
+    private readonly kind: OutsideKind,
+    private readonly records: () => Pick<SyncRecords, 'units' | 'hash' | 'changed'>,
+  ) {}
+
+  /** What is new by then gets its first stamp afterwards. Each device that comes into reach has a refresh of its own. */
+  async whileRefreshing(look: () => Promise<void>): Promise<void> {
+    this.#refreshes++;
+    try {
+      await look();
+    } finally {
+      this.#refreshes--;
+    }
+  }
+
+  /** Unless they know. */
+  tell(key: string, state: JsonObject | undefined): void {
+    const records = this.records();
+    const unit = records.units.get(this.kind.name, key);
+    const isGone = !state || isRemoval(state);
+    const isTold = unit ? state && unit.gone === isGone && unit.h === records.hash(this.kind, state) : isGone;
+    if (!isTold) this.changed(key);
+  }
+
+  changed(key: string): void {
+    const records = this.records();
+    if (this.#refreshes === 0 || records.units.get(this.kind.name, key)) records.changed(this.kind.name, key);
+  }
 }

@@ -26,6 +26,8 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
+  /** Announces a record of the time before this PC was in the company, if nobody has to hear of it by itself. */
+  history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
   drop?(id: string): unknown;
 }
@@ -55,7 +57,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     keys: () => columns.idsWithoutUnit(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
-      const row = isHere(id) ? columns.row(id) : undefined;
+      const row = rules.has?.(id) === false ? undefined : columns.row(id);
       return row && view(waiting.addTo(table, id, row), id);
     },
     compared: (state) => {
@@ -79,7 +81,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       waiting.settle(table, id);
     },
     updated: () => columns.takeKept(),
-    emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
+    emit: (id, arrival, existed, state) => {
+      if (existed || !arrival.first || !state || !rules.history?.(state))
+        announceRecord(services, table, id, { arrival, existed });
+    },
     settle: (id) => {
       waiting.settle(table, id);
       if (isHere(id)) rules.settle?.(id);

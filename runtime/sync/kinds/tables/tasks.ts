@@ -19,7 +19,7 @@ export function taskRules(services: Services): TableRules {
       // Each PC counts by itself: whoever read the task before has an old copy now.
       if (stored) store({ ...shared, rev: stored.rev + 1 });
       else store({ ...shared, rev: 0, client_id: isApproval(state) ? client_id : null });
-      repo.index(taskFromRow({ ...state, id }));
+      db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
       if (stored) endTaskWork(services, stored, repo.get(id));
     },
     drop: (id) => {
