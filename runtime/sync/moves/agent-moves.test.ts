@@ -122,6 +122,22 @@ test('a line that came here before those that the agent has answered elsewhere i
   expect(text).not.toContain('Answered on the laptop');
 });
 
+test('an agent does not answer again what another PC did for it while the two were apart', async () => {
+  const { services, chat, say, next, ben, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { status: 'paused' });
+  show(false);
+  say(room, 'Count the chairs');
+  show(true);
+  const [line] = services.chats.messages(room, { limit: 1 });
+  const item = { kind: 'message', ref: `msg:${line?.id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Count the chairs' });
+  await services.sync.moves.steady('laptop');
+  services.org.update(ben, { status: 'idle' });
+  say(room, 'And the tables');
+  expect((await next()).text).not.toContain('Count the chairs');
+});
+
 test('an agent answers what it was asked on another PC before this one joined the company', async () => {
   const { services, chat, say, next, ben, call } = await twoPcs();
   const room = chat([ben]);

@@ -195,8 +195,9 @@ export class AgentMoves {
     const hasMoved = kv.delete(comingNamespace, agentId);
     if (hasMoved) this.#placeSchedules(agentId);
     if (pcs.agentElsewhere(agentId)) return;
+    // While the PCs could not see each other, another one may have answered what has only now come here.
+    guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
     if (hasMoved) {
-      guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
       void sync.ledger.fetchFor(agentId);

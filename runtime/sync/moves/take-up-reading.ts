@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
-const linesLookedAt = 20_000;
+const linesLookedAt = 5000;
 /** Of more lines in one chat, an agent reads the newest alone. */
 const linesInChat = 200;
 
