@@ -178,12 +178,14 @@ export class AgentMoves {
     const pc = pcs.store.get(from);
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
+    const isRemoved = pc?.revokedAt !== undefined;
+    const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
     db.tx(() => {
       note();
       kv.set(comingNamespace, agent.id, isThere, clock.now());
       dropAgentSessions(db, agent.id);
-      keepMoveLine(services, agent.id, arrivalLine(services, pc, isOwn && (isThere || 'away')), 'arrival');
-      noteApart(kv, agent.id, !isThere, clock.now());
+      keepMoveLine(services, agent.id, line, 'arrival');
+      noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
       if (!isThere) services.sync.ledger.leaveRoom(agent.id);
     });
     log.info('agent moved here', { agentId: agent.id, from });

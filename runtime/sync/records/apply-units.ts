@@ -25,22 +25,18 @@ interface Failure {
   why: string;
 }
 
-/** Takes in what another device sends. One record that fails spoils no other. `areOwn`: they have been in this PC's numbers. */
-export async function applyUnits(
-  records: SyncRecords,
-  params: unknown,
-  from: SyncPeer,
-  { areOwn = false } = {},
-): Promise<ApplyAnswer> {
+/** Takes in what another device sends. One record that fails spoils no other. */
+export async function applyUnits(records: SyncRecords, params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
   const given = (Array.isArray(units) ? units : []).filter(isUnitWire);
-  for (const kind of new Set(given.map(({ k }) => k))) records.meet(kind);
   for (const left of given.slice(maxUnits)) records.holes.add(left);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 
   await records.settleMany();
-  if (!areOwn) records.refuseOtherNumbers(from);
+  records.refuseOtherNumbers(from);
+  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
+  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
   const { epoch } = records;
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {
@@ -131,7 +127,7 @@ async function takeNext(
 function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): void {
   const self = records.self();
   if (!self) return;
-  const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
+  const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
   records.onClaim(from, allowed);

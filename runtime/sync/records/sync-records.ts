@@ -1,23 +1,23 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
-import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
-import { NewerKinds } from '../kinds/newer/newer-kinds.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
 import { Marks } from './marks.ts';
+import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
-import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
+import { freshenHashes, renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
-import { takeKept } from './take-kept.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
@@ -39,6 +39,7 @@ export class SyncRecords {
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
   readonly outside = new OutsideTurns();
+  readonly versions: OtherVersions;
   /** The kinds of which each record has a stamp, and will get one by its mark. */
   readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
@@ -49,11 +50,9 @@ export class SyncRecords {
   onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
   onRenumbered: () => void = () => {};
-  readonly newer: NewerKinds;
-  readonly #byName: Map<string, SyncKind>;
+  readonly #byName: ReadonlyMap<string, SyncKind>;
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
-  readonly #isNewer = new Set<string>();
   readonly #marks = new Marks(this);
   #stamped: Promise<unknown> = Promise.resolve();
   #isAttached = false;
@@ -64,28 +63,15 @@ export class SyncRecords {
   constructor(
     readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'numbers' | 'pcs' | 'sync'>,
     /** In the order in which they are sent and applied. */
-    public kinds: readonly SyncKind[],
+    readonly kinds: readonly SyncKind[],
+    private readonly version = appVersion,
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
+    this.versions = new OtherVersions(services.db);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
-    this.newer = new NewerKinds(services);
-    for (const name of this.newer.names) this.meet(name);
     services.numbers.versions = this;
-  }
-
-  /** Another device has records of that kind, which this version of the app may not know. */
-  meet(name: string): void {
-    const kind = this.#byName.has(name) ? undefined : this.newer.kind(name);
-    if (!kind) return;
-    this.#byName.set(name, kind);
-    this.#isNewer.add(name);
-    this.kinds = [...this.kinds, kind];
-  }
-
-  isNewer(name: string): boolean {
-    return this.#isNewer.has(name);
   }
 
   kind(name: string): SyncKind | undefined {
@@ -219,9 +205,9 @@ export class SyncRecords {
     await guardedAsync(this.services.log, 'sync units not stamped', async () => {
       await this.settleMany();
       this.settle();
+      this.versions.follow(this, this.version);
       await stampRecords(this);
       await freshenHashes(this);
-      await takeKept(this);
     });
   }
 

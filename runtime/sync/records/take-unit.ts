@@ -1,12 +1,12 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { refuseOtherNumber } from '../../numbers/merge/numbers-differ.ts';
+import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kinds/sync-kind.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareForApply } from './compare-for-apply.ts';
 import { unmark } from './mark-changes.ts';
-import { staleHash } from './renumber-versions.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 /** A received record, as it stands here now. */
@@ -68,8 +68,6 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
   holes.filled(wire, (hole) => compare(hole, wire) <= 0);
   const local = units.get(kind.name, wire.id);
   if (!local) return true;
-  // It came before this version of the app knew what it means.
-  if (local.v === wire.v && !records.isNewer(kind.name) && records.newer.kept(kind.name, wire.id)) return true;
   const isRemoval = isRemoved(kind, wire.s);
   if (kind.staysRemoved && local.gone !== isRemoval) return isRemoval;
   if (compare(wire, local) <= 0) return false;

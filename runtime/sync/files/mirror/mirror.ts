@@ -1,4 +1,5 @@
 import type { FileFacts } from './disk.ts';
+import { FilePlaces, mayRun, modeFor } from './file-places.ts';
 import { addEdit, chooseVersion, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import { type MirroredTree, type MirrorHost, NobodyHasIt } from './mirrored-tree.ts';
@@ -16,12 +17,14 @@ const maxTries = 8;
  */
 export class Mirror {
   readonly files: StandingFiles;
+  readonly #places: FilePlaces;
 
   constructor(
     readonly tree: MirroredTree,
     readonly host: MirrorHost,
   ) {
     this.files = new StandingFiles(tree);
+    this.#places = new FilePlaces(tree, host, this.files);
   }
 
   /** Looks for what has changed at these paths and below them, or everywhere. */
@@ -68,9 +71,9 @@ export class Mirror {
           continue;
         }
         if (!this.files.isStill(path, found)) continue;
-        if (given.sha && !this.#makeRoom(path)) return this.letWait(path, given);
-        if (choice === 'aside') this.#moveAside(path, here.by);
-        this.#place(path, given, part, found.facts);
+        if (given.sha && !this.#places.makeRoom(path)) return this.letWait(path, given);
+        if (choice === 'aside') this.#places.moveAside(path, here.by);
+        this.#places.put(path, given, part, found.facts);
         return undefined;
       }
       throw new Error('it changed here meanwhile');
@@ -163,76 +166,6 @@ export class Mirror {
     } else this.#settle(path, joined, facts);
     return isNews || seen !== given.run ? 'kept' : undefined;
   }
-
-  /** Moves away what stands where the file or one of its folders belongs. Says whether the place is free. */
-  #makeRoom(path: string): boolean {
-    const { disk } = this.tree;
-    const file = this.files.inTheWay(path);
-    if (file) {
-      this.#moveAside(file.path, this.tree.entries.get(file.path)?.here?.by ?? this.host.self());
-      this.host.later([file.path]);
-      return true;
-    }
-    const entry = disk.at(this.files.full(path));
-    if (entry?.kind === 'folder') return this.#removeFolder(path);
-    const spelled = path.slice(0, path.lastIndexOf('/') + 1) + (entry?.name ?? '');
-    if (!entry || spelled.normalize() === path.normalize()) return true;
-    this.#moveAside(spelled, this.tree.entries.get(spelled)?.here?.by ?? this.host.self());
-    this.host.later([spelled]);
-    return true;
-  }
-
-  #removeFolder(path: string): boolean {
-    const { disk } = this.tree;
-    const inner = disk.names(this.files.full(path));
-    return (
-      inner.every(({ name, kind }) => kind === 'folder' && this.#removeFolder(`${path}/${name}`)) &&
-      disk.removeEmptyFolder(this.files.full(path))
-    );
-  }
-
-  #moveAside(path: string, by: number): void {
-    const { disk, entries } = this.tree;
-    const sha = entries.get(path)?.here?.sha;
-    for (let nth = 1; nth < 100; nth++) {
-      const copy = this.tree.copyPath(path, this.host.label(by), nth);
-      if (!copy) return;
-      if (disk.at(this.files.full(copy))) {
-        // The same words stand beside it already.
-        if (!sha || entries.get(copy)?.here?.sha !== sha) continue;
-        disk.removeFile(this.files.full(path));
-      } else {
-        disk.rename(this.files.full(path), this.files.full(copy));
-        this.host.kept?.(path, copy);
-        this.host.later([copy]);
-      }
-      return;
-    }
-    throw new Error('no free name beside it');
-  }
-
-  #place(path: string, given: FileVersion, part: string | undefined, replaced?: FileFacts): void {
-    const full = this.files.full(path);
-    this.host.arrives?.(path, part);
-    if (part) {
-      const mode = modeFor(replaced?.mode ?? this.tree.mode, given.run);
-      const facts = this.tree.disk.place(part, full, { mtime: given.mtime || this.host.now(), mode });
-      this.tree.entries.put(path, { here: given, ...(facts && { facts }) });
-    } else {
-      if (replaced) this.tree.disk.removeFile(full);
-      this.#removeEmptied(path);
-      this.tree.entries.put(path, { here: given });
-    }
-    this.host.arrived?.(path);
-  }
-
-  /** Or a file could never take the place of a folder. */
-  #removeEmptied(path: string): void {
-    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
-      const folder = path.slice(0, end);
-      if (this.tree.keepsFolder?.(folder) || !this.tree.disk.removeEmptyFolder(this.files.full(folder))) return;
-    }
-  }
 }
 
 /** Without those that lie below another one. */
@@ -244,14 +177,4 @@ function outermost(paths: readonly string[]): string[] {
     return path !== '' && all.has('');
   };
   return [...all].filter((path) => !isInside(path));
-}
-
-function mayRun(facts: FileFacts | undefined): true | undefined {
-  return facts?.mode && facts.mode & 0o100 ? true : undefined;
-}
-
-/** Whoever may read it may run it. */
-function modeFor(mode: number, run: true | undefined): number {
-  if (Boolean(mode & 0o100) === Boolean(run)) return mode;
-  return run ? mode | ((mode & 0o444) >> 2) : mode & ~0o111;
 }

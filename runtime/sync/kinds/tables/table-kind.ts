@@ -77,6 +77,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       rules.drop(id);
       waiting.settle(table, id);
     },
+    updated: () => columns.takeKept(),
     emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
     settle: (id) => {
       waiting.settle(table, id);
