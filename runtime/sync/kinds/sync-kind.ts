@@ -70,6 +70,8 @@ export interface RecordKind extends KindBasics {
   isMadeAnew?(state: JsonObject, removedAt: number): boolean;
   /** The app has another version now, which may know what was only kept before. */
   updated?(): void;
+  /** What follows from other records may differ from PC to PC: it is told like a change. */
+  readonly followsItself?: true;
   /** Brings what follows from other records up to date before a change is stamped. */
   settle?(key: string): void;
 }
