@@ -23,13 +23,21 @@ export async function stampRecords(records: SyncRecords): Promise<void> {
 }
 
 async function stampKind(records: SyncRecords, kind: RecordKind): Promise<void> {
-  for (let keys = kind.keys(); keys.length > 0; keys = keys.slice(keysAtOnce)) {
-    const missing = records.units.missing(kind.name, keys.slice(0, keysAtOnce));
+  let keys: string[] = [];
+  const stampThose = async () => {
+    const missing = records.units.missing(kind.name, keys);
+    keys = [];
     while (missing.length > 0) {
       stampSlice(records, kind, missing);
       await nextRound();
     }
+  };
+  for (const key of kind.keys()) {
+    if (keys.push(key) < keysAtOnce) continue;
+    await stampThose();
+    await nextRound();
   }
+  await stampThose();
 }
 
 /** Takes as many of the keys as other calls can wait for. */

@@ -53,7 +53,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     name: table,
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
-    keys: () => columns.idsWithoutUnit(),
+    keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
       const row = rules.has?.(id) === false ? undefined : columns.row(id);
