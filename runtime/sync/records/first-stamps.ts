@@ -81,7 +81,12 @@ export async function stampOutside(records: SyncRecords, refresh: boolean): Prom
 async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh: boolean): Promise<void> {
   const known = (name: string, key: string) => records.units.get(name, key) !== undefined;
   if (refresh) await kind.refresh?.((name, key, gone) => known(name, key) && records.changed(name, key, gone));
+  let until = performance.now() + sliceMs;
   for (const key of records.units.missing(kind.name, await kind.keys())) {
+    if (performance.now() > until) {
+      await nextRound();
+      until = performance.now() + sliceMs;
+    }
     await records.outside.run(kind, key, async () => {
       const state = await kind.read(key);
       if (!state || known(kind.name, key) || !records.self()) return;
