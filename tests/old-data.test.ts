@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { currentSchema } from '../runtime/storage/data-file/schema-version.ts';
 import { fingerprint, writeFiles } from './support/folder-files.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { tempFolder } from './support/temp-folder.ts';
@@ -32,7 +33,7 @@ test('the folder of a runtime that was killed is taken over and asked about, and
   expect((await runtime.call('settings.get')).profile.name).toBe('Ada');
   const [chat] = readdirSync(join(data, 'old-data/chats'));
   expect(text(`old-data/chats/${chat}`)).toMatch(/\*\*You\*\* · .*Remember the oven.*\*\*Manager\*\* · .*Echo/s);
-  expect(text('old-data/REPORT.md')).toContain('"Start fresh" on the repair screen (data version 137).');
+  expect(text('old-data/REPORT.md')).toContain(`"Start fresh" on the repair screen (data version ${currentSchema}).`);
   expect(await runtime.call('onboarding.movedData')).toEqual({ moved: { ...note, restoreOffered: true } });
 
   const [todo] = await runtime.call('todos.list');

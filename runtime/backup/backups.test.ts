@@ -22,7 +22,7 @@ import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { highestDeviceNumber } from '../numbers/stores/device-numbers.ts';
 import { takeCounter } from '../numbers/stores/stamp-counters.ts';
 import { restoreStatus } from '../rpc/backup/restore-status.ts';
-import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
+import { currentSchema, writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
@@ -67,7 +67,7 @@ describe('a backup', () => {
       ...['workspace-agent-skills/1.1.2/own', 'workspace-agent-skills/1.1.2/own/SKILL.md'],
       ...['workspace-skills', 'workspace-skills/bill', 'workspace-skills/bill/SKILL.md'],
     ]);
-    expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 137, files: 9 });
+    expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: currentSchema, files: 9 });
   });
 
   test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {
@@ -230,10 +230,14 @@ describe('a restore', () => {
     ['is unfinished', (backup) => rmSync(join(backup, 'manifest.json')), 'not a complete Tamsel backup'],
     ['is something else', (backup) => writeFileSync(join(backup, 'manifest.json'), '{}'), 'not a Tamsel backup'],
     ['lacks its database', (backup) => rmSync(join(backup, 'ostrel.db')), 'has no database'],
-    ['says that it is newer', (backup) => editManifest(backup, { schemaVersion: 138 }), 'newer version of Tamsel'],
+    [
+      'says that it is newer',
+      (backup) => editManifest(backup, { schemaVersion: currentSchema + 1 }),
+      'newer version of Tamsel',
+    ],
     [
       'is newer',
-      (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 138)),
+      (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, currentSchema + 1)),
       'newer version of Tamsel',
     ],
     ['is too old', (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 90)), 'too old'],

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
+import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { UpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { BootState } from './boot-state.ts';
 
@@ -58,11 +59,17 @@ test('the third failure in a row pins at once, and a clean end starts the count 
 test.for<[unknown, object]>([
   [
     new UpgradeError('schema_newer', 'Too new.', { dataSchema: 200 }),
-    { code: 'schema_newer', detail: 'Too new.', dataSchema: 200, appSchema: 136 },
+    { code: 'schema_newer', detail: 'Too new.', dataSchema: 200, appSchema: currentSchema },
   ],
   [
-    { name: 'UpgradeError', stage: 'migration_failed', message: 'Elsewhere.', appSchema: 136, legacyFolder: true },
-    { code: 'migration_failed', detail: 'Elsewhere.', appSchema: 136, legacyFolder: true },
+    {
+      name: 'UpgradeError',
+      stage: 'migration_failed',
+      message: 'Elsewhere.',
+      appSchema: currentSchema,
+      legacyFolder: true,
+    },
+    { code: 'migration_failed', detail: 'Elsewhere.', appSchema: currentSchema, legacyFolder: true },
   ],
   [new IdentityKeyUnavailable(), { code: 'device_key_unavailable' }],
   [

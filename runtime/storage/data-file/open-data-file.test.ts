@@ -9,7 +9,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { databaseFile } from '../data-paths.ts';
 import { Database } from '../database.ts';
 import { openDataFile, restoreOffered } from './open-data-file.ts';
-import { schemaVersionOf, writeSchemaVersion } from './schema-version.ts';
+import { currentSchema, schemaVersionOf, writeSchemaVersion } from './schema-version.ts';
 
 function folder(dataDir = tempFolder()) {
   const file = databaseFile({ data: dataDir });
@@ -32,7 +32,9 @@ function folderAt(version: number, prepare: (db: Database) => void = () => {}) {
 }
 
 const titles = (db: Database) => lookUp(db, 'SELECT id, title FROM tasks');
-const refusal = (fields: object) => expect.objectContaining({ name: 'UpgradeError', appSchema: 138, ...fields });
+const newer = currentSchema + 1;
+const refusal = (fields: object) =>
+  expect.objectContaining({ name: 'UpgradeError', appSchema: currentSchema, ...fields });
 
 /** Without what ALTER TABLE does to the text of a definition. */
 function schemaOf(db: Database): string[] {
@@ -53,7 +55,11 @@ test.each([91, 109, 110, 113, 125, 134])('data of schema %i is copied, then gets
 
   const db = old.open();
   expect(schemaOf(db)).toEqual(schemaOf(fresh.open()));
-  expect([schemaVersionOf(db), titles(db), restoreOffered(old.file)]).toEqual([138, { t: 'Pay the rent' }, false]);
+  expect([schemaVersionOf(db), titles(db), restoreOffered(old.file)]).toEqual([
+    currentSchema,
+    { t: 'Pay the rent' },
+    false,
+  ]);
   expect(db.get('PRAGMA foreign_keys')).toEqual({ foreign_keys: 1 });
 
   expect(existsSync(join(fresh.dataDir, 'backups'))).toBe(false);
@@ -87,11 +93,11 @@ test('without a copy nothing is upgraded', () => {
 });
 
 test.each([
-  [139, 'WAL', 'schema_newer', 'The data was saved by a newer version of Tamsel (schema 139; this version knows 138).'],
-  [139, 'DELETE', 'schema_newer', 'The data was saved by a newer version'],
+  [newer, 'WAL', 'schema_newer', `(schema ${newer}; this version knows ${currentSchema}).`],
+  [newer, 'DELETE', 'schema_newer', 'The data was saved by a newer version'],
   [90, 'DELETE', 'migration_failed', 'This data is from an older Tamsel (schema 90). This version cannot open it.'],
 ])('schema %i with journal %s is refused and not a byte of it changes', (dataSchema, journal, stage, words) => {
-  const { dataDir, file, open } = folderAt(138, (db) => {
+  const { dataDir, file, open } = folderAt(currentSchema, (db) => {
     writeSchemaVersion(db, dataSchema);
     db.exec(`PRAGMA journal_mode = ${journal}`);
   });
@@ -117,5 +123,5 @@ test('no empty company is started beside data in the former folder, unless the p
   expect(existsSync(file)).toBe(false);
 
   writeFileSync(join(dataDir, 'old-profile.json'), '{}');
-  expect(schemaVersionOf(open())).toBe(138);
+  expect(schemaVersionOf(open())).toBe(currentSchema);
 });

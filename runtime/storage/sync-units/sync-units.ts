@@ -3,6 +3,9 @@ import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../database.ts';
 
+/** The record holds ids or numbers that have moved, or is read otherwise: its hash has to be taken anew, and it did not change. */
+export const staleHash = '?';
+
 /** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */
 interface KeyRange {
   lo: string;
@@ -82,6 +85,15 @@ export class SyncUnits {
   /** Only while the unit is still the tombstone of that version. */
   forget(kind: string, key: string, v: string): void {
     this.db.run('DELETE FROM sync_units WHERE kind = ? AND key = ? AND v = ? AND gone = 1', [kind, key, v]);
+  }
+
+  /** Their hashes have to be taken anew. Without kinds, those of all. */
+  stale(kinds?: readonly string[]): void {
+    const isMeant = '(:kinds IS NULL OR kind IN (SELECT value FROM json_each(:kinds)))';
+    this.db.run(`UPDATE sync_units SET h = :h WHERE h <> '' AND ${isMeant}`, {
+      h: staleHash,
+      kinds: kinds ? toJson(kinds) : null,
+    });
   }
 
   /** For records whose removal another tombstone tells already. */

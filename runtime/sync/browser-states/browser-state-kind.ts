@@ -4,8 +4,8 @@ import { holdersOf } from '../files/pieces/own-holders.ts';
 import { registerPieceServer } from '../files/pieces/piece-servers.ts';
 import { pullBytes } from '../files/pieces/pull-file.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../kinds/sync-kind.ts';
+import { otherHomes } from '../moves/home-pcs.ts';
 import { BrowserStates } from './browser-states.ts';
-import { otherHomes } from './other-homes.ts';
 import { stateServer } from './serve-states.ts';
 import { maxStateSize, readFacts } from './state-files.ts';
 

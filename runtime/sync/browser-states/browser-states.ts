@@ -5,6 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';
 import { answerWithin } from '../../browser/steps/answer-within.ts';
 import type { Services } from '../../services.ts';
+import { otherHomes } from '../moves/home-pcs.ts';
 import {
   contains,
   digestOf,
@@ -16,7 +17,6 @@ import {
   type StateFacts,
 } from './browser-state.ts';
 import { OpenBrowser } from './open-browser.ts';
-import { otherHomes } from './other-homes.ts';
 import { StateFiles, type StateRecord } from './state-files.ts';
 
 const openingMs = 20 * secondMs;

@@ -4,8 +4,8 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { bufferPiece } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import type { PieceServer } from '../files/pieces/piece-servers.ts';
+import { otherHomes } from '../moves/home-pcs.ts';
 import type { BrowserStates } from './browser-states.ts';
-import { otherHomes } from './other-homes.ts';
 
 const heldMs = 30 * secondMs;
 

@@ -69,6 +69,8 @@ export interface RecordKind extends KindBasics {
   drop(key: string, arrival: Arrival): void;
   /** Tells this PC of what was written, after the whole call. `state` is what came. */
   emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;
+  /** The app has another version now, which may know what was only kept before. */
+  updated?(): void;
   /** Brings what follows from other records up to date before a change is stamped. */
   settle?(key: string): void;
 }

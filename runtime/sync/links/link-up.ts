@@ -1,7 +1,7 @@
 import { asObject } from '../../../common/json.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
-import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { bothKeepCompany } from '../records/claims.ts';
 import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareByDigests } from './digests.ts';
@@ -16,7 +16,7 @@ const pageSize = 400;
 const fewUnits = 16;
 
 export interface LinkingUp extends Sending {
-  services: Sending['services'] & Pick<Services, 'pcs' | 'numbers'>;
+  services: Sending['services'] & Pick<Services, 'db' | 'pcs' | 'numbers'>;
   numbers: NumbersExchange;
   gossip: SeenGossip;
   retry: LinkRetry;
@@ -74,7 +74,8 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
     link.step = `units ${kind}`;
     const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
     const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
-    if (nth?.at === 0 && bothLead(services, link.peer)) await compareByDigests(records, link, kind, send);
+    if (nth?.at === 0 && bothKeepCompany(services, records.self(), link.peer))
+      await compareByDigests(records, link, kind, send);
     else await send({ kind });
   }
 
@@ -102,12 +103,4 @@ async function sendLacking(
       await sendUnits(up, link, units, { isFirst, readAt });
     });
   } while (after);
-}
-
-/** Both are PCs of CEOs, who share everything. */
-export function bothLead({ sync, numbers }: Pick<Services, 'sync' | 'numbers'>, peer: SyncPeer): boolean {
-  const self = sync.records.self();
-  const leads = (device: SyncPeer | undefined) =>
-    device !== undefined && numbers.device(device.device)?.kind === 'pc' && isCeo(numbers.user(device.user));
-  return leads(self) && leads(peer);
 }

@@ -101,6 +101,8 @@ export class LinkedPc {
   readonly files = new Map<string, string>();
   methods: Record<string, (params: unknown, caller: string) => Promise<unknown>> = {};
   readonly offline = new Set<string>();
+  /** The kind that an older version of the app does not know. */
+  lacks = '';
   /** A user more, with the next number here. */
   readonly hire: (name: string) => void;
   #detach: (() => void)[] = [];
@@ -145,7 +147,9 @@ export class LinkedPc {
 
   #start(): void {
     const { sync } = this.services;
-    sync.records = new SyncRecords(this.services, [spaces(this.services), this.#filesKind()] satisfies SyncKind[]);
+    const kinds: SyncKind[] = [spaces(this.services), this.#filesKind()];
+    const known = kinds.filter(({ name }) => name !== this.lacks);
+    sync.records = new SyncRecords(this.services, known, this.lacks ? '1.0.0' : '2.0.0');
     sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent() {} };
     sync.links = new SyncLinks(this.services, this.world.timers);
     this.methods = syncMethods(this.services);

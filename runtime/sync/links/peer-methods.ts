@@ -2,16 +2,16 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { bothKeepCompany } from '../records/claims.ts';
 import { readVector } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { answerDigests } from './digests.ts';
-import { bothLead } from './link-up.ts';
 
 type SyncMethod = Extract<PeerMethod, 'sync.have' | 'sync.units' | 'sync.seen' | 'sync.digest' | 'sync.lists'>;
 
 /** What the company's other devices ask of this one to keep the records alike. */
 export function syncMethods(
-  services: Pick<Services, 'sync' | 'numbers'>,
+  services: Pick<Services, 'sync' | 'db' | 'numbers'>,
 ): Record<SyncMethod, (params: unknown, caller: string) => Promise<unknown>> {
   const { records, links } = services.sync;
   const peerOf = (caller: string, refusal: string): SyncPeer => {
@@ -56,7 +56,7 @@ export function syncMethods(
       await records.stamped();
       const peer = agreed(caller);
       records.settle();
-      return answerDigests(services, params, peer, bothLead(services, peer));
+      return answerDigests(services, params, peer, bothKeepCompany(services, records.self(), peer));
     },
   };
 }

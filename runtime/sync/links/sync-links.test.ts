@@ -135,6 +135,43 @@ test('a member’s PC brings in devices of that member alone, and stops nobody b
   expect(home.services.sync.records.seen.of(2)['1.1']).toBeLessThan(1000);
 });
 
+test('a member who becomes CEO still has only a part of the records on their PC, which vouches for no more', async () => {
+  const { home } = await linkedPcs('laptop');
+  const { db, numbers, sync, clock } = home.services;
+  const ann = home.addMember('per_ann', 'anns-pc');
+  await home.methods['sync.lists']?.({ users: [], devices: [] }, 'anns-pc');
+  db.run('UPDATE people SET scopes = ?', [JSON.stringify({ role: 'ceo', since: clock.now() + 1 })]);
+  const own = `${ann}.${numbers.deviceByRef('anns-pc')?.n}`;
+  await home.methods['sync.units']?.({ units: [], seen: { '1.2': 900, [own]: 7 } }, 'anns-pc');
+  const { '1.2': ofLaptop = 0, [own]: ofAnn } = sync.records.vector();
+  expect([ofLaptop < 900, ofAnn]).toEqual([true, 7]);
+});
+
+test('a PC whose app is older keeps nothing from the others, and has all once it is updated', async () => {
+  const world = new LinkedPcs();
+  const home = world.add('home');
+  const [laptop, studio] = [await world.join(home, 'laptop'), await world.join(home, 'studio')];
+  laptop.lacks = 'spaces';
+  laptop.restart();
+  home.attach();
+  const meet = async (one: LinkedPc, other: LinkedPc) => {
+    world.meet(one, other);
+    await world.settle();
+    world.part(one, other);
+  };
+  home.write('a', 'Alpha');
+  home.writeFile('note', 'words');
+  await meet(home, laptop);
+  await meet(laptop, studio);
+  expect([studio.spaces, studio.files.get('note')]).toEqual([{}, 'words']);
+  await meet(home, studio);
+  expect(studio.spaces).toEqual({ a: 'Alpha' });
+  laptop.lacks = '';
+  laptop.restart();
+  await meet(laptop, studio);
+  expect(laptop.spaces).toEqual({ a: 'Alpha' });
+});
+
 test('a PC that still counts by itself takes its place in the company that it joined, and in no other', async () => {
   const world = new LinkedPcs();
   const [home, anns] = [world.add('home'), world.add('anns-pc')];

@@ -264,9 +264,10 @@ export class SyncLinks {
   }
 
   #claimFor(peer: SyncPeer): VersionVector {
-    const { sync, numbers } = this.services;
-    const self = sync.records.self();
-    return self ? filterSources(sync.records.vector(), claimFilter(numbers, self, peer)) : {};
+    const { records } = this.services.sync;
+    const self = records.self();
+    if (!self) return {};
+    return records.versions.withoutPassedOver(filterSources(records.vector(), claimFilter(this.services, self, peer)));
   }
 
   #heard(link: SyncLink, answer: unknown): void {

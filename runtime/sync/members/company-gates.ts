@@ -52,8 +52,8 @@ export class CompanyGates implements SyncGates {
     const seats = this.#seatsInStep(wire.k, from);
     if (!seats) return undefined;
     const [here, there] = seats;
-    // Clocks differ, but a time from far ahead would keep every later change out.
-    const latest = here.person === there.person ? wire.at : services.clock.now() + dayMs;
+    // Clocks differ, but a member's time from far ahead would keep every later change out.
+    const latest = there.person && !here.person ? services.clock.now() + dayMs : wire.at;
     const unit = { ...wire, at: Math.min(wire.at, latest) };
     if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;

@@ -3,6 +3,7 @@ import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
+import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
@@ -72,9 +73,16 @@ function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonOb
   const kind = records.kind(k);
   if (!kind || kind.isOutside) return undefined;
   const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
+  if (k === 'messages') return { wire, person: person.id, follow: () => nameChat(services, id) };
   if (k !== 'tasks') return { wire, person: person.id };
   const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };
+}
+
+function nameChat(services: Services, lineId: string): void {
+  const { chats } = services;
+  const line = chats.message(lineId);
+  if (line && titleFromFirstLine(services, line)) chats.emitConversation(line.conversationId);
 }
 
 /** A later change of theirs is made here as a step of theirs. Whatever came of it goes back to them. */

@@ -13,6 +13,8 @@ interface Given {
 }
 
 const namespace = 'sync.given';
+/** What is remembered of each device, under its number. */
+export const givenNamespaces = [namespace, 'sync.backfill', 'sync.homes'] as const;
 const kinds = ['conversations', 'agents', 'tasks'];
 
 /**
@@ -45,7 +47,7 @@ export class GivenRecords {
 
 /** What is remembered of a device that was removed. */
 export function forgetDevice({ kv }: Pick<Services, 'kv'>, device: number): void {
-  for (const ns of [namespace, 'sync.backfill', 'sync.homes']) kv.deletePrefix(ns, `${device}/`);
+  for (const ns of givenNamespaces) kv.deletePrefix(ns, `${device}/`);
 }
 
 /** All that a member learns of a chat that they have left: that they did. Their own PC keeps what they have read. */

@@ -8,6 +8,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 async function start() {
@@ -84,6 +85,17 @@ test('a member’s PC has the chats that they are in, hands back what they say t
     false,
     false,
   ]);
+});
+
+test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const [unnamed, half] = [chat('', [ann]), chat('', [ann])];
+  home.services.db.run("UPDATE conversations SET title = 'A draft' WHERE id = ?", [half]);
+  await company.meet();
+  for (const id of [unnamed, half]) say(anns, id, 'Plan the launch');
+  await company.settle();
+  const titled = ({ services }: PlayedPc) => [unnamed, half].map((id) => services.chats.get(id)?.title);
+  expect([home, office, anns].map(titled)).toEqual(Array(3).fill(['Plan the launch', 'Plan the launch']));
 });
 
 test('nobody gets into a chat or task by naming its id, or speaks in another’s place', async () => {
@@ -237,6 +249,21 @@ test('a member’s line waits for its chat, and names of agents go to those who 
   await company.meet();
   await company.meet();
   expect(lines(office, shared)).toEqual([`${ann}: Only the office hears`]);
+
+  // The next one was for the PC through which the chat came, which then goes off for good.
+  const isThrough = ({ id }: PlayedPc) => companyPcOf(anns.services, shared) === id;
+  const [through, other] = isThrough(home) ? [home, office] : [office, home];
+  company.onSaid = ({ from, to }) => {
+    if (from === anns && to === through) throw new Error('lost on the way');
+  };
+  say(anns, shared, 'Lost on the way');
+  await company.settle();
+  expect(lines(other, shared)).toHaveLength(1);
+  anns.cut(through);
+  company.onSaid = () => {};
+  await company.meet(anns, other);
+  expect(lines(other, shared)).toHaveLength(2);
+  await company.meet();
   const known = () =>
     JSON.stringify(anns.services.db.all('SELECT * FROM users UNION ALL SELECT id, id, id, 1, 1, name FROM agents'));
   expect(known()).not.toContain('Mara Secret');

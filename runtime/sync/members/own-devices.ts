@@ -3,6 +3,7 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../services.ts';
+import { otherHomes } from '../moves/home-pcs.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { Seat } from './seat.ts';
@@ -36,17 +37,8 @@ export function isSharedAmongOwn(
   if (!here.isPc || !there.isPc) return false;
   if (k === 'record') return true;
   if (k === 'tabs') return areOnesOwn;
-  if (k === 'home' || k === 'browser') return isAtHomeOnBoth(services, id.split(/[:@]/)[0] ?? '', peer.id);
+  if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
   return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
-}
-
-/** An agent is at home on all of the person's PCs, unless it has some of its own, and on the one that it runs on. */
-function isAtHomeOnBoth({ org, pcs }: Pick<Services, 'org' | 'pcs'>, agentId: string, deviceId: string): boolean {
-  const agent = org.get(agentId);
-  const here = pcs.self()?.id;
-  if (!agent || !here || !pcs.isOwn(deviceId)) return false;
-  const isAt = (id: string) => (agent.deviceId ?? here) === id || !agent.homes || agent.homes.includes(id);
-  return isAt(here) && isAt(deviceId);
 }
 
 /** A plan's usage and its login go to the owner's PCs, and with a plan of the company to the members' PCs and back. */

@@ -45,6 +45,11 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   return { device, user, isPc, ...(!isCompanys && { person: ref }) };
 }
 
+export function keepsCompany(db: Database, device: number): boolean {
+  const seat = seatOf(db, device);
+  return seat?.isPc === true && !seat.person;
+}
+
 /** While its person is a member, this PC writes down that it is a member's. */
 export function rememberSeat({ db, kv, clock, numbers }: Pick<Services, 'db' | 'kv' | 'clock' | 'numbers'>): void {
   const self = numbers.device(numbers.self()?.device ?? 0);

@@ -4,7 +4,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { takeoverChoice } from './home-pcs.ts';
+import { takesOver } from './home-pcs.ts';
 import { backLine, keepMoveLine } from './move-lines.ts';
 import type { WakesRelay } from './wakes-relay.ts';
 
@@ -14,7 +14,7 @@ const lookMs = 15 * secondMs;
 /** What was sent to a PC and never confirmed waits so long for it. */
 const lostMs = 3 * minuteMs;
 
-/** Takes over the agents whose PC has been away for a while, so that their work goes on. */
+/** Takes over the agents whose PC has been away for a while, or was removed, so that their work goes on. */
 export class AgentLeases {
   #timer?: unknown;
   /** Nobody is known to be away for longer than this PC has been awake itself. */
@@ -37,6 +37,7 @@ export class AgentLeases {
         if (status === 'online') this.#back(id);
         this.#arm();
       }),
+      bus.on('agent.upserted', ({ deviceId }) => deviceId && this.#arm()),
       host.onPower((event) => {
         if (event === 'resume') this.#awakeSince = clock.now();
       }),
@@ -52,12 +53,15 @@ export class AgentLeases {
     const { org, log, clock } = this.services;
     const away = this.#away();
     if (away.length > 0 && !this.isConnected()) this.#awakeSince = clock.now();
-    for (const pc of away) {
-      const awayMs = clock.now() - Math.max(this.#awakeSince, pc.lastSeenAt ?? 0);
+    for (const pc of [...away, ...this.#removed()]) {
+      // The clock of the PC that removed it may be ahead.
+      const since = pc.revokedAt === undefined ? (pc.lastSeenAt ?? 0) : Math.min(pc.revokedAt, clock.now());
+      const awayMs = clock.now() - Math.max(this.#awakeSince, since);
       const agents = org.list().filter(({ deviceId }) => deviceId === pc.id);
       for (const agent of agents)
         guarded(log, 'takeover not checked', () => this.#check(agent, pc, awayMs), { agentId: agent.id });
-      if (awayMs >= lostMs) guarded(log, 'wakes not taken back', () => this.relay.takeBack(pc.id), { peer: pc.id });
+      if (awayMs >= lostMs || pc.revokedAt !== undefined)
+        guarded(log, 'wakes not taken back', () => this.relay.takeBack(pc.id), { peer: pc.id });
     }
   }
 
@@ -67,8 +71,19 @@ export class AgentLeases {
     return pcs.own().filter(({ id }) => !devices.isOnline(id) && !devices.isOutdated(id));
   }
 
+  /** With a removed PC, its agents would be gone for good. */
+  #removed(): Device[] {
+    const { org, pcs } = this.services;
+    const ids = new Set(org.list().flatMap(({ deviceId }) => deviceId ?? []));
+    return [...ids].flatMap((id) => {
+      const pc = pcs.store.get(id);
+      // On a member's PC, the company sees to its own.
+      return pc?.revokedAt !== undefined && !['employee', 'colleague'].includes(pc.joinedAs ?? '') ? pc : [];
+    });
+  }
+
   #arm(): void {
-    if (this.#timer !== undefined || this.#away().length === 0) return;
+    if (this.#timer !== undefined || this.#away().length + this.#removed().length === 0) return;
     this.#timer = this.timers.set(() => {
       this.#timer = undefined;
       guarded(this.services.log, 'leases not looked at', () => this.look());
@@ -78,12 +93,14 @@ export class AgentLeases {
 
   #check(agent: Agent, pc: Device, awayMs: number): void {
     const { db, kv, clock, org, log } = this.services;
-    if (takeoverChoice(this.services, agent, awayMs) !== 'now') return;
+    const isRemoved = pc.revokedAt !== undefined;
+    if (!takesOver(this.services, agent, { awayMs, isRemoved })) return;
     const { id: agentId, homes } = agent;
+    const others = homes?.filter((id) => id !== pc.id);
     log.info('agent lease taken', { agentId, from: pc.id });
     db.tx(() => {
-      kv.set(takenNamespace, agentId, pc.id, clock.now());
-      org.update(agentId, { deviceId: null, ...(homes && { homes: [...new Set([...homes, pc.id])] }) });
+      if (!isRemoved) kv.set(takenNamespace, agentId, pc.id, clock.now());
+      org.update(agentId, { deviceId: null, ...(others && { homes: isRemoved ? others : [...others, pc.id] }) });
     });
   }
 

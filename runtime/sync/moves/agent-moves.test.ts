@@ -103,6 +103,22 @@ test('an agent whose PC stays away goes on here, and stays when that PC is back'
   expect(services.org.get(ben)?.deviceId).toBeUndefined();
 });
 
+test('an agent whose only PC is lost and removed goes on here at once, with what was on its way there', async () => {
+  const { services, chat, say, next, ben, show, timers } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop', homes: ['laptop'] });
+  await settled();
+  show(false);
+  say(room, 'Are you there?');
+  services.pcs.store.patch('laptop', { status: 'revoked', revokedAt: services.clock.now() });
+  services.pcs.emit('laptop');
+  await timers.pass(minuteMs);
+  const { text } = await next();
+  expect(text).toContain('My PC Laptop was removed from the company');
+  expect(text).toContain('Are you there?');
+  expect(services.org.get(ben)).not.toHaveProperty('deviceId');
+});
+
 test('a colleague’s PC wakes an agent only for a chat of theirs, without a word of its own, and for them', async () => {
   const { services, chat, ben, ann, call } = await twoPcs();
   services.pcs.store.patch('laptop', { personId: ann });

@@ -153,10 +153,16 @@ export class AgentMoves {
     const pc = pcs.store.get(from);
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
+    const isRemoved = pc?.revokedAt !== undefined;
     this.#comingIn.set(agent.id, isThere);
     dropAgentSessions(db, agent.id);
-    keepMoveLine(services, agent.id, arrivalLine(services, pc, isOwn && (isThere || 'away')), 'arrival');
-    noteApart(kv, agent.id, !isThere, clock.now());
+    keepMoveLine(
+      services,
+      agent.id,
+      arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away')),
+      'arrival',
+    );
+    noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
     if (!isThere) services.sync.ledger.leaveRoom(agent.id);
     log.info('agent moved here', { agentId: agent.id, from });
     void this.#arrivals.ask(agent.id, [...new Set([from, ...this.#otherHomes(agent)])]);

@@ -8,20 +8,37 @@ type Pcs = Pick<Services, 'pcs'>;
 /** How much longer each next PC waits before it takes over an agent whose PC is away. */
 const turnMs = 3 * minuteMs;
 
-/** Where the agent is at home, this PC among them: all of the person's own PCs, unless it has homes of its own. */
-export function homePcs({ pcs }: Pcs, { homes }: Agent): Device[] {
-  return [pcs.self() ?? [], pcs.own()]
+/**
+ * Where the agent is at home, this PC among them: where it works, and on all of the person's own PCs, unless it has homes of
+ * its own. Where a PC is for communication only, nobody works.
+ */
+export function homePcs({ pcs }: Pcs, { deviceId, homes }: Pick<Agent, 'deviceId' | 'homes'>): Device[] {
+  const self = pcs.self();
+  const runsOn = deviceId ?? self?.id;
+  return [self ?? [], pcs.own()]
     .flat()
-    .filter(({ id }) => !homes || homes.includes(id))
+    .filter(({ id, commOnly }) => id === runsOn || (!commOnly && (homes?.includes(id) ?? true)))
     .sort((a, b) => (a.n ?? Infinity) - (b.n ?? Infinity) || (a.id < b.id ? -1 : 1));
 }
 
-/** Whether this PC takes over the agent of a PC that has been away for so long. All PCs wait in the same order. */
-export function takeoverChoice(services: Pcs, agent: Agent, awayMs: number): 'now' | 'soon' | 'never' {
-  const others = homePcs(services, agent).filter(({ id }) => id !== agent.deviceId);
-  const place = others.findIndex(({ self }) => self);
-  if (place < 0) return 'never';
-  return awayMs >= (place + 1) * turnMs ? 'now' : 'soon';
+/** The person's other PCs that share the agent's home project and browser with this one. */
+export function otherHomes({ org, pcs }: Pick<Services, 'org' | 'pcs'>, agentId: string): string[] {
+  const agent = org.get(agentId);
+  const homes = agent && agent.archivedAt === undefined ? homePcs({ pcs }, agent) : [];
+  return homes.some(({ self }) => self) ? homes.flatMap(({ id, self }) => (self ? [] : id)) : [];
+}
+
+/**
+ * Whether this PC takes over the agent of a PC that has been away for so long. All PCs wait in the same order. Nobody waits
+ * for one that was removed, and it may have been the agent's only home.
+ */
+export function takesOver(services: Pcs, agent: Agent, { awayMs, isRemoved }: { awayMs: number; isRemoved: boolean }) {
+  const withoutPc = (homes?: string[]) =>
+    homePcs(services, { deviceId: agent.deviceId, homes }).filter(({ id }) => id !== agent.deviceId);
+  const others = withoutPc(agent.homes);
+  const next = others.length > 0 || !isRemoved ? others : withoutPc();
+  const place = next.findIndex(({ self }) => self);
+  return place >= 0 && awayMs >= (isRemoved ? place : place + 1) * turnMs;
 }
 
 /** The PC that an agent goes on at when this one quits. */

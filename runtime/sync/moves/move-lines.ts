@@ -51,14 +51,16 @@ export function keepNotes(services: Services, agentId: string, notes: unknown): 
   );
 }
 
-/** `came`: the record did; "away" when the PC it comes from cannot be reached. */
-export function arrivalLine(services: Services, from: Device | undefined, came: boolean | 'away'): string {
+/** `came`: the record did; "away" when the PC it comes from cannot be reached, "removed" when it is no longer ours. */
+export function arrivalLine(services: Services, from: Device | undefined, came: boolean | 'away' | 'removed'): string {
   const time = (at: number) => clockTime(at, personZone(services));
   const [there, here] = [nameOf(from), nameOf(services.pcs.self())];
   if (came === 'away') {
     const since = time(from?.lastSeenAt ?? services.clock.now());
     return `My PC ${there} has not been reachable since ${since}, so I go on on ${here}; what I did there meanwhile joins my record once it is back. Files and programs that only ${there} has are out of reach until it is back.`;
   }
+  if (came === 'removed')
+    return `My PC ${there} was removed from the company, so I go on on ${here}; what I did there at the end may be missing from my record. Files and programs that only ${there} had are gone for me.`;
   const start = `Since ${time(services.clock.now())} I run on ${here}, moved from ${there}`;
   return came
     ? `${start}; my record came with me.`

@@ -62,11 +62,12 @@ export class WakesRelay {
     this.#sending.delete(pcId);
   }
 
-  /** That PC has been away for long: what it never confirmed is done elsewhere, unless the agent still works there. */
+  /** That PC was removed, or has been away for long: what it never confirmed is done elsewhere, unless the agent still works there. */
   takeBack(pcId: string): void {
     const { db, kv, clock, wakes, pcs } = this.services;
     for (const { key, value: wire } of kv.list<WakeWire>(sentNamespace, `${pcId}/`)) {
-      if (!wire || pcs.agentElsewhere(wire.agentId) === pcId) continue;
+      const isRemoved = pcs.store.get(pcId)?.revokedAt !== undefined;
+      if (!wire || (!isRemoved && pcs.agentElsewhere(wire.agentId) === pcId)) continue;
       // As if it had been there and come back: should the PC still send it on, it is known here.
       const request = wakeFromWire({ ...wire, ...onceMore(wire) }, clock.now());
       db.tx(() => {

@@ -35,6 +35,8 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
 
   await records.settleMany();
   records.refuseOtherNumbers(from);
+  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
+  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
   const { epoch } = records;
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {
@@ -125,7 +127,7 @@ async function takeNext(
 function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): void {
   const self = records.self();
   if (!self) return;
-  const allowed = filterSources(claim, claimFilter(records.services.numbers, from, self));
+  const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
   records.onClaim(from, allowed);

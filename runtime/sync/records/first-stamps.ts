@@ -85,6 +85,7 @@ async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh
   for (const key of records.units.missing(kind.name, await kind.keys())) {
     if (performance.now() > until) {
       await nextRound();
+      if (!records.services.db.isOpen) return;
       until = performance.now() + sliceMs;
     }
     await records.outside.run(kind, key, async () => {

@@ -35,6 +35,14 @@ export function suspendMarking(db: Database): { resume(): void } {
   };
 }
 
+/** For what a record says and no table holds. */
+export function mark(db: Database, kind: string, key: string): void {
+  db.run('INSERT INTO sync_marks VALUES (?, ?, sync_now()) ON CONFLICT DO UPDATE SET at = max(at, excluded.at)', [
+    kind,
+    key,
+  ]);
+}
+
 /** For a change that concerns this PC alone. */
 export function unmark(db: Database, kind: string, key: string): void {
   db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind, key]);

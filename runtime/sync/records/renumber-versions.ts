@@ -1,16 +1,19 @@
-import { mapped } from '../../../common/numbers/moved-id.ts';
+import { mapped, type NumberMap } from '../../../common/numbers/moved-id.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
+import { renumberEdits } from '../files/mirror/renumber-edits.ts';
 import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
+import { givenNamespaces } from '../members/given-records.ts';
+import { OtherVersions } from './other-versions.ts';
 import { deviceNumberOf, userNumberOf } from './read-wire.ts';
 import { linkedNamespace } from './sync-lag.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { SyncSeen } from './sync-seen.ts';
 
-/** The record holds ids or numbers that have moved: its hash has to be taken anew, and it did not change. */
-export const staleHash = '?';
+const keptByDevice = [linkedNamespace, ...givenNamespaces];
 const notRenewed = 'sync hash not renewed';
 const sliceMs = 15;
 const keysAtOnce = 500;
@@ -35,20 +38,27 @@ export function renumberVersions(db: Database, { users, devices, owners, ids }: 
     renameKeys(db, 'users', userMoves);
     renameKeys(db, 'devices', deviceMoves);
   }
-  const touched = ids.length > 0 ? '' : "AND kind IN ('users', 'devices')";
-  db.run(`UPDATE sync_units SET h = ? WHERE h <> '' ${touched}`, [staleHash]);
+  new SyncUnits(db).stale(ids.length > 0 ? undefined : ['users', 'devices', 'file', 'home']);
+  new OtherVersions(db).renumber(moved);
 
   const seen = new SyncSeen(db);
   const claims = db.all<{ device: number; src: string; c: number }>('DELETE FROM sync_seen RETURNING device, src, c');
   for (const { device, src, c } of claims) seen.raise(mapped(deviceMoves, device), { [moved(src)]: c });
 
-  const linked = db.all<{ key: string; value: string; updated_at: number }>(
+  if (deviceMoves.size === 0) return;
+  for (const namespace of keptByDevice) renameKept(db, namespace, deviceMoves);
+  renumberEdits(db, deviceMoves);
+}
+
+/** What is kept for each device has its number in front. */
+function renameKept(db: Database, namespace: string, moves: NumberMap): void {
+  const kept = db.all<{ key: string; value: string; updated_at: number }>(
     'DELETE FROM kv WHERE ns = ? RETURNING key, value, updated_at',
-    [linkedNamespace],
+    [namespace],
   );
-  for (const { key, value, updated_at } of linked) {
-    const to = String(mapped(deviceMoves, Number(key)));
-    db.run('INSERT OR REPLACE INTO kv VALUES (?, ?, ?, ?)', [linkedNamespace, to, value, updated_at]);
+  for (const { key, value, updated_at } of kept) {
+    const to = key.replace(/^\d+/, (device) => String(mapped(moves, Number(device))));
+    db.run('INSERT OR REPLACE INTO kv VALUES (?, ?, ?, ?)', [namespace, to, value, updated_at]);
   }
 }
 

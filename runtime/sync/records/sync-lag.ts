@@ -2,6 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { SyncLag } from '../../devices/device-status.ts';
 import type { Services } from '../../services.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { claimFilter } from './claims.ts';
+import { filterSources } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 
 /** When the last complete link-up with a device was, under its number. */
@@ -12,13 +14,15 @@ export function syncLag({ db, numbers }: Pick<Services, 'db' | 'numbers'>): Sync
   const self = numbers.self();
   if (!self) return [];
   const [seen, kv] = [new SyncSeen(db), new KvStore(db)];
-  const own = Object.entries(seen.of(self.device));
+  const own = seen.of(self.device);
   return numbers
     .devices()
     .filter(({ n, kind }) => n !== self.device && kind !== 'web')
-    .map(({ n, name }) => {
+    .map(({ n, name, user }) => {
       const theirs = seen.of(n);
-      const behind = own.reduce((sum, [source, c]) => sum + Math.max(0, c - (theirs[source] ?? 0)), 0);
+      // It need not have what nobody tells it of.
+      const told = Object.entries(filterSources(own, claimFilter({ db }, self, { device: n, user })));
+      const behind = told.reduce((sum, [source, c]) => sum + Math.max(0, c - (theirs[source] ?? 0)), 0);
       const linkedAt = kv.get(linkedNamespace, String(n));
       return dropUndefined<SyncLag>({ n, name, behind, linkedAt: typeof linkedAt === 'number' ? linkedAt : undefined });
     });

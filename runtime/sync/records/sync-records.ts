@@ -1,20 +1,22 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
-import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
 import { Marks } from './marks.ts';
+import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
-import { freshenHashes, renumberVersions, staleHash } from './renumber-versions.ts';
+import { freshenHashes, renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
@@ -37,6 +39,7 @@ export class SyncRecords {
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
   readonly outside = new OutsideTurns();
+  readonly versions: OtherVersions;
   /** The kinds of which each record has a stamp, and will get one by its mark. */
   readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
@@ -61,9 +64,11 @@ export class SyncRecords {
     readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'numbers' | 'pcs' | 'sync'>,
     /** In the order in which they are sent and applied. */
     readonly kinds: readonly SyncKind[],
+    private readonly version = appVersion,
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
+    this.versions = new OtherVersions(services.db);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
     services.numbers.versions = this;
@@ -203,6 +208,7 @@ export class SyncRecords {
     await guardedAsync(this.services.log, 'sync units not stamped', async () => {
       await this.settleMany();
       this.settle();
+      this.versions.follow(this, this.version);
       await stampRecords(this);
       await freshenHashes(this);
     });

@@ -1,14 +1,17 @@
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { randomNumbers } from '../../support/random-numbers.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
 import { Lab, onHosts } from './lab.ts';
+import { agentName } from './places.ts';
 import { RandomCompany } from './random-company.ts';
 import { SyncedPc } from './synced-pc.ts';
 import { joinCompany, setUp } from './two-homes.ts';
 
 const minutes = Number(process.env.SYNC_MINUTES ?? 0.5);
 const seed = Number(process.env.SYNC_SEED ?? Date.now() % 1_000_000);
-const companyRoom = 'ch_default_company_room';
 
 onHosts(
   `three PCs that lose links, power and time end with one company (SYNC_SEED=${seed})`,
@@ -16,13 +19,19 @@ onHosts(
     const random = randomNumbers(seed);
     const lab = new Lab();
     lab.gather();
-    const [home, laptop, attic] = (['home', 'laptop', 'away'] as const).map((host) => new SyncedPc(lab, host));
+    const projects = tempFolder();
+    const [home, laptop, attic] = (['home', 'laptop', 'away'] as const).map(
+      (host) => new SyncedPc(lab, host, projects),
+    );
     const pcs = [home, laptop, attic] as SyncedPc[];
     await Promise.all(pcs.map((pc) => pc.start()));
     await setUp(pcs[0]!.runtime, 'Dana');
     await joinCompany(pcs[1]!.runtime, pcs[0]!.runtime, 'myId');
 
-    const company = new RandomCompany(random, companyRoom);
+    mkdirSync(join(pcs[0]!.projects, 'site'));
+    await pcs[0]!.runtime.call('agents.create', { name: agentName, home: join(projects, 'site') });
+
+    const company = new RandomCompany(random);
     const history: string[] = [];
     const until = Date.now() + minutes * 60_000;
     const joinsAt = Date.now() + minutes * 20_000;
@@ -44,10 +53,12 @@ onHosts(
     }
     try {
       await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
-      expect(company.faults(pcs[0]!.records())).toEqual([]);
-    } catch (error) {
-      console.log(history.join('\n'));
-      throw error;
+      expect(company.faults(pcs[0]!)).toEqual([]);
+      await expect.poll(() => company.unanswered(pcs[0]!), { timeout: 60_000, interval: 1000 }).toEqual([]);
+    } finally {
+      const { SYNC_KEEP: keep } = process.env;
+      if (keep) for (const pc of pcs) cpSync(pc.data, join(keep, pc.host), { recursive: true });
+      if (keep) writeFileSync(join(keep, 'history'), history.join('\n'));
     }
   },
   minutes * 60_000 + 300_000,

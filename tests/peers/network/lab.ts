@@ -10,6 +10,12 @@ import { tempFolder } from '../../support/temp-folder.ts';
 
 export type Host = 'home' | 'laptop' | 'away' | 'server';
 
+interface Launch {
+  data?: string;
+  env?: Record<string, string>;
+  mount?: { folder: string; at: string };
+}
+
 /** Only root may make hosts. */
 export const onHosts = test.runIf(process.getuid?.() === 0);
 
@@ -72,15 +78,16 @@ export class Lab {
     return execFileSync(program, args, { encoding: 'utf8' });
   }
 
-  /** The built runtime on the host, spoken to as the person there. */
-  async launch(host: Host, { data = tempFolder(), env = {} }: { data?: string; env?: Record<string, string> } = {}) {
+  /** The built runtime on the host, spoken to as the person there. `mount`: what that host alone finds in a folder. */
+  async launch(host: Host, { data = tempFolder(), env = {}, mount }: Launch = {}) {
+    const mounting = ['sh', '-c', 'mount --bind "$0" "$1" && shift && exec "$@"', mount?.folder ?? '', mount?.at ?? ''];
     const runtime = await RuntimeProcess.start({
       data,
       port: runtimePort,
       peer: 'lan',
       // What runs under test keeps to its own machine; here it has a network to itself.
       env: { OSTREL_TEST_DATA: '', ...env },
-      on: { command: this.on(host), reach: (port) => this.#reach(host, port) },
+      on: { command: [...this.on(host), ...(mount ? mounting : [])], reach: (port) => this.#reach(host, port) },
     });
     onTestFinished(async () => void (await runtime.stop('SIGKILL')));
     return runtime;

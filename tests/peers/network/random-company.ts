@@ -1,12 +1,14 @@
-import type { RuntimeProcess } from '../../support/runtime-process.ts';
+import { agentId, type Place, places } from './places.ts';
 import type { SyncedPc } from './synced-pc.ts';
-
-type Kind = 'lines' | 'tasks' | 'chats';
 
 /** One text that people on several PCs write anew over and over. Each word is written once, over the one it replaces. */
 interface Text {
-  kind: Kind;
+  kind: string;
+  place: Place;
+  /** The first one names a file. */
   words: string[];
+  /** Those that the person was told are stored. */
+  stored: Set<string>;
   replaced: Set<string>;
   isRemoved: boolean;
 }
@@ -14,66 +16,102 @@ interface Text {
 /** Does what people do, on whichever PC, and remembers which words they were told are stored. */
 export class RandomCompany {
   readonly #texts: Text[] = [];
+  readonly #asked = new Set<string>();
   #count = 0;
 
-  constructor(
-    readonly random: (below: number) => number,
-    private readonly room: string,
-  ) {}
+  constructor(readonly random: (below: number) => number) {
+    // What is there from the beginning has no word yet.
+    for (const kind of ['setting', 'agentText']) this.#add(kind);
+  }
 
   /** Writes something new, or over what stands on that PC. A PC that refuses or dies has stored nothing for sure. */
   async work(pc: SyncedPc): Promise<string> {
-    const { runtime } = pc;
-    const known = this.#texts[this.random(this.#texts.length * 2 || 1)];
     const word = `w${++this.#count}w`;
-    if (!known) return this.#begin(runtime, word);
-    const found = await this.#find(runtime, known);
-    if (!found) return `${pc.host} has none of ${known.words}`;
-    if (this.random(12) === 0 && known.kind !== 'chats') {
-      known.isRemoved = true;
-      await runtime.call(known.kind === 'lines' ? 'messages.delete' : 'tasks.remove', { id: found.id });
+    if (this.random(12) === 0) return this.#ask(pc, word);
+    if (this.random(25) === 0) return this.#move(pc);
+    const known = this.#texts[this.random(this.#texts.length * 2)];
+    return known ? this.#goOn(pc, known, word) : this.#begin(pc, word);
+  }
+
+  async #begin(pc: SyncedPc, word: string): Promise<string> {
+    const kinds = Object.keys(places).filter((kind) => places[kind]?.begin);
+    const kind = kinds[this.random(kinds.length)] ?? '';
+    const text = this.#add(kind);
+    text.words.push(word);
+    await text.place.begin?.(pc, word);
+    text.stored.add(word);
+    return `${pc.host} begins ${word} in ${kind}`;
+  }
+
+  async #goOn(pc: SyncedPc, text: Text, word: string): Promise<string> {
+    const { kind, place, words, replaced, stored } = text;
+    const found = place.find(pc, words);
+    if (!found) return `${pc.host} has none of ${words} in ${kind}`;
+    if (place.remove && this.random(12) === 0) {
+      text.isRemoved = true;
+      await place.remove(pc, found.at);
       return `${pc.host} removes ${found.word}`;
     }
     // Noted first: the PC may die after it has stored the word.
-    known.words.push(word);
-    if (known.kind === 'lines') await runtime.call('messages.edit', { id: found.id, body: word });
-    else if (known.kind === 'tasks') await runtime.call('tasks.update', { id: found.id, patch: { title: word } });
-    else await runtime.call('chats.update', { id: found.id, title: word });
-    known.replaced.add(found.word);
-    return `${pc.host} writes ${word} over ${found.word}`;
+    words.push(word);
+    await place.write(pc, found.at, word);
+    stored.add(word);
+    replaced.add(found.word);
+    return `${pc.host} writes ${word} over ${found.word} in ${kind}`;
   }
 
-  /** What is wrong with the words that stand in the end, on all PCs alike. */
-  faults(records: Record<string, string[]>): string[] {
-    const all = Object.values(records).flat().join('\n');
-    return this.#texts.flatMap(({ kind, words, replaced, isRemoved }) => {
-      const table = { lines: 'messages', tasks: 'tasks', chats: 'conversations' }[kind];
-      const rows = (records[table] ?? []).filter((row) => words.some((word) => row.includes(`"${word}"`)));
-      const stands = words.filter((word) => all.includes(`"${word}"`));
-      if (rows.length > 1) return [`${kind}: ${stands} stand side by side`];
-      if (rows.length === 0) return isRemoved || words.length === 0 ? [] : [`${kind}: ${words} are lost`];
-      return stands.filter((word) => replaced.has(word)).map((word) => `${kind}: ${word} is back, of ${words}`);
+  /** Asks the agent something, wherever it works. */
+  async #ask(pc: SyncedPc, word: string): Promise<string> {
+    const memberId = agentId(pc);
+    if (!memberId) return `${pc.host} knows no agent`;
+    const { id } = await pc.runtime.call('chats.direct', { memberId });
+    await pc.runtime.call('messages.send', { conversationId: id, body: word });
+    this.#asked.add(word);
+    return `${pc.host} asks ${word}`;
+  }
+
+  async #move(pc: SyncedPc): Promise<string> {
+    const id = agentId(pc);
+    const pcs = (await pc.runtime.call('devices.list')).filter(({ kind }) => kind === 'pc');
+    const to = pcs[this.random(pcs.length)];
+    if (!id || !to) return `${pc.host} knows no agent`;
+    await pc.runtime.call('agents.update', { id, patch: { deviceId: to.self ? null : to.id } });
+    return `${pc.host} moves the agent to device ${to.n}`;
+  }
+
+  #add(kind: string): Text {
+    const place = places[kind] as Place;
+    const text = { kind, place, words: [], stored: new Set<string>(), replaced: new Set<string>(), isRemoved: false };
+    this.#texts.push(text);
+    return text;
+  }
+
+  /** Which questions the agent has answered on that PC, each as often as it did. */
+  unanswered(pc: SyncedPc): string[] {
+    const answers = pc.runtime.withData((db) =>
+      db.all("SELECT body FROM messages WHERE author_kind = 'agent'").map(({ body }) => String(body)),
+    );
+    return [...this.#asked].flatMap((word) => {
+      const times = answers.filter((body) => body.includes(word)).length;
+      return times === 1 ? [] : [`${word} was answered ${times} times`];
     });
   }
 
-  async #begin(runtime: RuntimeProcess, word: string): Promise<string> {
-    const kind = (['lines', 'tasks', 'chats'] as const)[this.random(3)] ?? 'lines';
-    if (kind === 'lines') await runtime.call('messages.send', { conversationId: this.room, body: word });
-    else if (kind === 'tasks') await runtime.call('tasks.create', { title: word });
-    else await runtime.call('chats.create', { title: word, agentIds: [] });
-    this.#texts.push({ kind, words: [word], replaced: new Set(), isRemoved: false });
-    return `${word} in ${kind}`;
+  /** What is wrong with the words that stand in the end, on all PCs alike. */
+  faults(pc: SyncedPc): string[] {
+    const texts = new Map(Object.entries(places).map(([kind, place]) => [kind, place.all(pc)]));
+    return this.#texts.flatMap((text) => faultsOf(text, texts.get(text.kind) ?? []));
   }
+}
 
-  async #find(runtime: RuntimeProcess, { kind, words }: Text): Promise<{ id: string; word: string } | undefined> {
-    const [table, column] = {
-      lines: ['messages', 'body'],
-      tasks: ['tasks', 'title'],
-      chats: ['conversations', 'title'],
-    }[kind];
-    const row = runtime.withData((db) =>
-      db.get(`SELECT id, ${column} AS word FROM ${table} WHERE ${column} IN (${words.map(() => '?')})`, words),
-    );
-    return row && { id: String(row.id), word: String(row.word) };
-  }
+function faultsOf({ kind, place, words, stored, replaced, isRemoved }: Text, texts: readonly string[]): string[] {
+  const holds = (text: string, word: string) => text.includes(word);
+  const holding = texts.filter((text) => words.some((word) => holds(text, word)));
+  const stands = words.filter((word) => holding.some((text) => holds(text, word)));
+  const back = stands.filter((word) => replaced.has(word)).map((word) => `${kind}: ${word} is back, of ${words}`);
+  if (isRemoved || stored.size === 0) return back;
+  if (stands.length === 0) return [`${kind}: ${words} are lost`];
+  if (!place.keeps && holding.length > 1) return [`${kind}: ${stands} stand side by side`];
+  const lost = place.keeps === 'all' ? [...stored].filter((word) => !replaced.has(word) && !stands.includes(word)) : [];
+  return [...back, ...lost.map((word) => `${kind}: ${word} is lost, of ${words}`)];
 }

@@ -1,17 +1,21 @@
-import { writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Row } from '../../../common/columns.ts';
+import { isSharedPath } from '../../../runtime/sync/files/data/data-path.ts';
 import { type SharedTable, sharedTables } from '../../../runtime/sync/shared-tables.ts';
+import { fingerprint } from '../../support/folder-files.ts';
 import type { RuntimeProcess } from '../../support/runtime-process.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import type { Host, Lab } from './lab.ts';
 
-/** An agent that works here has no PC in its row, and what it does now is nobody else's news. */
-const ofThisPc = ['device_id', 'status'];
+/** An agent that works here has no PC in its row, what it does now is nobody else's news, and each PC counts lines itself. */
+const ofThisPc = ['device_id', 'status', 'read_seq'];
 
 /** A PC on a host of its own, whose cable can be pulled, whose clock can be wrong and which can lose its power. */
 export class SyncedPc {
   readonly data = tempFolder();
+  /** What lies in `projectsFolder` on this PC. */
+  readonly projects = tempFolder();
   readonly #clock = join(tempFolder(), 'clock');
   #runtime?: RuntimeProcess;
   isCut = false;
@@ -19,6 +23,8 @@ export class SyncedPc {
   constructor(
     private readonly lab: Lab,
     readonly host: Host,
+    /** Each PC has its projects at the same path. */
+    private readonly projectsFolder: string,
   ) {
     this.setClock(0);
   }
@@ -35,6 +41,7 @@ export class SyncedPc {
   async start(): Promise<void> {
     this.#runtime = await this.lab.launch(this.host, {
       data: this.data,
+      mount: { folder: this.projects, at: this.projectsFolder },
       env: {
         LD_PRELOAD: '/usr/lib/x86_64-linux-gnu/faketime/libfaketime.so.1',
         FAKETIME_TIMESTAMP_FILE: this.#clock,
@@ -59,6 +66,8 @@ export class SyncedPc {
   /** What all PCs must hold alike: the hash of each record, and what it says. */
   records(): Record<string, string[]> {
     return this.runtime.withData((db) => ({
+      data: filesIn(this.data).filter((file) => isSharedPath(file.slice(0, file.lastIndexOf(' ')))),
+      projects: filesIn(this.projects),
       units: db
         .all(`SELECT kind, key, h FROM sync_units WHERE NOT gone ORDER BY kind, key`)
         .map((row) => Object.values(row).join(' ')),
@@ -77,6 +86,13 @@ export class SyncedPc {
       ),
     }));
   }
+}
+
+function filesIn(folder: string): string[] {
+  return Object.entries(fingerprint(folder)).flatMap(([path, status]) => {
+    const sha = status.split(' ').at(-1);
+    return statSync(join(folder, path)).isFile() ? `${path} ${sha}` : [];
+  });
 }
 
 function textOf(row: Row, without: ReadonlySet<string>): string {

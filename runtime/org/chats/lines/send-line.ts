@@ -1,6 +1,4 @@
-import { titleFromLine } from '../../../../common/chats/chat-title.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
-import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
@@ -8,9 +6,9 @@ import type { Conversation, Member } from '../../../../common/records/conversati
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
-import { settingsToStore } from '../chat-settings.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
+import { titleFromFirstLine } from './title-from-line.ts';
 
 type LineFields = 'authorKind' | 'kind' | 'body' | 'attachments' | 'mentions' | 'priority' | 'silent' | 'meta';
 
@@ -40,9 +38,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
     if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
     if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(chat, line, members, input);
     appendLine(services, line);
-    if (!deliver || !takeTitle(services, chat, line)) return;
-    const settings = settingsToStore(chat.id, chat.settings);
-    services.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
+    if (deliver) titleFromFirstLine(services, line);
   });
 
   publishLine(services, line, { deliver });
@@ -88,11 +84,4 @@ function noteModelChoice({ settings }: Conversation, line: Message, members: Mem
   const hint = agentId === undefined ? undefined : chatModelHintFor(settings, agentId, choice);
   if (hint) line.meta.modelHint = hint;
   else delete line.meta.modelHint;
-}
-
-function takeTitle(services: Services, chat: Conversation, line: Message): boolean {
-  if (chat.titleNamed || isDirectChat(chat) || !isPersonTextLine(line)) return false;
-  const title = services.chats.messageStore.hasPersonTextBefore(chat.id, line.seq) ? '' : titleFromLine(line.body);
-  if (title) chat.title = title;
-  return title !== '';
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Task } from '../../../../common/records/task.ts';
 import { readOldProfileNote } from '../../../../machine/companies/old-profile-note.ts';
 import { writeFiles } from '../../../../tests/support/folder-files.ts';
-import { writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
+import { currentSchema, writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
 import { readTakeover } from '../../../storage/takeover-record.ts';
 import { companyWithOldFolder } from '../old-folder.test-support.ts';
 import { startOldDataTakeover } from '../start-old-data-takeover.ts';
@@ -14,7 +14,7 @@ const optionsOf = (todo?: Task) =>
   (todo?.widget?.options as { value: string }[] | undefined)?.map(({ value }) => value);
 
 /** A start that has taken over and asked, and goes on listening. */
-async function asked({ schema = 136, somethingLeft = true } = {}) {
+async function asked({ schema = currentSchema, somethingLeft = true } = {}) {
   const company = await companyWithOldFolder();
   const { services } = company;
   const db = company.oldDatabase();
@@ -55,11 +55,11 @@ test.for<[string, string, number, number]>([
 
   await restart();
   expect(services.tasks.list({ assigneeId: mara })).toHaveLength(tasks);
-  expect(services.host.requests).toEqual(Array(bringBacks).fill(['repairBringBack', 136]));
+  expect(services.host.requests).toEqual(Array(bringBacks).fill(['repairBringBack', currentSchema]));
   expect([services.tasks.todos(), services.log.problems()]).toEqual([[], []]);
 });
 
-test.for([{ schema: 90 }, { schema: 137 }])(
+test.for([{ schema: 90 }, { schema: currentSchema + 1 }])(
   'data that this version cannot open is not offered back: %j',
   async (old) => {
     const { services, todo, restart } = await asked(old);

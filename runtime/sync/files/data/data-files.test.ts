@@ -13,11 +13,16 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { asObject } from '../../../../common/json.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { readTheme } from '../../../storage/custom/theme.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { twoPcs } from '../../kinds/two-pcs.test-support.ts';
+import { SyncRecords } from '../../records/sync-records.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
+import { serveFilePiece } from '../pieces/piece-servers.ts';
+import { DataFilesKind } from './data-files-kind.ts';
 
 test('what was written on one PC takes effect on the other at once, and so does its removal', async () => {
   const { home, laptop, exchange } = await ownPcs();
@@ -68,6 +73,36 @@ test('an edit on each PC while they were apart leaves both texts on both', async
       [1, 1],
       [1, 1],
     ]);
+});
+
+test('a PC that joins with edits of its own keeps them, though it had counted them under another PC’s number', async () => {
+  const file = 'memory/company/rent.md';
+  const texts = ['due on the first', 'due, and paid'];
+  const { home, laptop, meet } = await twoPcs(async (...pcs) => {
+    for (const [at, pc] of pcs.entries()) {
+      writeFiles(pc.paths.data, { [file]: texts[at] ?? '' });
+      // As with a phone, from before the two met.
+      pc.sync.records = new SyncRecords(pc, [new DataFilesKind(pc)]);
+      const stop = pc.sync.records.attach();
+      await pc.sync.records.stampOutside();
+      stop();
+    }
+  });
+  for (const [pc, other] of [[home, laptop] as const, [laptop, home] as const]) {
+    const call = async (_: string, __: string, params: unknown) =>
+      serveFilePiece(other, asObject(params), pc.pcs.self()?.id ?? '');
+    Object.assign(pc, { devices: { isOnline: () => true, call } });
+  }
+  const copies = async () => {
+    await meet();
+    return [home, laptop].map(({ paths }) =>
+      texts.map((text) => filesHolding(join(paths.data, 'memory'), text).length),
+    );
+  };
+  await expect.poll(copies, { timeout: 10_000 }).toEqual([
+    [1, 1],
+    [1, 1],
+  ]);
 });
 
 test('a file keeps its time and its right to run; one that is replaced keeps its mode', async () => {

@@ -9,9 +9,8 @@ import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Disk, realDisk } from '../mirror/disk.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';
+import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
 import { copyBesideData, isSharedPath, isSkillPath, sharedTops } from './data-path.ts';
-
-export const dataNamespace = 'sync.files';
 
 /** Each PC begins with a file that names no apps. */
 const emptyLists = new Set(
@@ -30,7 +29,7 @@ export function dataTree(
   return {
     disk,
     root,
-    entries: new MirrorEntries(kv, dataNamespace),
+    entries: new MirrorEntries(kv, mirrorNamespaces.file),
     starts: sharedTops,
     maxBytes: Number.MAX_SAFE_INTEGER,
     mode: 0o600,

@@ -4,7 +4,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { otherHomes } from '../../browser-states/other-homes.ts';
+import { otherHomes } from '../../moves/home-pcs.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { deviceLabel } from '../mirror/mirror-host.ts';
 import { homeProblem } from './home-problem.ts';

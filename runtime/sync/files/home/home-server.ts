@@ -2,7 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { asText } from '../../../../common/json.ts';
 import { readChunk } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
-import { otherHomes } from '../../browser-states/other-homes.ts';
+import { otherHomes } from '../../moves/home-pcs.ts';
 import { StandingFiles } from '../mirror/standing-files.ts';
 import type { PieceServer } from '../pieces/piece-servers.ts';
 import type { HomeHolder } from './home-holder.ts';

@@ -5,11 +5,12 @@ import type { FileVersion } from '../mirror/file-version.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';
+import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
 import { agreedFiles } from './agreed-files.ts';
 import type { HomeFolder } from './home-holder.ts';
 import { copyBesideProject, isProjectPath } from './home-path.ts';
 
-export const homeNamespace = 'sync.home';
+export const homeNamespace = mirrorNamespaces.home;
 export const maxHomeFileBytes = 256 * mebibyte;
 
 export function homeEntries({ kv }: Pick<Services, 'kv'>, agentId: string): MirrorEntries {

@@ -40,6 +40,17 @@ test('a new phone and its removal reach the other PC, which lets a removed devic
   expect(laptop.numbers.device(n)?.removedAt).toBeDefined();
 });
 
+test('the owner is one and the same on both PCs, whose new name comes with the settings', async () => {
+  const { home, laptop, meet, lacking } = await twoPcs((_, later) => later.db.run('UPDATE users SET added_at = 99'));
+  await meet();
+  home.settings.update({ profile: { name: 'Dana' } });
+  const sent = (await lacking(home, laptop)).map(({ k, id, v }) => [k, id, v]);
+  await meet();
+  const [here, there] = [home, laptop].map(({ sync }) => sync.records.units.get('users', '1'));
+  expect(here).toEqual(there);
+  expect(sent).toContainEqual(['users', '1', here?.v]);
+});
+
 test('a number that means somebody else here waits until the PCs have exchanged their lists', async () => {
   const { home, laptop, meet } = await twoPcs();
   await meet();

@@ -2,9 +2,10 @@ import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/company-rights.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import { mark } from '../../records/mark-changes.ts';
+import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
 
-type Needs = Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus'>;
+type Needs = Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
 
 /** The company's users and devices, each entry by itself under its number. */
 export function listKinds(services: Needs): RecordKind[] {
@@ -40,6 +41,11 @@ class ListKind implements RecordKind {
     return entry && { ...entry };
   }
 
+  /** Each PC has known the owner since its own first start. */
+  compared({ addedAt, ...entry }: JsonObject): JsonObject {
+    return this.name === 'users' ? entry : { ...entry, addedAt };
+  }
+
   has(key: string): boolean {
     return this.read(key) !== undefined;
   }
@@ -66,11 +72,14 @@ class ListKind implements RecordKind {
     if (device) pcs.emit(device.ref);
   }
 
-  /** All else is marked by the write itself. */
-  listen(report: ReportChange): () => void {
-    const { bus, numbers } = this.services;
+  /** All else is marked by the write itself. A name that came with another PC's settings is no change of this one. */
+  listen(): () => void {
+    const { bus, db, numbers } = this.services;
     if (this.name === 'devices') return () => {};
-    return bus.on('settings.updated', () => report('users', String(numbers.self()?.user ?? '')));
+    return bus.on('settings.updated', () => {
+      const self = numbers.self();
+      if (self) mark(db, 'users', String(self.user));
+    });
   }
 }
 

@@ -1,9 +1,12 @@
 import { toJson } from '../../../../common/columns.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
+import { KvStore } from '../../../storage/kv-store.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 
 const idsAtOnce = 1000;
+/** By table and id: the cells of columns that only a newer version of the app has. */
+const newer = 'sync.newer';
 
 /** The columns of one shared table that travel. */
 export class TableColumns {
@@ -13,6 +16,9 @@ export class TableColumns {
   readonly #exists: string;
   /** The columns that hold JSON, and whether that is a list. */
   readonly #json: ReadonlyMap<string, boolean>;
+  readonly #known: ReadonlySet<string>;
+  readonly #kv: KvStore;
+  #hasNewer: boolean;
 
   constructor(
     private readonly db: Database,
@@ -20,11 +26,14 @@ export class TableColumns {
   ) {
     const { key = 'id', local = [] }: SharedTable = sharedTables[table];
     this.#key = key;
-    const columns = db
-      .all<{ name: string; empty: string | null }>('SELECT name, dflt_value AS empty FROM pragma_table_info(?)', [
-        table,
-      ])
-      .filter(({ name }) => !local.includes(name));
+    const all = db.all<{ name: string; empty: string | null }>(
+      'SELECT name, dflt_value AS empty FROM pragma_table_info(?)',
+      [table],
+    );
+    this.#known = new Set(all.map(({ name }) => name));
+    this.#kv = new KvStore(db);
+    this.#hasNewer = this.#kv.keys(newer, `${table}/`).length > 0;
+    const columns = all.filter(({ name }) => !local.includes(name));
     this.#names = columns.map(({ name }) => name);
     this.#json = new Map(
       columns.flatMap(({ name, empty }) => (empty === "'{}'" || empty === "'[]'" ? [[name, empty === "'[]'"]] : [])),
@@ -34,7 +43,8 @@ export class TableColumns {
   }
 
   row(id: string): JsonObject | undefined {
-    return this.db.get<JsonObject>(this.#select, [id]);
+    const row = this.db.get<JsonObject>(this.#select, [id]);
+    return row && this.#hasNewer ? { ...row, ...this.#kv.get<JsonObject>(newer, `${this.table}/${id}`) } : row;
   }
 
   has(id: string): boolean {
@@ -57,15 +67,34 @@ export class TableColumns {
     const names = Object.keys(cells);
     const sql = `INSERT INTO ${this.table} (${names.map(quoted)}) VALUES (${names.map(() => '?')})`;
     this.db.run(sql, Object.values(cells));
+    this.#keepNewer(id, state);
   }
 
   /** What the state does not name stays. */
   update(id: string, state: JsonObject): void {
+    this.#keepNewer(id, state);
     const { [this.#key]: _, ...cells } = this.#cells(state);
     const names = Object.keys(cells);
     if (names.length === 0) return;
     const sql = `UPDATE ${this.table} SET ${names.map((name) => `${quoted(name)} = ?`)} WHERE ${this.#key} = ?`;
     this.db.run(sql, [...Object.values(cells), id]);
+  }
+
+  /** After an update of the app. */
+  takeKept(): void {
+    if (!this.#hasNewer) return;
+    for (const { key, value } of this.#kv.list<JsonObject>(newer, `${this.table}/`)) {
+      this.#kv.delete(newer, key);
+      if (value) this.update(key.slice(this.table.length + 1), value);
+    }
+  }
+
+  /** An edit made here would empty them for all others, and this PC lack them after its update. */
+  #keepNewer(id: string, state: JsonObject): void {
+    const cells = Object.entries(state).filter(([name, value]) => value !== undefined && !this.#known.has(name));
+    if (cells.length === 0) return;
+    this.#kv.set(newer, `${this.table}/${id}`, Object.fromEntries(cells), 0);
+    this.#hasNewer = true;
   }
 
   /**

@@ -83,6 +83,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       if (existed || !arrival.first || !state || !rules.history?.(state))
         announceRecord(services, table, id, { arrival, existed });
     },
+    updated: () => columns.takeKept(),
     settle: (id) => {
       waiting.settle(table, id);
       if (isHere(id)) rules.settle?.(id);

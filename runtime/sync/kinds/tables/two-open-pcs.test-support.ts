@@ -22,7 +22,7 @@ export async function twoOpenPcs() {
       openCompany(services, { version: '1.0.0', fakeEngine: true, leftOpen: { runIds: [] }, onStop });
   });
 
-  /** Carries over the records of tables that the other PC lacks. Gives those that went. */
+  /** Carries over what the other PC lacks. Gives the records of tables that went. */
   async function carry(from: Services, to: Services, { only, first, scattered }: Carried = {}): Promise<string[]> {
     // Agents that were hired since have numbers too.
     await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
@@ -36,7 +36,7 @@ export async function twoOpenPcs() {
       await new Promise(setImmediate);
     }
     await records.apply({ units, ...(!only && { seen: from.sync.records.vector() }) }, sender);
-    return units.map(({ k, id }) => `${k}/${id}`);
+    return units.flatMap(({ k, id }) => (k in sharedTables ? [`${k}/${id}`] : []));
   }
 
   return {

@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { writeChatNotes } from '../../../memory/chat-notes.ts';
 import type { Services } from '../../../services.ts';
+import { SyncRecords } from '../../records/sync-records.ts';
+import { syncKinds } from '../sync-kinds.ts';
+import { twoPcs } from '../two-pcs.test-support.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('whatever changes on one PC is alike on the other, which has nothing to add', async () => {
@@ -114,4 +117,25 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
   // A line that came before its chat.
   const problems = new Set([home, laptop].flatMap(({ log }) => log.problems()));
   expect(problems).toEqual(new Set(['synced unit not applied']));
+});
+
+test('what only a newer app knows of a record outlives edits on a PC with an older one, and its update', async () => {
+  const addColumn = ({ db }: Services) => db.exec('ALTER TABLE tasks ADD COLUMN colour TEXT');
+  const { home, laptop, meet } = await twoPcs(addColumn);
+  insertRows(home.db, 'tasks', { id: 't1', title: 'Paint', colour: 'red' });
+  await meet();
+  laptop.db.run("UPDATE tasks SET title = 'Paint it'");
+  await meet();
+
+  addColumn(laptop);
+  laptop.sync.records = new SyncRecords(laptop, syncKinds(laptop), '99.0.0');
+  onTestFinished(laptop.sync.records.attach());
+  await laptop.sync.records.stamped();
+  expect(laptop.sync.records.units.get('tasks', 't1')?.v, 'the update is no change').toBe(
+    home.sync.records.units.get('tasks', 't1')?.v,
+  );
+  laptop.db.run("UPDATE tasks SET title = 'Paint it now'");
+  await meet();
+  for (const { db } of [home, laptop])
+    expect(db.get('SELECT title, colour FROM tasks')).toEqual({ title: 'Paint it now', colour: 'red' });
 });

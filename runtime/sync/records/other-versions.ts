@@ -1,0 +1,79 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import type { SyncRecords } from './sync-records.ts';
+
+interface Written {
+  /** The app's version. */
+  version: string;
+  kinds: string[];
+}
+
+const writtenBy = ['sync', 'written-by'] as const;
+const passedOver = ['sync', 'passed-over'] as const;
+
+/** The app on one PC may be newer than on another. */
+export class OtherVersions {
+  readonly #kv: KvStore;
+
+  constructor(db: Database) {
+    this.#kv = new KvStore(db);
+  }
+
+  /** Records of kinds that this version does not know. */
+  passOver(units: readonly SyncUnitWire[], now: number): void {
+    if (units.length === 0) return;
+    const first = this.#passedOver();
+    for (const { v } of units) {
+      const [source = '', counter = 1] = [stampSource(v), parseStamp(v)?.counter];
+      first[source] = Math.min(first[source] ?? counter, counter);
+    }
+    this.#kv.set(...passedOver, first, now);
+  }
+
+  /** The claim without what was passed over: this PC has sent that to nobody. */
+  withoutPassedOver(claim: VersionVector): VersionVector {
+    const first = this.#passedOver();
+    return Object.fromEntries(
+      Object.entries(claim).map(([source, c]) => [source, Math.min(c, (first[source] ?? c + 1) - 1)]),
+    );
+  }
+
+  renumber(moved: (source: string) => string): void {
+    const first = Object.entries(this.#passedOver());
+    if (first.length > 0) this.#kv.set(...passedOver, Object.fromEntries(first.map(([src, c]) => [moved(src), c])), 0);
+  }
+
+  /**
+   * After an update, in one step with the stamping of all changes: this version may read records otherwise, which is no change
+   * of theirs, and know what the one before could not keep.
+   */
+  follow(records: SyncRecords, version: string): void {
+    const { db, numbers, clock } = records.services;
+    const self = records.self();
+    const [before, now] = [
+      this.#kv.get<Written>(...writtenBy),
+      { version, kinds: records.kinds.map(({ name }) => name) },
+    ];
+    if (!self || isDeepStrictEqual(before, now)) return;
+    db.tx(() => {
+      this.#kv.set(...writtenBy, now, clock.now());
+      if (!before) return;
+      for (const kind of records.kinds) if (!kind.isOutside) kind.updated?.();
+      db.run('DELETE FROM sync_marks');
+      // The others say by themselves what has changed.
+      const marked = records.kinds.flatMap((kind) => (kind.isOutside || kind.listen ? [] : kind.name));
+      records.units.stale(marked);
+      this.#kv.delete(...passedOver);
+      if (now.kinds.every((kind) => before.kinds.includes(kind))) return;
+      records.seen.drop(self.device);
+      records.stamps.hold(`${self.user}.${self.device}.${numbers.counter()}`);
+    });
+  }
+
+  #passedOver(): VersionVector {
+    return this.#kv.get<VersionVector>(...passedOver) ?? {};
+  }
+}
