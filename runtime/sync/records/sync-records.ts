@@ -184,10 +184,13 @@ export class SyncRecords {
 
   /** The next stamp of this device. Its links hear of it in the same step: from now on this device says that it holds it. */
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
-    const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
-    this.units.put(unit.kind, unit.key, unit);
-    this.services.db.afterCommit(() => this.onVersion(unit));
-    return unit;
+    const { db } = this.services;
+    return db.tx(() => {
+      const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
+      this.units.put(unit.kind, unit.key, unit);
+      db.afterCommit(() => this.onVersion(unit));
+      return unit;
+    });
   }
 
   /** What another device holds of this one's versions. It makes none of them again. */
