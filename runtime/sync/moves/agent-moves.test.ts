@@ -122,6 +122,36 @@ test('a line that came here before those that the agent has answered elsewhere i
   expect(text).not.toContain('Answered on the laptop');
 });
 
+test('an agent does not answer again what another PC did for it while the two were apart', async () => {
+  const { services, chat, say, next, ben, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { status: 'paused' });
+  show(false);
+  say(room, 'Count the chairs');
+  show(true);
+  const [line] = services.chats.messages(room, { limit: 1 });
+  const item = { kind: 'message', ref: `msg:${line?.id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Count the chairs' });
+  await services.sync.moves.steady('laptop');
+  services.org.update(ben, { status: 'idle' });
+  say(room, 'And the tables');
+  expect((await next()).text).not.toContain('Count the chairs');
+});
+
+test('an agent answers what it was asked on another PC before this one joined the company', async () => {
+  const { services, chat, say, next, ben, call } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  say(room, 'Asked before');
+  await settled();
+  const [line] = services.chats.messages(room, { limit: 1 });
+  services.chats.conversationStore.advanceRead(room, ben, line?.seq ?? 0);
+  services.org.update(ben, { deviceId: null });
+  const wake = { agentId: ben, reason: 'message', conversationId: room, id: 'w1', hop: 0, lines: [line?.id] };
+  await call('sync.wakes', { wakes: [wake] });
+  expect((await next()).text).toContain('Asked before');
+});
+
 test('an agent whose PC stays away goes on here, and stays when that PC is back', async () => {
   const { services, chat, say, next, attempts, ben, show, timers } = await twoPcs();
   const room = chat([ben]);
@@ -148,6 +178,8 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   const room = chat([ben]);
   services.org.update(ben, { deviceId: 'laptop', homes: ['laptop'] });
   await settled();
+  const half = services.chats.send({ conversationId: room, authorId: ben, body: 'I am about', deliver: false }).id;
+  services.db.run("UPDATE messages SET state = 'streaming', run_id = 'run_there' WHERE id = ?", [half]);
   show(false);
   say(room, 'Are you there?');
   services.pcs.store.patch('laptop', { status: 'revoked', revokedAt: services.clock.now() });
@@ -157,6 +189,7 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('My PC Laptop was removed from the company');
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
+  expect(services.chats.messageStore.get(half)).toBeUndefined();
 });
 
 test('ids do not change under an agent that is on its way', async () => {

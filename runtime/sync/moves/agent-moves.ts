@@ -184,11 +184,11 @@ export class AgentMoves {
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
     const isRemoved = pc?.revokedAt !== undefined;
+    const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
     db.tx(() => {
       note();
       kv.set(comingNamespace, agent.id, isThere, clock.now());
       dropAgentSessions(db, agent.id);
-      const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
       keepMoveLine(services, agent.id, line, 'arrival');
       noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
       if (!isThere) services.sync.ledger.leaveRoom(agent.id);
@@ -202,8 +202,9 @@ export class AgentMoves {
     const hasMoved = kv.delete(comingNamespace, agentId);
     if (hasMoved) this.#placeSchedules(agentId);
     if (pcs.agentElsewhere(agentId)) return;
+    // While the PCs could not see each other, another one may have answered what has only now come here.
+    guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
     if (hasMoved) {
-      guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
       void sync.ledger.fetchFor(agentId);

@@ -1,12 +1,41 @@
+import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
-const linesLookedAt = 20_000;
+const linesLookedAt = 5000;
 /** Of more lines in one chat, an agent reads the newest alone. */
 const linesInChat = 200;
+
+const mostUnread = 50;
+
+/** The lines that the agent has still to read on this PC, for the one to which it has moved. */
+export function unreadLines({ db }: Pick<Services, 'db'>, agentId: string, chatId: string): string[] {
+  const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+    AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
+    ORDER BY seq DESC LIMIT ${mostUnread}`;
+  const lines = db.all<{ id: string }>(sql, { chatId, agentId });
+  return lines.map(({ id }) => id).reverse();
+}
+
+/** Another PC says that the agent has not read these. Here they may count as read, as all that a new PC gets does. */
+export function leaveUnread(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+  const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))
+    AND seq <= (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
+    AND NOT EXISTS (SELECT 1 FROM context_items WHERE agent_id = :agentId AND ref = 'msg:' || m.id) ORDER BY seq`;
+  const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
+  for (const { id } of services.db.all<{ id: string }>(sql, given)) moveBehind(services, chatId, id);
+}
+
+function moveBehind(services: Services, chatId: string, lineId: string): void {
+  const { conversationStore, messageStore } = services.chats;
+  const place = conversationStore.nextSeq(chatId, 0, { quiet: true });
+  messageStore.moveToSeq(lineId, place);
+  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place);
+  services.db.afterCommit(() => announceRecord(services, 'messages', lineId));
+}
 
 /**
  * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
@@ -37,22 +66,12 @@ export function takeUpReading(services: Services, agentId: string): void {
   const lastSql = 'SELECT max(seq) AS seq FROM messages WHERE conversation_id = ?';
   db.tx(() => {
     for (const [chatId, seq] of lastShown) {
-      const { conversationStore, messageStore } = chats;
-      const earlier = db.all<{ id: string }>(earlierSql, {
-        chatId,
-        agentId,
-        seq,
-        answered: answeredUpTo.get(chatId) ?? 0,
-      });
-      for (const { id } of earlier.filter((line) => !isShown.has(line.id))) {
-        const place = conversationStore.nextSeq(chatId, 0, { quiet: true });
-        messageStore.moveToSeq(id, place);
-        conversationStore.advanceReadIfCaughtUp(chatId, humanId, place);
-        db.afterCommit(() => announceRecord(services, 'messages', id));
-      }
+      const answered = answeredUpTo.get(chatId) ?? 0;
+      const earlier = db.all<{ id: string }>(earlierSql, { chatId, agentId, seq, answered });
+      for (const { id } of earlier) if (!isShown.has(id)) moveBehind(services, chatId, id);
       const next = db.get<{ seq: number | null }>(nextSql, [chatId, seq, agentId])?.seq;
       const upTo = next ? next - 1 : Number(db.get(lastSql, [chatId])?.seq);
-      conversationStore.advanceRead(chatId, agentId, upTo);
+      chats.conversationStore.advanceRead(chatId, agentId, upTo);
     }
   });
 }

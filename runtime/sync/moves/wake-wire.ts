@@ -13,6 +13,8 @@ export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 't
   hop: number;
   /** The wakes that became one with it. */
   joined?: { id: string; hop: number }[];
+  /** Of its chat, the lines that the agent has not read yet where it comes from. */
+  lines?: string[];
 }
 
 /** `ownId`: for what has never travelled. */

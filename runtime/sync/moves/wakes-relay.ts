@@ -1,5 +1,5 @@
 import { newId } from '../../../common/ids.ts';
-import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
@@ -7,6 +7,7 @@ import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
 import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { singleReminder } from './single-reminder.ts';
+import { leaveUnread, unreadLines } from './take-up-reading.ts';
 import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
@@ -102,6 +103,8 @@ export class WakesRelay {
         if (!shown) continue;
         const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
         const wire = wakeToWire(shown, ownId, clock.now());
+        const { reason, conversationId: chatId } = shown;
+        if (reason === 'message' && chatId && !isMembers) wire.lines = unreadLines(this.services, agentId, chatId);
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         // It may have come around while the same PC still owes its word for the first time.
         kv.set(sentNamespace, `${pcId}/${wire.id}/${wire.hop}`, wire, clock.now());
@@ -133,6 +136,8 @@ export class WakesRelay {
     if (trips && !news) return;
     this.#know(trips);
     wakes.wake({ ...request, trips: news });
+    const lines = Array.isArray(wire.lines) && !person ? wire.lines.map(asText) : [];
+    if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;
     db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId));
   }

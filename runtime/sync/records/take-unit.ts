@@ -132,7 +132,7 @@ export function followConsequences(records: SyncRecords): void {
   for (const { kind: name, key } of db.all<{ kind: string; key: string }>('SELECT kind, key FROM sync_marks')) {
     const kind = records.kind(name);
     const unit = records.units.get(name, key);
-    if (!kind || kind.isOutside || !unit) continue;
+    if (!kind || kind.isOutside || kind.followsItself || !unit) continue;
     unmark(db, name, key);
     const state = kind.read(key);
     const h = state ? records.hash(kind, state) : '';

@@ -10,7 +10,9 @@ import { RandomCompany } from './random-company.ts';
 import { SyncedPc } from './synced-pc.ts';
 import { joinCompany, setUp } from './two-homes.ts';
 
-const minutes = Number(process.env.SYNC_MINUTES ?? 0.5);
+// For a long run: SYNC_MINUTES=10 SYNC_SEED=1 npx vitest run --project peers tests/peers/network/company-sync
+// With SYNC_KEEP=<folder>, the data folders of all PCs and what was done stay there.
+const minutes = Number(process.env.SYNC_MINUTES ?? 0.4);
 const seed = Number(process.env.SYNC_SEED ?? Date.now() % 1_000_000);
 
 onHosts(
@@ -35,29 +37,28 @@ onHosts(
 
     const company = new RandomCompany(random);
     const history: string[] = [];
-    const begun = Date.now();
-    const hasPassed = (part: number) => Date.now() > begun + minutes * 60_000 * part;
-    let [isJoined, hermit]: [boolean, SyncedPc | undefined] = [false, undefined];
-    while (!hasPassed(1)) {
-      if (!isJoined && hasPassed(1 / 3)) {
-        for (const pc of pcs) if (pc.isCut) pc.cable('in');
-        // They find each other a while after a cable is in again.
-        await vi.waitFor(() => joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId'), {
-          timeout: 60_000,
-          interval: 500,
-        });
-        isJoined = true;
-        history.push('away joins');
+    const play = async (some: SyncedPc[]) => {
+      const until = Date.now() + minutes * 20_000;
+      while (Date.now() < until) {
+        const pc = some[random(some.length)]!;
+        history.push(await step(pc, company).catch((error: Error) => `${pc.host}: ${error.message}`));
+        await sleep(random(5) * 40);
       }
-      if (!hermit && hasPassed(1 / 2)) {
-        hermit = pcs[random(3)];
-        hermit?.leave();
-        history.push(`${hermit?.host} is gone for long`);
-      }
-      const pc = pcs[random(isJoined ? 3 : 2)]!;
-      history.push(await step(pc, company).catch((error: Error) => `${pc.host}: ${error.message}`));
-      await sleep(random(5) * 40);
-    }
+    };
+    await play(pcs.slice(0, 2));
+
+    for (const pc of pcs) if (pc.isCut) pc.cable('in');
+    // They find each other a while after a cable is in again.
+    const joinLate = () => joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId');
+    await vi.waitFor(joinLate, { timeout: 60_000, interval: 500 });
+    history.push('away joins');
+    await play(pcs);
+
+    const hermit = pcs[random(3)]!;
+    hermit.leave();
+    history.push(`${hermit.host} is gone for long`);
+    await play(pcs);
+
     for (const pc of pcs) {
       pc.setClock(0);
       if (pc.isCut) pc.cable('in');
@@ -66,7 +67,7 @@ onHosts(
     try {
       await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
       expect(company.faults(pcs[0]!)).toEqual([]);
-      await expect.poll(() => company.unanswered(pcs[0]!), { timeout: 60_000, interval: 1000 }).toEqual([]);
+      await expect.poll(() => company.unanswered(pcs), { timeout: 60_000, interval: 1000 }).toEqual([]);
     } finally {
       const { SYNC_KEEP: keep } = process.env;
       if (keep) for (const pc of pcs) cpSync(pc.data, join(keep, pc.host), { recursive: true });

@@ -43,7 +43,7 @@ const lines = rows('messages', 'body', {
 const tasks = rows('tasks', 'title', {
   begin: ({ runtime }, title) => runtime.call('tasks.create', { title }),
   write: ({ runtime }, id, title) => runtime.call('tasks.update', { id, patch: { title } }),
-  remove: ({ runtime }, id) => runtime.call('tasks.remove', { id }),
+  remove: ({ runtime }, id) => runtime.call('tasks.delete', { id }),
 });
 
 const chats = rows('conversations', 'title', {

@@ -104,14 +104,14 @@ export class RandomCompany {
     return text;
   }
 
-  /** Which questions the agent has answered on that PC, each as often as it did. */
-  unanswered(pc: SyncedPc): string[] {
-    const answers = pc.runtime.withData((db) =>
-      db.all("SELECT body FROM messages WHERE author_kind = 'agent'").map(({ body }) => String(body)),
-    );
+  /** The questions that the agent has not answered once. Only PCs that could not see each other may both have done it. */
+  unanswered(pcs: readonly SyncedPc[]): string[] {
+    const sql = `SELECT body FROM messages JOIN runs ON runs.id = run_id
+      WHERE author_kind = 'agent' AND runs.device_id IS NULL`;
+    const answers = pcs.map(({ runtime }) => runtime.withData((db) => db.all(sql).map(({ body }) => String(body))));
     return [...this.#asked].flatMap((word) => {
-      const times = answers.filter((body) => body.includes(word)).length;
-      return times === 1 ? [] : [`${word} was answered ${times} times`];
+      const times = answers.map((bodies) => bodies.filter((body) => body.includes(word)).length);
+      return Math.max(...times) === 1 ? [] : [`${word} was answered ${times.join(' and ')} times`];
     });
   }
 

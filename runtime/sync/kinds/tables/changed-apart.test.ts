@@ -44,6 +44,19 @@ test('of each member of a chat the last joining or leaving counts, whatever else
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
+test('both PCs say the same of what the person has read, though their lines stand in another order', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  await meet();
+  home.chats.send({ conversationId, authorId: mara, body: 'Done', deliver: false });
+  laptop.chats.send({ conversationId, authorId: humanId, body: 'Hello', deliver: false });
+  await meet();
+  const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
+  expect(readsOn(home)?.h).toBeDefined();
+  expect(readsOn(laptop)).toEqual(readsOn(home));
+});
+
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
   const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;

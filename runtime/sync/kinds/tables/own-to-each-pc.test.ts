@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
@@ -100,11 +101,14 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
     const { home, laptop, carry } = await twoOpenPcs();
     const own = laptop.org.list()[0]!;
     const [chat] = laptop.chats.list({ forMember: own.id });
+    const task = laptop.tasks.create({ title: 'Pack', createdBy: humanId });
+    ensureTaskRoom(laptop, task.id, own.id);
     if (written) laptop.chats.send({ conversationId: chat!.id, authorId: humanId, body: 'Hello', deliver: false });
     laptop.db.run('UPDATE devices SET paired_at = ? WHERE self = 0', [laptop.clock.now() + hourMs]);
     await carry(laptop, home, { first: true });
     await carry(home, laptop, { first: true });
     await new Promise(setImmediate);
+    expect(laptop.chats.get(task.id)).toBeDefined();
     return [home.org.list().length, laptop.org.list().length, laptop.chats.get(chat!.id) !== undefined];
   };
   expect([await managers(false), await managers(true)]).toEqual([

@@ -31,6 +31,8 @@ export function readsKind(services: Services): RecordKind {
 
   return {
     name: 'reads',
+    // Who writes a line has read those before it, and each PC has others there.
+    followsItself: true,
     keys: () =>
       db
         .all<{ id: string }>(

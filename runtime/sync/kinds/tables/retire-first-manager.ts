@@ -18,7 +18,7 @@ export function retireOwnManager(services: Services, { from, first }: Arrival): 
 }
 
 const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
-  const { org, chats, pcs, clock, log } = services;
+  const { org, chats, tasks, pcs, clock, log } = services;
   const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
   const agents = org.list();
   const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
@@ -29,6 +29,7 @@ const retireSoon = collect<string>('own first-run Manager not retired', (service
 
   const own = chatsOf(manager).filter(({ members }) => agentIdsOf(members).every((id) => id === manager.id));
   org.archive(manager.id);
-  for (const { id, settings } of own) if (!settings.defaultRoom) chats.remove(id);
+  // A task's room has the task's id: removed for good, it could never be opened again.
+  for (const { id, settings } of own) if (!settings.defaultRoom && !tasks.get(id)) chats.remove(id);
   log.info('own first-run Manager retired', { agentId: manager.id, chats: own.length });
 });
