@@ -1,5 +1,6 @@
 import type { ElementState } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 
 export interface Checks {
   verified: boolean;
@@ -16,7 +17,7 @@ export function checkExpectations(
   const isExpanded = element?.expand === 'expanded';
   const checks: [expected: unknown, isSo: boolean, text: string][] = [
     [gone, gone === !element, gone ? 'element is gone' : 'element still exists'],
-    [value, element !== undefined && now === value, `value is "${value}" (now "${now}")`],
+    [value, element !== undefined && now === value, `value is "${value}" (now "${firstChars(now, 300)}")`],
     [toggle, element?.toggle === toggle, `toggle is ${toggle} (now ${element?.toggle ?? 'unknown'})`],
     [
       expanded,
