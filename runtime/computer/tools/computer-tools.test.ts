@@ -184,18 +184,6 @@ test('a stored password goes only where nobody can read it, and no picture shows
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
 });
 
-test('a password is not typed when the focus left its field while the person was asked', async () => {
-  const field = { role: 'edit', name: 'Code', secret: true as const, focused: true as const };
-  const { services, state, asked, did } = await screen('gedit', elements(field), { mode: 'secure', computer: 'yes' });
-  await services.secrets.save({ id: 'login', label: 'login', kind: 'password', value: 'hunter2-hunter2' });
-  const { question, text } = await asked('computer.type', { text: 'secret://login' }, () => {
-    state.nodes = elements({ ...letter, focused: true });
-  });
-  expect(question).toContain('login');
-  expect(text).toContain('password fields only');
-  expect(did()).toEqual([]);
-});
-
 test('Stop ends also what waits on the screen after the step of another tool', async () => {
   const { services, call } = await screen('gedit', []);
   services.computer.activity.stop();

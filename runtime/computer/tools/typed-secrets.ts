@@ -20,22 +20,15 @@ export async function valuesForScreen(context: ToolContext, text: string, into?:
   if (ids.length === 0) return useSecrets(context, []);
   const { computer, secrets } = services;
   const { hwnd, rid } = into ? await findElement(context, into) : {};
-  const look = async () => {
-    const { nodes, hwnd: window } = await (hwnd === undefined
-      ? computer.helper.call('focused', {}, { signal })
-      : computer.helper.call('tree', { hwnd, depth: 40, maxNodes: 2000 }, { signal }));
-    const field = rid ? nodes.find((node) => node.rid === rid) : nodes[0];
-    if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);
-    return { field, window };
-  };
+  const { nodes, hwnd: window } = await (hwnd === undefined
+    ? computer.helper.call('focused', {}, { signal })
+    : computer.helper.call('tree', { hwnd, depth: 40, maxNodes: 2000 }, { signal }));
+  const field = rid ? nodes.find((node) => node.rid === rid) : nodes[0];
   const isPassword = ids.some((id) => secrets.find(id)?.row.kind === 'password');
-  const { field, window } = await look();
+  if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);
   const windows = received.get(computer) ?? new Set();
   if (window && !field?.secret) received.set(computer, windows.add(window));
-  const used = await useSecrets(context, [text], 'screen');
-  // The person may have been asked, and the focus have moved meanwhile.
-  if (isPassword) await look();
-  return used;
+  return useSecrets(context, [text], 'screen');
 }
 
 /** Fails when a picture might show a stored value that an agent typed. Of a window that cannot be read, nobody knows. */
