@@ -19,6 +19,8 @@ import { Turn } from './turn.ts';
 /** In the pointer's state: any of its buttons, and the keys that change what others do. */
 const [anyButton, changingKeys] = [0x1f00, 1 | 4 | 8 | 64];
 const clickEndsMs = 2000;
+/** Between two keys. Else no other program gets at the screen while a long text is typed. */
+const othersTurnMs = 4;
 
 /** Moves the pointer and presses keys. Nothing slow happens here: the person's touch must end it at once. */
 export class Hand {
@@ -118,6 +120,7 @@ export class Hand {
             const stroke = this.#keyboard.stroke(symbol);
             const taker = stroke && (await this.#presses.strike(gesture, stroke, into));
             if (taker?.isListed) into ??= taker.window;
+            await gesture.pause(othersTurnMs);
           }
           at += reached;
         }
