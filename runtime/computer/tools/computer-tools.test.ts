@@ -184,6 +184,15 @@ test('a stored password goes only where nobody can read it, and no picture shows
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
 });
 
+test('a password that its field shows for a while is not read by a check of it', async () => {
+  const shown = { ...letter, name: 'Password', value: 'hunter2' };
+  const { call } = await screen('gedit', elements(shown));
+  const args = { name: 'Password', action: 'focus', expect: { value: 'x' } };
+  const { text } = await call('computer.act', args);
+  expect(text).toContain('FAILED: value is "x"');
+  expect(text).not.toContain('hunter2');
+});
+
 test('Stop ends also what waits on the screen after the step of another tool', async () => {
   const { services, call } = await screen('gedit', []);
   services.computer.activity.stop();
