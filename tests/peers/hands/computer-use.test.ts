@@ -55,3 +55,15 @@ test.each(['works', 'hangs'])('Stop lets go of what an agent drags, also when it
   await callMethod(services, 'computer.resume', {}, callers.phone);
   await computer.input.move({ x: 5, y: 5, caller: cody });
 });
+
+test('what lets go of everything also ends the inputs that wait behind another', async () => {
+  const { hands, held, quiet } = await playComputer();
+  await quiet();
+  const drag = [...Array(50).keys()].flatMap((at) => [200 + at, 300, at * 20]);
+  const play = () => hands.call('path', { steps: [200, 200, 0], end: 'drag', drag }, { inputMs: 1000 });
+  const ended = [1, 2, 3].map(() => expect(play()).rejects.toThrow('Stopped.'));
+  await expect.poll(held).toBe(256);
+  await hands.call('release', {});
+  await Promise.all(ended);
+  await play();
+});
