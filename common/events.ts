@@ -1,4 +1,4 @@
-import type { PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
+import type { AttachedPhone, PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
 import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
@@ -7,6 +7,7 @@ import type { Agent } from './records/agent.ts';
 import type { BridgeView } from './records/bridge.ts';
 import type { CalendarEntry } from './records/calendar-entry.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
+import type { ComputerState } from './records/computer-state.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
@@ -47,7 +48,8 @@ export interface RuntimeEvents {
   'sync.seen': Record<string, never>;
   'remote.updated': PairingState;
   'device.upserted': Omit<Device, 'publicKey'>;
-  /** For the phone's link; no page hears of either. */
+  /** For the phone's link; no page hears of any. */
+  'phoneUse.attached': AttachedPhone;
   'phoneUse.request': PhoneStep;
   'phoneUse.reply': PhoneStepReply;
 
@@ -114,6 +116,7 @@ export interface RuntimeEvents {
   // Turns
   'agent.activity': { active: LiveActivity[] };
   'work.state': WorkState;
+  'computer.activity': ComputerState;
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;

@@ -94,7 +94,7 @@ Architecture: amd64
 Maintainer: Tamsel <tamsel@example.invalid>
 Installed-Size: ${size}
 Depends: libc6 (>= 2.28), libatomic1, libstdc++6, chromium | google-chrome-stable | microsoft-edge-stable
-Recommends: pkexec | policykit-1, xdg-utils, gnome-keyring | kwalletmanager, zenity, libglib2.0-bin
+Recommends: pkexec | policykit-1, xdg-utils, gnome-keyring | kwalletmanager, zenity, libglib2.0-bin, at-spi2-core
 Section: misc
 Priority: optional
 Description: A small company of AI agents on your own computer

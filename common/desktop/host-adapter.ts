@@ -38,6 +38,25 @@ export interface HostMemory {
   relieve(): Promise<{ tabs: number }>;
 }
 
+interface HostScreen {
+  index: number;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  primary: boolean;
+}
+
+export interface HostPicture {
+  data: Uint8Array;
+  mime: string;
+  width: number;
+  height: number;
+  /** What it shows, in points of the screen. */
+  area?: { x: number; y: number; width: number; height: number };
+  screens?: HostScreen[];
+}
+
 /** The websites in the side pane of the window, as pictures that move. */
 export interface HostSideView {
   /** Starts a tab's picture, or keeps it going; answers its page. */
@@ -74,6 +93,12 @@ export interface HostAdapter {
   extendBoot?(reason: string): Promise<void>;
   memory?: HostMemory;
   media?: HostMedia;
+  /** A picture of one screen, or of all together. `maxEdge` holds for all together only. */
+  capture?(wanted: {
+    target: { display: number | 'all' };
+    format: 'png' | 'jpeg';
+    maxEdge?: number;
+  }): Promise<HostPicture>;
   /** The page as the bytes of a PDF. */
   printPdf?(html: string): Promise<Uint8Array>;
   /** This PC's Update button; answers the updater's state. */

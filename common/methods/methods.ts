@@ -24,6 +24,7 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
+import type { phoneUseMethods } from './phone-use.ts';
 import type { pointerMethods } from './pointers.ts';
 import type { portabilityMethods } from './portability.ts';
 import type { remoteMethods } from './remote.ts';
@@ -56,6 +57,7 @@ type Methods =
   & typeof deviceMethods
   & typeof remoteMethods
   & typeof computerMethods
+  & typeof phoneUseMethods
   & typeof browserMethods
   & typeof sideMethods
   & typeof pointerMethods

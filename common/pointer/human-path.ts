@@ -1,5 +1,6 @@
 import { clamp } from '../clamp.ts';
 import { type HandMove, handMoves, samplesOfMove } from './hand-moves.ts';
+import { difficulty, pickAlike } from './pick-alike.ts';
 import type { Point, TimedPoint } from './timed-point.ts';
 
 const longestMs = 8000;
@@ -18,16 +19,13 @@ export function reachingTime(distance: number, targetSize: number): number {
   return 570.9 * Math.min(1, (distance / 120) ** 0.7) + 195.3 * difficulty(distance, Math.max(4, targetSize));
 }
 
-function difficulty(distance: number, targetSize: number): number {
-  return Math.log2(distance / targetSize + 1);
-}
-
 /** Two recorded moves of about this distance and target size, blended, and stretched from start to target. */
 export function humanPath({ from, to, targetSize, stepMs, pace, random }: HumanMove): TimedPoint[] {
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const distance = Math.hypot(dx, dy);
-  const first = pickMove(distance, targetSize, random());
-  const second = pickMove(distance, targetSize, random(), first);
+  const alike = { distance, targetSize, lengths: 0.45, efforts: 0.8 };
+  const first = pickAlike(handMoves, alike, random());
+  const second = pickAlike(handMoves, alike, random(), first);
   const share = random() < 0.6 ? 1 : random();
   const blend = (read: (move: HandMove) => number) => share * read(first) + (1 - share) * read(second);
   const side = (random() < 0.5 ? -1 : 1) * (0.85 + 0.3 * random());
@@ -49,19 +47,6 @@ export function humanPath({ from, to, targetSize, stepMs, pace, random }: HumanM
     return { x: from.x + dx * u - dy * w, y: from.y + dy * u + dx * w, t };
   });
   return [...path.slice(0, -1), { ...to, t: Math.round(duration) }];
-}
-
-/** The more alike, the likelier. */
-function pickMove(distance: number, targetSize: number, drawn: number, except?: HandMove): HandMove {
-  const weights = handMoves.map((move) => {
-    if (move === except) return 0;
-    const length = Math.log(move.distance / distance) / 0.45;
-    const effort = (difficulty(move.distance, move.targetSize) - difficulty(distance, targetSize)) / 0.8;
-    return Math.exp(-(length ** 2 + effort ** 2) / 2) + 1e-6;
-  });
-  let rest = drawn * weights.reduce((sum, weight) => sum + weight, 0);
-  const index = weights.findIndex((weight) => (rest -= weight) <= 0);
-  return handMoves.at(index) as HandMove;
 }
 
 function stepTimes(duration: number, stepMs: number, random: () => number): number[] {

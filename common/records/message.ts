@@ -108,6 +108,8 @@ export interface MessageMeta {
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC. */
   behind?: string[];
+  /** With `behind`: the newest line of others that the agent had read there. */
+  readThere?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */
   withTask?: true;
   /** Brought over from somewhere else. */

@@ -10,6 +10,11 @@ const subFilter = 1;
 /** The work is shared out by rows: a picture of one endless row or column would hold everything else up. */
 const maxSide = 65_535;
 
+export function pngSize(bytes: Buffer): { width: number; height: number } | undefined {
+  const isPng = bytes.length > 24 && hasMark(bytes, signature);
+  return isPng ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) } : undefined;
+}
+
 /** Reads 8-bit RGB and RGBA without interlacing. Nothing for any other PNG, a damaged one or one with too many pixels. */
 export async function decodePng(bytes: Buffer, maxPixels = 40_000_000): Promise<Pixels | undefined> {
   if (!hasMark(bytes, signature) || !hasMark(bytes, 'IHDR', 12) || bytes.length < 33) return undefined;

@@ -9,7 +9,6 @@ import { tryParseUrl, urlHost } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
-import { noteSiteUse } from './consent/site-use.ts';
 import { isChallengeResponse } from './reading/human-check.ts';
 import { pageLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
@@ -33,6 +32,7 @@ import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
 import { checkPageUrl } from './steps/page-url.ts';
 import { runSteps } from './steps/run-steps.ts';
+import { noteSiteUse } from './steps/site-use.ts';
 import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts';
 
 /**

@@ -34,3 +34,16 @@ test('an agent runs where its record says', async () => {
   org.update(ben, { deviceId: laptop.id });
   expect(runsHere()).toEqual([laptop.id, false]);
 });
+
+test('the PC of a member who becomes CEO stays theirs: no agent of the owner goes on there', async () => {
+  const { services, ann } = await testCompany();
+  const { pcs, people, numbers, clock } = services;
+  const join = (id: string) =>
+    pcs.store.upsert(testDevice(id, { user: numbers.userOf(ann)?.n, pairedAt: clock.now() }));
+  join('as-member');
+  clock.advance(1000);
+  people.save({ id: ann, role: 'ceo' });
+  clock.advance(1000);
+  join('as-ceo');
+  expect(pcs.own().map(({ id }) => id)).toEqual(['as-ceo']);
+});

@@ -1,6 +1,7 @@
 import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
+import { seatOf } from '../sync/members/seat.ts';
 import { linkRole } from './link-role.ts';
 
 /** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
@@ -35,9 +36,12 @@ export class CompanyPcs {
       .filter(({ self, status }) => !self && status !== 'revoked' && status !== 'pairing');
   }
 
-  /** The linked PCs that are the person's own, as against a colleague's or an employer's. */
+  /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
   own(): Device[] {
-    return this.linked().filter((pc) => linkRole(pc) === 'ceo');
+    const { db } = this.services;
+    const personAt = (n = 0) => seatOf(db, n)?.person;
+    const person = personAt(this.self()?.n);
+    return this.linked().filter((pc) => linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
 
   isOwn(deviceId: string): boolean {

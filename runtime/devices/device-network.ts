@@ -108,7 +108,7 @@ export class DeviceNetwork {
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, host, log } = this.services;
+    const { devices: mesh, computer, host, log } = this.services;
     const reconnect = () => {
       mesh.start();
       void this.listener.update(true).then(() => this.listener.announce());
@@ -130,8 +130,9 @@ export class DeviceNetwork {
       }),
     );
     this.phones.start();
-    const browser = hasBrowser(this.services);
-    mesh.updateSelf({ caps: { version: host.app.version, browser, wakeKey: wakeKeyOf(this.services).pub } });
+    const hands = { computerUse: computer.canControl(), os: computer.platform };
+    const caps = { version: host.app.version, browser: hasBrowser(this.services), ...hands };
+    mesh.updateSelf({ caps: { ...caps, wakeKey: wakeKeyOf(this.services).pub } });
     // It may wait for a keychain, and with it for the person.
     void guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();

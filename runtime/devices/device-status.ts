@@ -38,7 +38,7 @@ export interface SyncLag {
   linkedAt?: number;
 }
 
-type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phones' | 'org' | 'numbers' | 'clock'>;
+type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'org' | 'numbers' | 'clock'>;
 
 /** One entry per other PC and phone, and one per communication-only PC that agents run on. */
 export function deviceStatusLines(services: StatusServices): StatusEntry[] {

@@ -18,7 +18,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.bye devices.commOnly
-    devices.rename devices.revoke files.allowHost remote.cancel remote.confirm remote.connect remote.decide
+    devices.rename devices.revoke files.allowHost phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore

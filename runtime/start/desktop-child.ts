@@ -152,9 +152,10 @@ export class DesktopChild {
       return;
     }
     const runtime = await this.#runtime;
-    // Nothing here works with the broker yet, and a company in repair has nobody to tell.
-    if (message.event === 'update.state' && runtime && 'services' in runtime) {
-      runtime.services.bus.emit('update.state', message.data);
-    }
+    // A company in repair has nobody to tell.
+    if (!runtime || !('services' in runtime)) return;
+    const { bus, computer } = runtime.services;
+    if (message.event === 'update.state') bus.emit('update.state', message.data);
+    else computer.broker.noteSetup(message.data);
   }
 }

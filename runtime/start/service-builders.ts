@@ -6,6 +6,7 @@ import { FarBrowsers } from '../browser/live/far-browsers.ts';
 import { browserPull, startBrowserView } from '../browser/live/start-browser-view.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
+import { ComputerUse } from '../computer/computer-use.ts';
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
 import { DeviceMesh } from '../devices/mesh/device-mesh.ts';
@@ -50,6 +51,7 @@ import { SideView } from '../pane/live/side-view.ts';
 import { PaneShares } from '../pane/shares/pane-shares.ts';
 import { SideTabsFile } from '../pane/side-tabs-file.ts';
 import { TabPositions } from '../pane/tab-positions.ts';
+import { PhoneUse } from '../phone-use/phone-use.ts';
 import { Pointers } from '../pointers/pointers.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
@@ -268,13 +270,18 @@ export const serviceBuilders: ServiceBuilders = {
   relogin: (services) => started(new Relogin(services)),
 
   pointers: (services) => new Pointers(services),
+  computer(services) {
+    const computer = new ComputerUse(services);
+    computer.signIn?.start();
+    return computer;
+  },
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
   browserView: startBrowserView,
   farBrowsers: (services) => new FarBrowsers(services),
   browserPull,
   sideView: (services) => new SideView(services),
   paneShares: (services) => new PaneShares(services),
-  phones: () => notBuilt('phones'),
+  phoneUse: (services) => new PhoneUse(services),
 
   people: setupPeople,
   calls: () => notBuilt('calls'),

@@ -104,6 +104,7 @@ async function bringUp(
     installLauncher(services);
 
     await network.devices.start();
+    void services.phoneUse.start();
     services.scheduler.start();
     network.bridges.start();
     guarded(log, 'calendar part did not start', () => services.calendarSources.start());

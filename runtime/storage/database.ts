@@ -26,6 +26,7 @@ export class Database {
   /** Grows with every write. While it stays the same, what was read before still holds. */
   writes = 0;
   #depth = 0;
+  #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
 
   constructor(path: string, { readonly = false } = {}) {
@@ -75,7 +76,7 @@ export class Database {
   /** Runs synchronous work atomically. A nested call that fails undoes only its own work. */
   tx<T>(work: () => T): T {
     const savepoint = this.#depth > 0 ? `sp${this.#depth}` : undefined;
-    const waiting = this.#afterCommit.length;
+    const [early, late] = [this.#beforeCommit.length, this.#afterCommit.length];
     this.run(savepoint ? `SAVEPOINT ${savepoint}` : 'BEGIN IMMEDIATE');
     this.#depth++;
     let result: T;
@@ -83,16 +84,28 @@ export class Database {
       result = work();
       if (result instanceof Promise)
         throw new Error('A transaction cannot wait: its later writes would fall outside it.');
+      if (!savepoint) for (const step of this.#beforeCommit) step();
       this.run(savepoint ? `RELEASE ${savepoint}` : 'COMMIT');
     } catch (error) {
-      this.#afterCommit.length = waiting;
+      this.#beforeCommit.length = early;
+      this.#afterCommit.length = late;
       this.#rollBack(savepoint);
       throw error;
     } finally {
       this.#depth--;
+      if (!savepoint) this.#beforeCommit = [];
     }
     if (!savepoint) for (const step of this.#afterCommit.splice(0)) step();
     return result;
+  }
+
+  /**
+   * Runs a step as the last of the enclosing transaction (never, when that is undone); outside of one, now. For full-text
+   * rows: each nested transaction after one has the index write what it has gathered.
+   */
+  beforeCommit(step: () => void): void {
+    if (this.#depth === 0) step();
+    else this.#beforeCommit.push(step);
   }
 
   /** Runs a step once the enclosing transaction is committed (never, when it is undone); outside of one, now. */

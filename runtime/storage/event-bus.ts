@@ -7,6 +7,9 @@ export class EventBus {
   readonly #listeners = new Map<EventName, Set<(data: never) => void>>();
   readonly #anyListeners = new Set<AnyListener>();
 
+  /** Whether a page or another client follows that topic. Whoever carries events there says so. */
+  isFollowed: (topic: string) => boolean = () => true;
+
   constructor(private readonly onError: (error: unknown, event: EventName) => void = () => {}) {}
 
   on<Name extends EventName>(event: Name, listener: (data: RuntimeEvents[Name]) => void): () => void {

@@ -3,6 +3,8 @@ import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
+import { computerTools } from '../computer/tools/computer-tools.ts';
+import { signInAfterRestartTool } from '../computer/windows/sign-in/sign-in-tool.ts';
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
 import { sendFileTool } from '../devices/files/send-file-tool.ts';
@@ -34,6 +36,7 @@ import { updateAgentTool } from '../org/agents/tools/update-tool.ts';
 import { chatTools } from '../org/chats/tools/chat-tools.ts';
 import { readNotesTool, writeNotesTool } from '../org/chats/tools/notes-tools.ts';
 import { listSpacesTool, saveSpaceTool } from '../org/spaces/tools/space-tools.ts';
+import { phoneTools } from '../phone-use/tools/phone-tools.ts';
 import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { installSkillTool } from '../prompts/skills/tools/install-skill-tool.ts';
 import { saveSkillTool } from '../prompts/skills/tools/save-skill-tool.ts';
@@ -178,6 +181,11 @@ export function builtinToolGroups(): ToolDefinition[] {
     sendFileTool,
     // agents' browsers
     ...browserTools,
+    // this PC's screen
+    ...computerTools,
+    signInAfterRestartTool,
+    // phones
+    ...phoneTools,
     // calls
     // connected apps
     catalogTool,

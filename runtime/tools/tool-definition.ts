@@ -40,8 +40,8 @@ export interface ToolNeeds<Args = JsonObject> {
   ofApp?: true;
   /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
   web?: 'open' | 'show' | 'tab' | 'search';
-  /** Under the gate "computer": the app that the arguments name is part of the question. */
-  app?: boolean;
+  /** Under the gate "computer": the programs that it operates are part of the question. */
+  apps?(args: Args, context: ToolContext): string[];
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
   personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */

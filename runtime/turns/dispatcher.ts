@@ -1,5 +1,6 @@
 import type { HeldWork } from '../../common/records/activity.ts';
-import { minuteMs } from '../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { ifBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
@@ -11,6 +12,8 @@ import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
 import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;
+/** So long changing ids waits for agents that are on their way to other PCs. */
+const movesMs = 15 * secondMs;
 
 /** Turns due wakes into turns. Once they run, `services.turns` is the way to them. */
 export class Dispatcher {
@@ -63,6 +66,7 @@ export class Dispatcher {
     this.#pauses++;
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
+      await waitAtMost(movesMs, ifBuilt(this.services.sync.moves)?.atRest() ?? Promise.resolve());
       // Their profiles are folders named by id.
       const { browsers } = this.services;
       await Promise.all(browsers.agents().map((id) => browsers.close(id)));

@@ -43,13 +43,14 @@ export class WorkStopSwitch {
 
   /** `from`: the name of the device that asked, when it is not this PC. */
   async stop(from?: string): Promise<WorkState> {
-    const { turns, engines, kv, log } = this.services;
+    const { turns, engines, computer, kv, log } = this.services;
     if (this.#stop) return this.current();
     const runIds = turns.activity().map(({ runId }) => runId);
     const at = this.#throwSwitch();
     this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runIds.length });
     // The turns are told first: a disk that is full must not keep them running.
     const endings = runIds.map((runId) => turns.cancelRun(runId, stopText));
+    computer.activity.cut();
     // Split work hears of it by the event, before the end of one part starts the next.
     this.#announce();
     kv.set(...place, this.#stop, at);

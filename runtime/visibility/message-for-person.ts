@@ -10,7 +10,7 @@ const memberChangeVerbs = new Map([
 ]);
 
 export function messageForPerson(services: Services, personId: string, line: Message): Message {
-  const { secrets: _, behind: __, ...meta } = line.meta;
+  const { secrets: _, behind: __, readThere: ___, ...meta } = line.meta;
   const view = (id: string) => idForPerson(personId, id);
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
   if (!meta.status?.details) return shown;

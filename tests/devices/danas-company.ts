@@ -4,8 +4,8 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ScriptedDevice } from './scripted-device.ts';
 
 /** Dana's PC, and where other devices reach it. */
-export async function company() {
-  const home = await launchRuntime({ peer: 'lan' });
+export async function company(running?: RuntimeProcess) {
+  const home = running ?? (await launchRuntime({ peer: 'lan' }));
   await home.call('settings.update', {
     profile: { name: 'Dana', company: 'Acme' },
     devices: { peerPort: 0 },

@@ -9,7 +9,11 @@ export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[Ru
   return [hers, anns] as [RuntimeProcess, RuntimeProcess];
 }
 
-async function pcsOfOneNetwork(names: string[], options: Partial<RuntimeOptions>): Promise<RuntimeProcess[]> {
+/** Each has a company of its own. */
+export async function pcsOfOneNetwork(
+  names: string[],
+  options: Partial<RuntimeOptions> = {},
+): Promise<RuntimeProcess[]> {
   // Of their own: a test that runs beside this one searches too.
   const addresses = names.map(() => loopbackAddress());
   const targets = (own: number) => [addresses[own] ?? '', ...addresses.filter((_, at) => at !== own)];
@@ -35,13 +39,7 @@ export async function ownPcs(options?: Partial<RuntimeOptions>): Promise<[Runtim
 export async function allOwnPcs(names: string[], options: Partial<RuntimeOptions> = {}): Promise<RuntimeProcess[]> {
   const pcs = await pcsOfOneNetwork(['Dana', ...names], options);
   const [home, ...others] = pcs as [RuntimeProcess, ...RuntimeProcess[]];
-  const { myId = '' } = (await home.call('remote.state')).self;
-  for (const [at, other] of others.entries()) {
-    await other.call('remote.connect', { code: myId });
-    const [request] = (await home.call('remote.state')).incoming;
-    await home.call('remote.decide', { id: request?.id, accept: true, name: names[at] });
-    await sayYes(other);
-  }
+  for (const [at, other] of others.entries()) await joinAs('owner', home, other, names[at]);
   for (const each of pcs)
     await expect
       .poll(async () => (await each.call('devices.list')).filter(({ self, status }) => !self && status === 'online'), {
@@ -49,6 +47,15 @@ export async function allOwnPcs(names: string[], options: Partial<RuntimeOptions
       })
       .toHaveLength(names.length);
   return pcs;
+}
+
+/** The other PC becomes one of the owner's, or that of a new member of the company. */
+export async function joinAs(who: 'owner' | 'member', home: RuntimeProcess, other: RuntimeProcess, name = '') {
+  const { myId, companyId } = (await home.call('remote.state')).self;
+  await other.call('remote.connect', { code: who === 'owner' ? myId : companyId, name });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true, name });
+  await sayYes(other);
 }
 
 export function loopbackAddress(): string {

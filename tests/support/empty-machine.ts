@@ -8,7 +8,9 @@ export function emptyEnvironment(home: string, env: Environment = {}): Environme
   mkdirSync(home, { recursive: true });
   // Both would ask a scripted model for answers that the test has queued for its own turns.
   const unasked = { TAMSEL_FACE_TASKS: 'off', TAMSEL_COMPANION: 'off' };
-  return { HOME: home, PATH: '/usr/bin:/bin', TMPDIR: tmpdir(), OSTREL_TEST_DATA: '1', ...unasked, ...env };
+  // The phones of this machine are nobody's to touch.
+  const unseen = { OSTREL_ADB: 'none' };
+  return { HOME: home, PATH: '/usr/bin:/bin', TMPDIR: tmpdir(), OSTREL_TEST_DATA: '1', ...unasked, ...unseen, ...env };
 }
 
 export function emptyMachine(home: string, env?: Environment): Outside {

@@ -1,33 +1,18 @@
-import { computed, effect, signal } from '@preact/signals';
-import type { WorkState } from '../../../common/records/work-state.ts';
-import { together } from '../controls/listen.ts';
+import { computed } from '@preact/signals';
 import { runOrNotify } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { canCall } from '../foundation/link/session.ts';
+import { followedState } from './followed-state.ts';
 
-/** Null until the runtime has told it. */
-export const workState = signal<WorkState | null>(null);
+const { state, take, watch } = followedState('work.state', () => rpc.call('work.state'));
+
+export const workState = state;
 export const workStopped = computed(() => workState.value?.stopped);
-
-export function watchWorkState(): () => void {
-  const readable = computed(() => rpc.isOpen && canCall('work.state'));
-  return together(
-    rpc.on('work.state', takeWorkState),
-    effect(() => {
-      if (readable.value) rpc.call('work.state').then(takeWorkState, () => {});
-    }),
-  );
-}
+export const watchWorkState = watch;
 
 export async function stopAllWork(): Promise<void> {
-  await runOrNotify(() => rpc.call('work.stop').then(takeWorkState), 'Agent work was not stopped');
+  await runOrNotify(() => rpc.call('work.stop').then(take), 'Agent work was not stopped');
 }
 
 export async function resumeAllWork(): Promise<void> {
-  await runOrNotify(() => rpc.call('work.resume').then(takeWorkState), 'Agent work was not resumed');
-}
-
-/** An answer may be older than an event that overtook it. */
-function takeWorkState(state: WorkState): void {
-  if (state.at >= (workState.peek()?.at ?? 0)) workState.value = state;
+  await runOrNotify(() => rpc.call('work.resume').then(take), 'Agent work was not resumed');
 }

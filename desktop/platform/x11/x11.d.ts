@@ -28,6 +28,11 @@ declare module 'x11' {
     mode?: number;
     detail?: number;
     message_type?: number;
+    /** Of an event that tells of a device, whatever window it is for. */
+    evtype?: number;
+    sourceId?: number;
+    /** Of a selection that has changed hands. */
+    owner?: number;
     data: number[];
   }
 

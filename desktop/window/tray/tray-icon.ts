@@ -3,6 +3,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { MenuEntry, Tray } from '../../platform/services.ts';
+import { stopShortcut } from './stop-shortcut.ts';
 
 export type WorkEntry = { kind: 'ready'; shortcut: boolean } | { kind: 'stopped'; from?: string };
 
@@ -18,7 +19,6 @@ interface TrayOptions {
   resumeWork?(): void;
 }
 
-export const stopShortcut = { keys: 'Control+Alt+Shift+X', shown: 'Ctrl+Alt+Shift+X' };
 const maxChars = 127;
 const answerMs = 2 * secondMs;
 

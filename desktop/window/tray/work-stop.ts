@@ -6,7 +6,8 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Shortcuts } from '../../platform/services.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
-import { stopShortcut, type TrayIcon } from './tray-icon.ts';
+import { stopShortcut } from './stop-shortcut.ts';
+import type { TrayIcon } from './tray-icon.ts';
 
 interface WorkStopOptions {
   rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe'>;

@@ -4,11 +4,11 @@ import type { SecretKind } from '../../../common/records/secret.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { commitCheck } from '../consent/approve-step.ts';
 import type { BatchResult } from '../reading/page-state.ts';
 import type { SecretCare } from '../steps/browser-step.ts';
 import { tabReport } from '../tools/tab-report.ts';
 import { useOf } from '../tools/tool-parts.ts';
+import { commitCheck } from './commit-check.ts';
 import { shownSteps } from './shown-step.ts';
 import { stepLabel, type ToolStep, toBrowserStep } from './step-fields.ts';
 

@@ -13,8 +13,8 @@ import { guardPress, type PressGuard } from '../../../common/in-page/guard-press
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
 import { shownWords } from '../../../common/in-page/shown-words.ts';
-import { messageFieldWords } from '../consent/label-words.ts';
-import { clickActions, keyActions } from '../consent/step-kinds.ts';
+import { messageFieldWords } from '../../consent/label-words.ts';
+import { clickActions, keyActions } from '../../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';

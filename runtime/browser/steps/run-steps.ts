@@ -3,7 +3,6 @@ import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
-import { noteSiteUse } from '../consent/site-use.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
@@ -16,6 +15,7 @@ import { moveToElement } from './move-pointer.ts';
 import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { resolveTarget } from './resolve-target.ts';
+import { noteSiteUse } from './site-use.ts';
 
 const atPoint = ['click', 'double_click', 'right_click', 'hover'];
 const underPointer = [...atPoint, 'check', 'uncheck'];

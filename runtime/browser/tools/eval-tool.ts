@@ -1,9 +1,9 @@
 import { errorText } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, firstLine, oneLine } from '../../../common/text/cut-text.ts';
+import { commitChecksOn, commitsFreely } from '../../consent/approve-step.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
-import { commitChecksOn, commitsFreely } from '../consent/approve-step.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';

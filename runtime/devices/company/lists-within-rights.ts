@@ -35,6 +35,12 @@ export function listsWithinRights(
     if (isOwn && hasRoom(numbers, sender.user, added.length)) added.push({ ...device, addedBy: listed?.n });
     return false;
   });
-  const asMember = users.map((user) => ({ ...user, role: 'member' as const }));
-  return { users: asMember, devices: [...known, ...added].map(asRemoved) };
+  // Of two who claim a number the elder keeps it, and nobody whom a member brings in is older than that member's own entry.
+  const since = (sender && numbers.user(sender.user)?.addedAt) ?? 0;
+  const notBefore = <Entry extends { addedAt?: number }>(entry: Entry) => ({
+    ...entry,
+    addedAt: Math.max(entry.addedAt ?? 0, since),
+  });
+  const asMember = users.map((user) => notBefore({ ...user, role: 'member' as const }));
+  return { users: asMember, devices: [...known, ...added].map((device) => notBefore(asRemoved(device))) };
 }

@@ -1,19 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { isLinkablePhone } from './linkable-phone.ts';
-
-/** What agents can do with phones from this PC. */
-export interface PhoneUse {
-  /** Nothing for a phone whose app is not attached here. */
-  useOf(deviceId: string): 'on' | 'off' | undefined;
-  /** The device ids of attached app phones, and the serials of phones on a cable. */
-  here(): { app: string[]; adb: string[] };
-  adbInstalled(): boolean;
-}
 
 export interface ReachablePhone {
   /** A device id, or the serial of a phone on a cable. */
@@ -27,9 +17,9 @@ export interface ReachablePhone {
 }
 
 /** The phones that agents can reach: those with the app first. */
-export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phones'>): ReachablePhone[] {
-  const phoneUse = ifBuilt(services.phones);
-  const here = attempt(() => phoneUse?.here()) ?? { app: [], adb: [] };
+export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUse'>): ReachablePhone[] {
+  const { phoneUse } = services;
+  const here = attempt(() => phoneUse.here()) ?? { app: [], adb: [] };
   const views = attempt(() => services.devices.list()) ?? [];
   const pcs = views.filter(
     ({ kind, self, status }) => kind === 'pc' && !self && !['revoked', 'offline'].includes(status),
@@ -38,7 +28,7 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phones'
   const apps = rows.filter(isLinkablePhone).map(({ id, name }): ReachablePhone => {
     const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
-    return { id, name, via: 'app', use: attempt(() => phoneUse?.useOf(id)) ?? 'away' };
+    return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
   });
   const elsewhere = pcs.flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
   const cabled = [
@@ -50,8 +40,7 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phones'
 
 /** When the phone tools are offered. */
 export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
-  here: (services) =>
-    ifBuilt(services.phones)?.adbInstalled() === true || listPhones(services).some(({ via }) => via === 'app'),
+  here: (services) => services.phoneUse.adbInstalled() || listPhones(services).some(({ via }) => via === 'app'),
   why: (tool) =>
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
   named: true,

@@ -1,4 +1,4 @@
-import { refuseNotBuilt } from '../../not-built.ts';
+import { showToPeer } from '../../computer/show-to-peer.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
@@ -13,6 +13,6 @@ export function registerPeerMethods(services: Services): void {
   new FileReceiver(services);
   registerPanePeers(services);
   mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller));
-  mesh.register('computer.preview', () => refuseNotBuilt('computer.preview'));
+  mesh.register('computer.preview', (params, caller, signal) => showToPeer(services, params, caller, signal));
   mesh.register('system.update', (_, caller) => updateForPeer(services, caller), { floor: true });
 }

@@ -4,6 +4,7 @@ import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { ChatSettings, Conversation, Member } from '../../../common/records/conversation.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';
@@ -31,8 +32,11 @@ export function createChat(services: Services, input: NewChat): Conversation {
     throw new OstrelError('bad_request', 'A chat needs at least one member.');
   }
 
-  const now = services.clock.now();
-  const id = input.id ?? newRecordId(services.db, 'ch', now, createdBy);
+  const time = services.clock.now();
+  const id = input.id ?? newRecordId(services.db, 'ch', time, createdBy);
+  // Else other PCs would take it for the chat of that id which was removed.
+  const removed = input.id ? new SyncUnits(services.db).get('conversations', id) : undefined;
+  const now = Math.max(time, removed?.gone ? removed.at + 1 : 0);
   const title = input.title?.trim() ?? '';
   const chat = dropUndefined<Conversation>({
     id,

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { emitArrived } from '../../sync/arrived.ts';
 import { AgentCore } from './agent-core.ts';
 
 async function agentWithFolder(home?: string) {
@@ -26,6 +27,13 @@ test('agent.json follows the name and keeps the home', async () => {
   expect(() => org.create({ home: 'gone', createdBy: 'human' })).toThrow(
     'home: this folder does not exist on this PC.',
   );
+});
+
+test('a new name from another PC leaves agent.json to what comes from there, whose home may be new, too', async () => {
+  const { org, id, read, bus } = await agentWithFolder('shop');
+  const before = read('agent.json');
+  emitArrived({ bus }, 'agent.upserted', { ...org.require(id), name: 'Ben' });
+  expect(read('agent.json')).toBe(before);
 });
 
 test('an edit by hand counts; an unusable file leaves the last text in use and is kept at the next save', async () => {

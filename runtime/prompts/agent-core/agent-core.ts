@@ -6,6 +6,7 @@ import type { SkillInfo } from '../../../common/records/skill.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, agentHumanFile, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { HomeProjects } from '../home/home-projects.ts';
 import { agentFolderInfo } from './agent-folder-info.ts';
 import { AgentFolderWriter } from './agent-folder-writer.ts';
@@ -33,7 +34,10 @@ export class AgentCore {
         this.#folders.clear();
         this.#withoutFolder.clear();
       }),
-      bus.on('agent.upserted', (agent) => this.#folderOf(agent.id)?.refreshManifest(agent)),
+      bus.on('agent.upserted', (agent) => {
+        // The file comes from there too, with a home that may have changed in the same step.
+        if (!cameFromElsewhere(agent)) this.#folderOf(agent.id)?.refreshManifest(agent);
+      }),
     ];
     const agents = this.#everyAgent();
     for (const { id } of agents) this.read(id);

@@ -1,15 +1,23 @@
-import { OstrelError } from '../../../common/errors.ts';
 import { computerMethods } from '../../../common/methods/computer.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { isAgentOrScript } from '../../../common/rpc.ts';
+import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 
-const notHere = (): never => {
-  throw new OstrelError('unavailable', 'Computer use is not available in this runtime.');
-};
-
 export const registerComputerRpc = registrar(computerMethods, {
-  'computer.preview': { agent: 'computer', secure: true, run: () => refuseNotBuilt('computer.preview') },
-  'computer.activity': { agent: 'open', run: notHere },
-  'computer.stop': { agent: 'open', run: notHere },
-  'computer.resume': { agent: 'person', run: notHere },
+  'computer.preview': {
+    agent: 'computer',
+    secure: true,
+    run: ({ deviceId, display }, { services, scope }) =>
+      services.computer.preview({
+        deviceId: deviceId ?? undefined,
+        display: display ?? undefined,
+        forAgent: isAgentOrScript(scope),
+      }),
+  },
+  'computer.activity': { agent: 'open', run: (_, { services }) => services.computer.activity.current() },
+  'computer.stop': {
+    agent: 'open',
+    run: (_, context) => context.services.computer.activity.stop(callerDeviceName(context)),
+  },
+  'computer.resume': { agent: 'person', run: (_, { services }) => services.computer.activity.resume() },
 });

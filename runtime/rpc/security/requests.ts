@@ -8,5 +8,4 @@ export const answerRequest: Handler<'security.answer'> = ({ id, answer }, { serv
   return { ok: true };
 };
 
-/** The names come from the window lister of computer use. It is not built yet, and a PC without one lists none. */
-export const listOpenApps: Handler<'security.apps'> = () => [];
+export const listOpenApps: Handler<'security.apps'> = (_, { services }) => services.computer.openApps();

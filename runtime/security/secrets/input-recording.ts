@@ -3,14 +3,47 @@ import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/js
 import type { InputLog, RecordingLog } from '../../../common/records/secret.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 
-/** Taps or clicks that the person recorded on a device. The vault reads these members and keeps the others as they are. */
+/** Left, top, right and bottom, as fractions of the screen or window. */
+export type RecordedBox = [number, number, number, number];
+
+/** Something that the strokes pressed. */
+export interface RecordedElement {
+  b: RecordedBox;
+  cls?: string;
+  id?: string;
+  label?: string;
+}
+
+/** A touch, a click or a drag. */
+export interface RecordedStroke {
+  /** When it began, in milliseconds since the recording did. */
+  t: number;
+  /** How long it took. */
+  d: number;
+  /** As fractions, with the milliseconds within the stroke, and the index of the pressed element or -1. */
+  p: [x: number, y: number, ms: number, element: number][];
+}
+
+/** Taps or clicks that the person recorded on a device. */
 export interface InputRecording extends JsonObject {
   surface: 'android' | 'windows';
   device: string;
   model?: string;
   app: string;
+  title?: string;
+  /** On the phone's lock screen. */
+  locked?: true;
+  /** In pixels. */
+  screen: { w: number; h: number; rotation?: number; density?: number };
+  elements: RecordedElement[];
+  strokes: RecordedStroke[];
+  /** What could be pressed there. */
+  fingerprint: RecordedBox[];
+  /** The screen changed when the person was done. */
+  changes: boolean;
   status: InputLog['status'];
   log: RecordingLog[];
+  recorded?: number;
 }
 
 const header = 'tamsel-input/1';

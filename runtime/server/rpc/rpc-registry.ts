@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { type CallerScope, callingAgentId, isScript } from '../../../common/rpc.ts';
+import { checkPersonsPress, mayBeAgentsPress } from '../../computer/persons-press.ts';
 import { agentCallCheck } from '../../security/agent-call-check.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
 import { checkScriptCall } from '../../security/script-call-check.ts';
@@ -89,7 +90,11 @@ export class RpcRegistry {
 function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHandler {
   return (params, context) => {
     if (isScript(context.scope)) checkScriptCall(name, rule, params, context);
-    if (!callingAgentId(context.scope)) return handler(params, context);
+    const { scope, services } = context;
+    if (!callingAgentId(scope)) {
+      const isDoubtful = mayBeAgentsPress(services, { method: name, params, need: rule.agent, scope });
+      return isDoubtful ? checkPersonsPress(services).then(() => handler(params, context)) : handler(params, context);
+    }
     return agentCallCheck(name, rule.agent, params, context).then(() =>
       handler(maskAgentWords(name, params, context), context),
     );

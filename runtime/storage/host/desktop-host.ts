@@ -75,6 +75,7 @@ function offeredServices({ offers, requests }: DesktopHostOptions): Partial<Host
       keyframes: job('media.analyze'),
       preview: job('media.preview'),
     },
+    capture: job('screenshot'),
     printPdf: offered(
       'pdf.print',
       async (html) => (await requests.ask<{ data: Uint8Array }>('pdf.print', { html })).data,

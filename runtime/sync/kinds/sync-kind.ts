@@ -64,8 +64,10 @@ export interface RecordKind extends KindBasics {
   has(key: string): boolean;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
   drop(key: string, arrival: Arrival): void;
-  /** Tells this PC of what was written, after the whole call. */
-  emit(key: string, arrival: Arrival, existed: boolean): void;
+  /** Tells this PC of what was written, after the whole call. `state` is what came. */
+  emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;
+  /** Of a kind that stays removed: whether the record began after that removal, under the same key. */
+  isMadeAnew?(state: JsonObject, removedAt: number): boolean;
   /** The app has another version now, which may know what was only kept before. */
   updated?(): void;
   /** What follows from other records may differ from PC to PC: it is told like a change. */

@@ -1,5 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany } from '../records/claims.ts';
 import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
@@ -67,7 +68,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   });
   await stampedOutside;
 
-  const isFresh = Object.keys(link.theirs).every((source) => deviceNumberOf(source) === link.peer.device);
+  const isFresh = Object.keys(link.theirs).every((source) => isWith(services, link.peer, deviceNumberOf(source)));
   const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
   for (const { name: kind } of records.kinds) {
@@ -84,6 +85,12 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   return isFresh;
 }
 
+/** Whether it is that device, or one that came with it, such as the phone of a PC that has just joined. */
+function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n: number): boolean {
+  const other = numbers.device(n);
+  return n === device || (other !== undefined && restsOn(numbers, other, device));
+}
+
 async function sendLacking(
   up: LinkingUp,
   link: SyncLink,
@@ -95,11 +102,12 @@ async function sendLacking(
   do {
     await link.inTurn(async () => {
       records.settle();
+      const readAt = up.services.db.writes;
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
       const units = page.filter(({ key }) => keys?.has(key) !== false);
       for (const unit of units) link.holds(unit);
-      await sendUnits(up, link, units, { isFirst });
+      await sendUnits(up, link, units, { isFirst, readAt });
     });
   } while (after);
 }

@@ -4,7 +4,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { deviceNumberOf, readVector, userNumberOf } from '../records/read-wire.ts';
+import { readVector } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -21,12 +21,13 @@ interface Parts {
 export class SeenGossip {
   #timer: unknown;
   #told = '';
+  #isStopped = false;
 
   constructor(private readonly parts: Parts) {}
 
   /** What a device says of itself. */
   heard(from: SyncPeer, vector: VersionVector): void {
-    if (this.#isTrusted(from)) this.#countOn(vector);
+    if (this.#isTrusted(from)) this.parts.services.sync.records.countOn(vector);
     if (this.parts.services.sync.records.seen.raise(from.device, vector)) this.grew();
   }
 
@@ -39,7 +40,7 @@ export class SeenGossip {
     for (const [key, value] of Object.entries(all)) {
       const vector = readVector(value);
       const device = numbers.device(Number(key));
-      if (device?.n === self.device) this.#countOn(vector);
+      if (device?.n === self.device) sync.records.countOn(vector);
       else if (device && device.removedAt === undefined)
         hasRisen = sync.records.seen.raise(device.n, vector) || hasRisen;
     }
@@ -49,6 +50,7 @@ export class SeenGossip {
   /** Some device may hold more than before. */
   grew(): void {
     const { timers, services } = this.parts;
+    if (this.#isStopped) return;
     this.#timer ??= timers.set(() => {
       this.#timer = undefined;
       const all = services.sync.records.seen.all();
@@ -61,18 +63,11 @@ export class SeenGossip {
     }, tellMs);
   }
 
+  /** For good: a call may still be under way, and the data file is closed. */
   stop(): void {
+    this.#isStopped = true;
     this.parts.timers.clear(this.#timer);
     this.#timer = undefined;
-  }
-
-  /** A PC that was set back to an older state makes no stamp again that others have seen. */
-  #countOn(vector: VersionVector): void {
-    const { numbers, sync } = this.parts.services;
-    const self = sync.records.self();
-    for (const [source, counter] of Object.entries(vector)) {
-      if (deviceNumberOf(source) === self?.device) numbers.atLeast(`${userNumberOf(source)}.${self.device}.${counter}`);
-    }
   }
 
   #isTrusted({ user }: SyncPeer): boolean {

@@ -8,7 +8,7 @@ import type { UnitIsolation } from './unit-isolation.ts';
 const maxCallLength = 1_000_000;
 
 export interface Sending {
-  services: Pick<Services, 'sync' | 'log'>;
+  services: Pick<Services, 'sync' | 'db' | 'log'>;
   isolation: UnitIsolation;
   /** What the device said to "sync.units". */
   heard(link: SyncLink, answer: unknown): void;
@@ -21,6 +21,8 @@ interface How {
   isFirst?: (unit: SyncUnit) => boolean;
   /** With these, the device has everything up to here. */
   claim?: VersionVector;
+  /** `db.writes` when the units were read: until it grows, they are as they stand in the database. */
+  readAt?: number;
 }
 
 /** Within a turn of the link: sends the records as they are now, in calls of bounded size. */
@@ -28,13 +30,14 @@ export async function sendUnits(
   sending: Sending,
   link: SyncLink,
   units: readonly SyncUnit[],
-  { isFirst, claim }: How = {},
+  how: How = {},
 ): Promise<void> {
   const { services, isolation } = sending;
   const { records, gates } = services.sync;
+  const { claim } = how;
   let at = 0;
   do {
-    const batch = await nextBatch(sending, link, units.slice(at, at + isolation.most(link.peer.id, false)), isFirst);
+    const batch = await nextBatch(sending, link, units.slice(at, at + isolation.most(link.peer.id, false)), how);
     at += batch.passed;
     const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
     if (batch.wires.length === 0 && !seen) continue;
@@ -67,7 +70,7 @@ async function nextBatch(
   { services, isolation }: Sending,
   link: SyncLink,
   units: readonly SyncUnit[],
-  isFirst?: (unit: SyncUnit) => boolean,
+  { isFirst, readAt }: How,
 ): Promise<Batch> {
   const { log, sync } = services;
   const { id } = link.peer;
@@ -83,7 +86,7 @@ async function nextBatch(
     if (!isolation.isHeld(id, unit)) {
       let wire: SyncUnitWire | undefined;
       try {
-        const read = sync.records.wireOf(unit);
+        const read = sync.records.wireOf(unit, readAt === services.db.writes);
         wire = read instanceof Promise ? await read : read;
         link.unread.delete(unitTag(unit));
       } catch (error) {

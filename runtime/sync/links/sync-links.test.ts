@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { type LinkedPc, LinkedPcs } from './linked-pcs.test-support.ts';
 
@@ -135,6 +136,24 @@ test('a member’s PC brings in devices of that member alone, and stops nobody b
   expect(home.services.sync.records.seen.of(2)['1.1']).toBeLessThan(1000);
 });
 
+test('nobody gives up their number for somebody whom a member’s PC calls older than the company', async () => {
+  const { home } = await linkedPcs('laptop');
+  home.hire('Mara');
+  const { numbers } = home.services;
+  const [ann, before] = [home.addMember('per_ann', 'anns-pc'), { ...home.numbers }];
+  home.services.db.run('UPDATE users SET added_at = ? WHERE n = ?', [home.services.clock.now() + 1, ann]);
+  const { users, devices } = numbers.lists();
+  const eve = { name: 'Eve', ref: 'per_eve', kind: 'human', role: 'member', status: 'active', addedAt: 0 };
+  const pc = { name: 'Eve', ref: 'Eve', kind: 'pc', user: ann, key: testDevice('Eve').publicKey, addedAt: 0 };
+  // In the places of Mara and the laptop.
+  const said = {
+    users: users.map((user) => (user.kind === 'ai' ? { ...eve, n: user.n } : user)),
+    devices: devices.map((device) => (device.ref === 'laptop' ? { ...pc, n: device.n } : device)),
+  };
+  await home.methods['sync.lists']?.(said, 'anns-pc');
+  expect(home.numbers).toMatchObject(before);
+});
+
 test('a member who becomes CEO still has only a part of the records on their PC, which vouches for no more', async () => {
   const { home } = await linkedPcs('laptop');
   const { db, numbers, sync, clock } = home.services;
@@ -145,6 +164,23 @@ test('a member who becomes CEO still has only a part of the records on their PC,
   await home.methods['sync.units']?.({ units: [], seen: { '1.2': 900, [own]: 7 } }, 'anns-pc');
   const { '1.2': ofLaptop = 0, [own]: ofAnn } = sync.records.vector();
   expect([ofLaptop < 900, ofAnn]).toEqual([true, 7]);
+});
+
+test('a PC that joins with a phone of its own takes the company’s history for what it is', async () => {
+  const world = new LinkedPcs();
+  const home = world.add('home');
+  home.write('a', 'Alpha');
+  const laptop = await world.join(home, 'laptop');
+  const { numbers, pcs, sync } = laptop.services;
+  const phone = pcs.store.upsert(testDevice('phone', { kind: 'phone', user: 1, pairedAt: 1 })).n ?? 0;
+  const self = numbers.self()?.device ?? 0;
+  numbers.setAddedBy([phone], self);
+  sync.records.seen.raise(self, { [`1.${phone}`]: 4 });
+  home.attach();
+  world.meet(home, laptop);
+  await world.settle();
+  const sent = world.calls.filter(({ from, method }) => from === 'home' && method === 'sync.units');
+  expect(sent.flatMap(({ params }) => params.units)).toMatchObject([{ id: 'a', f: 1 }]);
 });
 
 test('a PC whose app is older keeps nothing from the others, and has all once it is updated', async () => {
@@ -188,6 +224,41 @@ test('a PC that still counts by itself takes its place in the company that it jo
   await world.settle();
   expect(anns.services.numbers.self()).toEqual({ user: ann, device: 2 });
   expect(anns.links.steady('home')).toBe(true);
+});
+
+test('a full disk ends nothing, and what was written goes out once there is room', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const full = vi.spyOn(home.services.sync.records, 'settle').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  home.write('c');
+  await world.settle();
+  full.mockRestore();
+  home.write('d');
+  await world.settle();
+  expect(laptop.spaces).toMatchObject({ c: 'c', d: 'd' });
+});
+
+test('a PC whose whole disk was set back gets what it lost, and gives what it has written since', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const { db, sync } = laptop.services;
+  const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters'];
+  const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
+  for (const id of ['x', 'y', 'z']) laptop.write(id);
+  await world.settle();
+  world.part(home, laptop);
+  for (const [at, table] of tables.entries()) {
+    db.run(`DELETE FROM ${table}`);
+    insertRows(db, table, ...(disk[at] ?? []));
+  }
+  db.run('DELETE FROM sync_marks');
+  laptop.restart();
+  laptop.write('new');
+  sync.records.settle();
+  world.meet(home, laptop);
+  await world.settle();
+  const all = ['a', 'b', 'new', 'x', 'y', 'z'];
+  expect([Object.keys(home.spaces), Object.keys(laptop.spaces)]).toEqual([all, all]);
 });
 
 test('two PCs that hold the same old records find the few that differ without sending all', async () => {

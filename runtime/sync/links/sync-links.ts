@@ -92,11 +92,13 @@ export class SyncLinks {
     const { records } = this.services.sync;
     records.onVersion = (unit, from) => this.push(unit, from);
     records.onRenumbered = () => this.#dropOutdated();
+    let isAttached = true;
     const look = () => {
-      this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
+      if (isAttached) this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
     };
     look();
     return () => {
+      isAttached = false;
       this.timers.clear(this.#lookTimer);
       records.onVersion = () => {};
       records.onRenumbered = () => {};
@@ -246,8 +248,14 @@ export class SyncLinks {
 
   /** While a link comes up, what changes waits: it may name what the device does not have yet. */
   #flush(link: SyncLink): Promise<boolean> {
-    const { records } = this.services.sync;
-    records.settle();
+    const { log, sync } = this.services;
+    const { records } = sync;
+    // With a full disk, say. It is tried again with the next change.
+    const isSettled = guarded(log, 'changes were not stamped', () => {
+      records.settle();
+      return true;
+    });
+    if (!isSettled) return Promise.resolve(false);
     const isNews = (claim: VersionVector) => JSON.stringify(claim) !== link.claimed;
     if (!link.isSteady || (link.pending.size === 0 && !isNews(this.#claimFor(link.peer)))) return Promise.resolve(true);
     const step = async () => {
@@ -290,13 +298,15 @@ export class SyncLinks {
     for (const unit of [...failures, ...link.unread.values()]) again.units.set(unitTag(unit), unit);
     if (isArmed || again.tries >= mostResends) return;
     again.tries++;
+    const send = () => {
+      if (!link.isAlive) return;
+      // With what else waits, for they share one claim.
+      for (const unit of this.#current([...again.units.values()])) link.pending.set(unitTag(unit), unit);
+      again.units.clear();
+      void this.#flush(link);
+    };
     this.timers.set(
-      () => {
-        // With what else waits, for they share one claim.
-        for (const unit of this.#current([...again.units.values()])) link.pending.set(unitTag(unit), unit);
-        again.units.clear();
-        if (link.isAlive) void this.#flush(link);
-      },
+      () => guarded(this.services.log, 'records were not sent again', send),
       backoffDelay(again.tries, backoffTable.send),
     );
   }

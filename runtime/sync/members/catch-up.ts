@@ -9,7 +9,8 @@ import type { CompanyGates } from './company-gates.ts';
 import { noteEmployerFacts } from './employer-facts.ts';
 import { forgetDevice } from './given-records.ts';
 import { handUnconfirmed } from './hand-unconfirmed.ts';
-import { ReadChats, reviewMember } from './review-member.ts';
+import { ReadChats } from './read-chats.ts';
+import { reviewMember } from './review-member.ts';
 import { rememberSeat } from './seat.ts';
 import { isMember } from './to-members.ts';
 

@@ -21,8 +21,9 @@ import { isMember, toMember } from './to-members.ts';
 export class CompanyGates implements SyncGates {
   readonly given: GivenRecords;
   readonly company: CompanyRecords;
-  readonly #seats = new Map<number, Seat | undefined>();
+  readonly #seats = new Map<number, [Seat, Seat] | undefined>();
   #readAt = -1;
+  #inStep?: { from: SyncPeer; seats: [Seat, Seat] | undefined };
 
   constructor(private readonly services: Services) {
     this.given = new GivenRecords(services);
@@ -48,7 +49,7 @@ export class CompanyGates implements SyncGates {
 
   incoming(wire: SyncUnitWire, from: SyncPeer): Admitted | undefined {
     const { services } = this;
-    const seats = this.seats(from);
+    const seats = this.#seatsInStep(wire.k, from);
     if (!seats) return undefined;
     const [here, there] = seats;
     // Clocks differ, but a member's time from far ahead would keep every later change out.
@@ -92,16 +93,27 @@ export class CompanyGates implements SyncGates {
 
   /** This device's and the other one's. */
   seats({ device }: SyncPeer): [Seat, Seat] | undefined {
-    const [here, there] = [this.#seat(this.services.numbers.self()?.device ?? 0), this.#seat(device)];
-    return here && there && [here, there];
-  }
-
-  #seat(device: number): Seat | undefined {
-    const { db } = this.services;
+    const { db, numbers } = this.services;
     if (this.#readAt !== db.writes) this.#seats.clear();
     this.#readAt = db.writes;
-    if (!this.#seats.has(device)) this.#seats.set(device, seatOf(db, device));
+    if (!this.#seats.has(device)) {
+      const [here, there] = [seatOf(db, numbers.self()?.device ?? 0), seatOf(db, device)];
+      this.#seats.set(device, here && there && [here, there]);
+    }
     return this.#seats.get(device);
+  }
+
+  /** Many records come in one step, and only those of these kinds change who sits where. */
+  #seatsInStep(kind: string, from: SyncPeer): [Seat, Seat] | undefined {
+    if (['users', 'devices', 'people'].includes(kind)) {
+      this.#inStep = undefined;
+      return this.seats(from);
+    }
+    if (this.#inStep?.from !== from) {
+      this.#inStep = { from, seats: this.seats(from) };
+      queueMicrotask(() => (this.#inStep = undefined));
+    }
+    return this.#inStep?.seats;
   }
 }
 

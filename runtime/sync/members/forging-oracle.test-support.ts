@@ -70,6 +70,9 @@ function judge(
   const reads = (chatId: unknown) => personReadsFrom(services.db, person, String(chatId)) !== undefined;
   if (!(table in counting)) return `changed ${table}`;
   if (!is) return `removed from ${table}`;
+  // As on the page, whoever has to do with a task is in its room again once somebody changes the task.
+  const isInRoomOfTask = () => personCanSeeTask(services.db, person, { id: String(is.conversation_id) });
+  if (was && table === 'members' && isInRoomOfTask()) return undefined;
   if (was) {
     const allowed = counting[table as keyof typeof counting];
     const wrong = Object.keys(is).filter((column) => is[column] !== was[column] && !allowed.includes(column));

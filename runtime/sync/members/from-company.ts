@@ -36,7 +36,17 @@ export function fromCompany(
     const local = services.sync.records.units.get(k, id);
     if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
-  return { wire: { ...unit, s: mergedState(unit, here, from) } };
+  const wire = { ...unit, s: mergedState(unit, here, from) };
+  const instructions = k === 'agents' ? unit.s?.instructions : undefined;
+  if (typeof instructions !== 'string') return { wire };
+  return { wire, arrived: () => services.agentCore.created(services.org.require(id), instructions) };
+}
+
+/** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */
+function isNameOfOwn({ chats, numbers }: Services, company: CompanyRecords, id: string): boolean {
+  if (chats.get(id)) return !company.has({ k: 'conversations', id }) && !company.has({ k: 'tasks', id });
+  const stamp = parseStamp(id);
+  return stamp !== undefined && stamp.device === numbers.self()?.device && stamp.counter > numbers.counter();
 }
 
 function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): boolean {
@@ -59,7 +69,8 @@ function isOfCompany(
   }
   const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
-  if (!here || company.has({ k, id })) return true;
+  if (!here) return !isNameOfOwn(services, company, id);
+  if (company.has({ k, id })) return true;
   // Either side opens the room of a task.
   if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
   return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });

@@ -8,6 +8,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
@@ -79,6 +80,7 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   await company.settle();
   expect(titles(anns)).toContain('Without Ann');
   expect(lines(anns, shared)).toEqual(['owner: Hello Ann', 'human: Hello boss', 'owner: Back again']);
+
   await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
   await company.settle();
   expect([home, anns].map(({ services }, at) => services.chats.isMember(shared, [ann, humanId][at] ?? ''))).toEqual([
@@ -96,6 +98,27 @@ test('a chat that has no name yet is called alike everywhere by the first line i
   await company.settle();
   const titled = ({ services }: PlayedPc) => [unnamed, half].map((id) => services.chats.get(id)?.title);
   expect([home, office, anns].map(titled)).toEqual(Array(3).fill(['Plan the launch', 'Plan the launch']));
+});
+
+test('who was out of a chat for a moment gets what was said and changed meanwhile', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const settings = { history: 'full' } as const;
+  const { id } = home.services.chats.create({
+    title: 'Open',
+    people: [ann],
+    agentIds: [],
+    settings,
+    createdBy: humanId,
+  });
+  const half = say(home, id, 'half');
+  await company.meet();
+  anns.cut(office);
+  home.services.chats.setMembers(id, { remove: [ann] }, humanId);
+  home.services.chats.edit(half, 'whole', humanId);
+  await home.services.sync.links.flush();
+  home.services.chats.setMembers(id, { add: [ann] }, humanId);
+  await company.settle();
+  expect(lines(anns, id)).toEqual(['owner: whole']);
 });
 
 test('nobody gets into a chat or task by naming its id, or speaks in another’s place', async () => {
@@ -181,8 +204,25 @@ test('the company takes over no private chat of a member by naming it', async ()
   await company.meet();
   const from = anns.services.sync.records.peer(home.id);
   const s = { id: diary, title: 'Ours', created_by: 'owner', created_at: 1, updated_at: 1, members: withOwner };
-  const units = [{ k: 'conversations', id: diary, v: '1.1.90000', at: company.clock.now(), s }];
-  if (from) await anns.services.sync.records.apply({ units }, from);
+  const at = company.clock.now();
+  const taskRow = {
+    id: diary,
+    kind: 'todo',
+    title: 'Ours',
+    notes: '',
+    status: 'open',
+    created_by: 'owner',
+    assignee_kind: 'human',
+    priority: 0,
+    sort: 0,
+    created_at: 1,
+    updated_at: 1,
+  };
+  const units = [
+    { k: 'conversations', id: diary, v: '1.1.90000', at, s },
+    { k: 'tasks', id: diary, v: '1.1.90001', at, s: taskRow },
+  ];
+  for (let time = 0; time < 2; time++) if (from) await anns.services.sync.records.apply({ units }, from);
   say(anns, diary, 'I quit');
   await company.meet();
   expect([titles(anns).includes('Diary'), home.services.chats.get(diary), lines(home, diary)]).toEqual([
@@ -294,4 +334,32 @@ test('words are whose they are: an agent on a member’s PC speaks for them, and
   const view = colleagueView(there, run.id);
   expect([shared, diary].map((chatId) => view?.readsFrom(chatId) !== undefined)).toEqual([true, false]);
   expect(there.people.nameOf('owner')).toBe('CEO');
+});
+
+test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', instructions: 'Be brief.', createdBy: humanId }).id;
+  const ben = home.services.org.create({ name: 'Ben', instructions: 'Ben is for the boss.', createdBy: humanId }).id;
+  const agentIds = [mara, ben];
+  const shared = home.services.chats.create({ title: 'All', agentIds, people: [ann], createdBy: humanId }).id;
+  home.services.org.update(mara, { deviceId: anns.id });
+  await company.meet();
+  expect(agentIds.map((id) => anns.services.org.instructions(id))).toEqual([expect.stringContaining('Be brief.'), '']);
+
+  const [asked, closed] = [
+    say(home, shared, 'Mara, where are you?'),
+    home.services.chats.create({ title: 'Ours', agentIds, createdBy: humanId }).id,
+  ];
+  say(home, closed, 'Not for Ann');
+  await company.settle();
+  const there = anns.services.chats;
+  there.conversationStore.advanceRead(shared, mara, there.message(asked)?.seq ?? 0);
+  there.send({ conversationId: shared, authorId: mara, body: 'At Ann’s.' });
+  await company.settle();
+  for (const { services } of [home, office]) {
+    takeUpReading(services, mara);
+    const readBy = (chatId: string) =>
+      services.chats.members(chatId).find(({ memberId }) => memberId === mara)?.readSeq;
+    expect([shared, closed].map(readBy)).toEqual([services.chats.message(asked)!.seq + 1, 0]);
+  }
 });

@@ -108,7 +108,8 @@ export class MembersPlay {
     }
     this.#look();
     // What a task said earlier stays with the company, and so does the title that its chat had then.
-    const isKept = (key: string) => key === 'changes' || key === 'origin';
+    // A quest shows its steps even to somebody who has left its room; those that they read are listed by themselves too.
+    const isKept = (key: string) => ['changes', 'origin', 'steps'].includes(key);
     const shown = (key: string, value: unknown) => (isKept(key) ? undefined : value);
     const page = JSON.stringify(JSON.parse(pageOf(home.services, ann)), shown);
     const here = wordsIn(dumpOf(anns));

@@ -45,12 +45,14 @@ export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonO
   return { member_id: idForPerson(person, asText(member_id)), kind, role, joined_at, left_at };
 }
 
-/** Of an agent that runs on the member's own PC, that PC needs all. */
-function agentForm(_: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
+/** Of an agent that runs on the member's own PC, that PC needs all, its instructions too. */
+function agentForm({ org }: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
   const view = (id: unknown) => (typeof id === 'string' ? idForPerson(person, id) : null);
   const names = ['id', 'name', 'role', 'avatar', 'manager_id', 'team', 'mode', 'status', 'device_id'];
   return {
-    ...(state.device_id === deviceId ? state : pick(state, [...names, 'created_at', 'updated_at', 'archived_at'])),
+    ...(state.device_id === deviceId
+      ? { ...state, instructions: org.instructions(asText(state.id)) }
+      : pick(state, [...names, 'created_at', 'updated_at', 'archived_at'])),
     created_by: view(state.created_by),
     person_manager_id: view(state.person_manager_id),
   };

@@ -6,31 +6,12 @@ import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringRecord } from './bring-agent-home.ts';
 import type { GivenRecords } from './given-records.ts';
+import type { ReadChats } from './read-chats.ts';
 import { stampAnew } from './stamp-anew.ts';
 
 type Key = Pick<SyncUnitWire, 'k' | 'id'>;
 
-const namespace = 'sync.backfill';
 const linesAtOnce = 2000;
-
-/** From when on each device of a member has the lines of a chat. */
-export class ReadChats {
-  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
-
-  from({ device }: SyncPeer, chatId: string): number | undefined {
-    return this.services.kv.get<number>(namespace, `${device}/${chatId}`);
-  }
-
-  note({ device }: SyncPeer, chatId: string, from: number | undefined): void {
-    const { kv, clock } = this.services;
-    if (from === undefined) kv.delete(namespace, `${device}/${chatId}`);
-    else kv.set(namespace, `${device}/${chatId}`, from, clock.now());
-  }
-
-  list({ device }: SyncPeer): string[] {
-    return this.services.kv.list(namespace, `${device}/`).map(({ key }) => key.slice(`${device}/`.length));
-  }
-}
 
 interface Review {
   peer: SyncPeer;

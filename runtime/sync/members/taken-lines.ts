@@ -4,13 +4,7 @@ import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '
 import { personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
-import {
-  type Attachment,
-  attachmentOf,
-  type Message,
-  type MessageMeta,
-  messageFromRow,
-} from '../../../common/records/message.ts';
+import { type Attachment, attachmentOf, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
@@ -49,6 +43,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
   if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
+  const lineHere = (lineId?: string) => visibleLine(services, chatId, lineId, access.from);
   return {
     id,
     conversation_id: chatId,
@@ -59,10 +54,10 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     attachments: toJson(attached),
     mentions: toJson(given.mentions.map((it) => idFromPerson(person, it)).filter((it) => hasMember(members, it))),
     priority: given.priority === 'important' && !given.silent ? 'important' : 'normal',
-    reply_to: replyTo(services, given, access.from),
+    reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
     silent: boolToInt(given.silent),
-    meta: toJson(isPersons ? personMeta(state, body) : { behind: [person] }),
+    meta: toJson(isPersons ? personMeta(state, body) : { behind: [person], readThere: lineHere(given.meta.readThere) }),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };
 }
@@ -95,9 +90,10 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
   });
 }
 
-function replyTo({ chats }: Services, { replyTo: id, conversationId }: Message, from: number): string | null {
-  const answered = id === undefined ? undefined : chats.message(id);
-  return answered?.conversationId === conversationId && answered.createdAt >= from ? answered.id : null;
+/** A line that another one names, if it stands in the same chat and that member sees it. */
+function visibleLine({ chats }: Services, chatId: string, id: string | undefined, from: number): string | undefined {
+  const line = id === undefined ? undefined : chats.message(id);
+  return line?.conversationId === chatId && line.createdAt >= from ? line.id : undefined;
 }
 
 function personMeta(state: JsonObject, body: string): MessageMeta {

@@ -46,8 +46,17 @@ const lineOf: Handed = (services, company, { s }, to) => {
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
   const { ultra, speech, marks } = jsonObject<MessageMeta>(s.meta) ?? {};
-  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks }) };
+  const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
+  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks, readThere }) };
 };
+
+/** Or the agent would answer it once more on the company's PC. */
+function newestRead({ db }: Services, chatId: string, agentId: string): string | undefined {
+  const sql = `SELECT m.id FROM members r JOIN messages m USING (conversation_id)
+    WHERE r.conversation_id = ? AND r.member_id = ? AND m.seq <= r.read_seq AND m.author_id <> r.member_id
+    ORDER BY m.seq DESC LIMIT 1`;
+  return db.get<{ id: string }>(sql, [chatId, agentId])?.id;
+}
 
 function speaksHere({ org }: Services, company: CompanyRecords, authorId: string): boolean {
   if (authorId === humanId) return true;

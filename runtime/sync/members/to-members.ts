@@ -1,12 +1,14 @@
-import { asObjects } from '../../../common/json.ts';
+import { asObjects, asText } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { isThreadFor } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
+import { personReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { withRoomForMembers } from './company-room.ts';
 import { farewell, type GivenRecords } from './given-records.ts';
 import { memberReads } from './member-reads.ts';
 import { isPlanShared } from './own-devices.ts';
+import { ReadChats } from './read-chats.ts';
 import { formsForMembers, memberCells } from './record-for-member.ts';
 import type { Seat } from './seat.ts';
 
@@ -30,6 +32,8 @@ export function toMember(
   if (!s) return withRoomForMembers(unit);
   const reads = k === 'accounts' ? isPlanShared(services, id, here, there) : memberReads(services, unit, person);
   if (reads) return withRoomForMembers({ ...unit, s: form(services, s, { person, deviceId: to.id }) });
+  if (k === 'messages' && personReadsFrom(services.db, person, asText(s.conversation_id)) === undefined)
+    new ReadChats(services).noteKept(to, asText(s.conversation_id));
   return takenBack(given, unit, to, there);
 }
 

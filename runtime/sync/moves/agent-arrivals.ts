@@ -11,6 +11,7 @@ const handOverMs = 60 * secondMs;
 export class AgentArrivals {
   /** By agent: how many times others are being asked at the moment. */
   readonly #asked = new Map<string, number>();
+  readonly #asking = new Set<Promise<unknown>>();
 
   constructor(
     private readonly services: Services,
@@ -21,12 +22,19 @@ export class AgentArrivals {
     return this.#asked.has(agentId);
   }
 
+  async answered(): Promise<void> {
+    await Promise.all(this.#asking);
+  }
+
   /** Whoever cannot be reached is asked at the next link-up. */
   async ask(agentId: string, pcIds: readonly string[], timeoutMs = handOverMs): Promise<void> {
     const { devices } = this.services;
     this.#asked.set(agentId, (this.#asked.get(agentId) ?? 0) + 1);
     const reachable = pcIds.filter((id) => devices.isOnline(id));
-    await Promise.all(reachable.map((id) => this.#askOne(agentId, id, timeoutMs)));
+    const answers = Promise.all(reachable.map((id) => this.#askOne(agentId, id, timeoutMs)));
+    this.#asking.add(answers);
+    await answers;
+    this.#asking.delete(answers);
     const left = (this.#asked.get(agentId) ?? 1) - 1;
     if (left > 0) this.#asked.set(agentId, left);
     else this.#asked.delete(agentId);

@@ -52,11 +52,13 @@ export class AgentLeases {
   look(): void {
     const { org, log, clock } = this.services;
     const away = this.#away();
-    if (away.length > 0 && !this.isConnected()) this.#awakeSince = clock.now();
+    const now = clock.now();
+    if (this.#awakeSince > now || (away.length > 0 && !this.isConnected())) this.#awakeSince = now;
     for (const pc of [...away, ...this.#removed()]) {
-      // The clock of the PC that removed it may be ahead.
-      const since = pc.revokedAt === undefined ? (pc.lastSeenAt ?? 0) : Math.min(pc.revokedAt, clock.now());
-      const awayMs = clock.now() - Math.max(this.#awakeSince, since);
+      const { revokedAt, lastSeenAt = 0 } = pc;
+      // The clock of the PC that removed it may be ahead, and this one may have been.
+      const since = revokedAt === undefined ? (lastSeenAt > now ? 0 : lastSeenAt) : Math.min(revokedAt, now);
+      const awayMs = now - Math.max(this.#awakeSince, since);
       const agents = org.list().filter(({ deviceId }) => deviceId === pc.id);
       for (const agent of agents)
         guarded(log, 'takeover not checked', () => this.#check(agent, pc, awayMs), { agentId: agent.id });

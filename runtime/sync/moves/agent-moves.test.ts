@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -187,6 +187,25 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('My PC Laptop was removed from the company');
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
+});
+
+test('ids do not change under an agent that is on its way', async () => {
+  const { services, ben, laptop } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  let answer = (_: unknown) => {};
+  laptop.handOver = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  services.org.update(ben, { deviceId: null });
+  const step = vi.fn();
+  const changed = services.dispatcher.betweenTurns(step);
+  await settled();
+  expect(step).not.toHaveBeenCalled();
+  answer({ ok: true });
+  await changed;
+  expect(step).toHaveBeenCalled();
 });
 
 test('a colleague’s PC wakes an agent only for a chat of theirs, without a word of its own, and for them', async () => {

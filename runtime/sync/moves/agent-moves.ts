@@ -78,6 +78,11 @@ export class AgentMoves {
     };
   }
 
+  /** Once no agent is on its way: until then, whoever follows one knows it by the id that it has now. */
+  async atRest(): Promise<void> {
+    await Promise.all([...this.#leaving.values(), this.#arrivals.answered()]);
+  }
+
   /** No turn of the agent may start now: another PC may still be at work for it. */
   holdsTurns(agentId: string): boolean {
     return this.#arrivals.has(agentId) || this.#links.holds(this.services.org.get(agentId));
@@ -179,11 +184,11 @@ export class AgentMoves {
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
     const isRemoved = pc?.revokedAt !== undefined;
-    const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
     db.tx(() => {
       note();
       kv.set(comingNamespace, agent.id, isThere, clock.now());
       dropAgentSessions(db, agent.id);
+      const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
       keepMoveLine(services, agent.id, line, 'arrival');
       noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
       if (!isThere) services.sync.ledger.leaveRoom(agent.id);

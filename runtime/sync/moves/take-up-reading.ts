@@ -38,23 +38,27 @@ function moveBehind(services: Services, chatId: string, lineId: string): void {
 }
 
 /**
- * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record. Else it would take all that
- * it has answered on the other PC for new. A line that it has not read may stand before others that it has: it goes behind
- * them, or nobody would ever answer it.
+ * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
+ * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand
+ * before others that it has: it goes behind them, or nobody would ever answer it.
  */
 export function takeUpReading(services: Services, agentId: string): void {
   const { db, chats } = services;
-  const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq FROM
-      (SELECT substr(ref, 5) AS id FROM context_items WHERE agent_id = ? AND ref GLOB 'msg:*'
-       ORDER BY rowid DESC LIMIT ${linesLookedAt}) shown
+  const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
+      (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
+         AND ref GLOB 'msg:*' ORDER BY rowid DESC LIMIT ${linesLookedAt})
+       UNION SELECT meta ->> '$.readThere', 1 FROM messages WHERE author_id = :agentId AND meta LIKE '%"readThere"%') shown
     JOIN messages m ON m.id = shown.id`;
-  const shown = db.all<{ id: string; chatId: string; seq: number }>(shownSql, [agentId]);
+  const shown = db.all<{ id: string; chatId: string; seq: number; isAnswer: 0 | 1 }>(shownSql, { agentId });
   const isShown = new Set(shown.map(({ id }) => id));
-  const lastShown = new Map<string, number>();
-  for (const { chatId, seq } of shown) lastShown.set(chatId, Math.max(seq, lastShown.get(chatId) ?? 0));
+  const [lastShown, answeredUpTo] = [new Map<string, number>(), new Map<string, number>()];
+  for (const { chatId, seq, isAnswer } of shown) {
+    lastShown.set(chatId, Math.max(seq, lastShown.get(chatId) ?? 0));
+    if (isAnswer) answeredUpTo.set(chatId, Math.max(seq, answeredUpTo.get(chatId) ?? 0));
+  }
 
   const earlierSql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
-    AND seq < :seq AND seq > max(:seq - ${linesInChat},
+    AND seq < :seq AND seq > max(:answered, :seq - ${linesInChat},
       (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL))
     ORDER BY seq`;
   // Its own lines that follow are no news either.
@@ -62,7 +66,8 @@ export function takeUpReading(services: Services, agentId: string): void {
   const lastSql = 'SELECT max(seq) AS seq FROM messages WHERE conversation_id = ?';
   db.tx(() => {
     for (const [chatId, seq] of lastShown) {
-      const earlier = db.all<{ id: string }>(earlierSql, { chatId, agentId, seq });
+      const answered = answeredUpTo.get(chatId) ?? 0;
+      const earlier = db.all<{ id: string }>(earlierSql, { chatId, agentId, seq, answered });
       for (const { id } of earlier) if (!isShown.has(id)) moveBehind(services, chatId, id);
       const next = db.get<{ seq: number | null }>(nextSql, [chatId, seq, agentId])?.seq;
       const upTo = next ? next - 1 : Number(db.get(lastSql, [chatId])?.seq);

@@ -4,7 +4,7 @@ import type { SyncRecords } from './sync-records.ts';
 import type { Taken } from './take-unit.ts';
 
 /** How long other calls wait for a slice of records. */
-export const sliceMs = 15;
+export const sliceMs = 30;
 
 /** Tells this PC of what came, in pauses: its pages and services look at each record. */
 export async function announce(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
@@ -13,7 +13,7 @@ export async function announce(records: SyncRecords, taken: readonly Taken[]): P
     if (admitted.wire.s === null) return;
     told(records, item, () => {
       admitted.arrived?.(existed);
-      kind.emit(unit.key, arrival, existed);
+      kind.emit(unit.key, arrival, existed, admitted.wire.s ?? undefined);
     });
   });
   await eachInSlices(taken, (item) => told(records, item, () => item.admitted.follow?.(item.existed)));

@@ -1,3 +1,4 @@
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { Restored } from './restored.ts';
@@ -52,6 +53,24 @@ export class OwnStamps {
   hold(stamp: string): void {
     const device = this.services.numbers.self()?.device;
     if (device !== undefined && !this.#restored.isOpen) this.seen.note(device, stamp);
+  }
+
+  /**
+   * Another PC holds more of this one's versions than it has made: its whole disk was set back, say, and no restore noted it.
+   * What it has written since bears stamps that stand for something else there. Gives the records that need new ones.
+   */
+  missed(vector: VersionVector): Pick<SyncUnit, 'kind' | 'key'>[] {
+    const { db, numbers, clock } = this.services;
+    const self = numbers.self();
+    const source = self && `${self.user}.${self.device}`;
+    const counter = (source && vector[source]) || 0;
+    if (!self || !source || this.#restored.isOpen || counter <= numbers.counter()) return [];
+    const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
+    const known = Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
+    this.#restored.open(clock.now());
+    this.seen.lower(self.device, source, known);
+    numbers.atLeast(`${source}.${counter}`);
+    return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, known]);
   }
 
   /** That device has sent all it had. */

@@ -26,6 +26,12 @@ export class Restored {
     return this.#heard !== undefined;
   }
 
+  /** Others know more of this PC's own versions than it does. */
+  open(now: number): void {
+    this.#heard = [];
+    this.#kv.set(...place, [], now);
+  }
+
   /** That device has sent all it had. Whether it was the last of the company's other PCs. */
   hear(device: string, pcs: readonly string[], now: number): boolean {
     if (!this.#heard) return false;

@@ -97,6 +97,24 @@ test('an edit stands over what another PC merged of the version before it, thoug
   expect(rows(facts)).toEqual(everywhere('New plans', 'ann', 'bob'));
 });
 
+test('a chat that was removed is opened anew for all, as the room of a task is when somebody writes there again', async () => {
+  const { pcs, clock, network, meetAll, rows } = company();
+  const [a, b, c] = pcs;
+  const open = ({ db }: PlayedPc, word: string) => {
+    insertRows(db, 'conversations', { id: 't1', title: 'Pack', created_at: clock.time });
+    insertRows(db, 'messages', { id: word, conversation_id: 't1', body: word });
+  };
+  open(a, 'Packed half');
+  await meetAll();
+  network.join(c);
+  b.db.run("DELETE FROM conversations WHERE id = 't1'");
+  await network.meet(a, b);
+  clock.time += 100;
+  open(a, 'Packed all');
+  await meetAll();
+  expect(rows('SELECT body FROM messages')).toEqual(everywhere('Packed all'));
+});
+
 test('a removal outlives the backups in which the record still is', async () => {
   const { pcs, clock, network, meetAll, rows } = company();
   const [a, b] = pcs;

@@ -16,6 +16,7 @@ import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
+import { deviceNumberOf } from './read-wire.ts';
 import { freshenHashes, renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
@@ -186,6 +187,20 @@ export class SyncRecords {
     return unit;
   }
 
+  /** What another device holds of this one's versions. It makes none of them again. */
+  countOn(vector: VersionVector): void {
+    const { db, numbers } = this.services;
+    const device = numbers.self()?.device;
+    db.tx(() => {
+      for (const { kind, key } of this.stamps.missed(vector)) {
+        const unit = this.units.get(kind, key);
+        if (unit) this.stamp(unit);
+      }
+      for (const [source, counter] of Object.entries(vector))
+        if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${counter}`);
+    });
+  }
+
   /**
    * A version of another device, which goes on to the others, even when it says nothing new here. Again in the same step:
    * whichever device claims it next, this one then says that it holds it.
@@ -248,13 +263,13 @@ export class SyncRecords {
 
   /**
    * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
-   * record of the database comes in this very step.
+   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now.
    */
-  wireOf({ kind: name, key, v }: SyncUnit): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
-    const kind = this.kind(name);
+  wireOf(given: SyncUnit, isStored = false): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+    const kind = this.kind(given.kind);
     // What follows from other records changes its hash, but not its version.
-    const unit = this.units.get(name, key);
-    if (!kind || unit?.v !== v) return undefined;
+    const unit = isStored ? given : this.units.get(given.kind, given.key);
+    if (!kind || unit?.v !== given.v) return undefined;
     const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
     return state instanceof Promise
       ? state.then((read) => this.#wireWith(kind, unit, read))

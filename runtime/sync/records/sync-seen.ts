@@ -27,6 +27,11 @@ export class SyncSeen {
     return risen.length > 0;
   }
 
+  /** For a PC that was set back: it no longer holds what it did. */
+  lower(device: number, source: string, counter: number): void {
+    this.db.run('UPDATE sync_seen SET c = min(c, ?) WHERE device = ? AND src = ?', [counter, device, source]);
+  }
+
   note(device: number, stamp: string): boolean {
     const [source, counter] = [stampSource(stamp), parseStamp(stamp)?.counter];
     return source !== undefined && counter !== undefined && this.#raiseOne(device, source, counter);

@@ -19,6 +19,12 @@ export interface Taken {
   unit: SyncUnit;
 }
 
+interface Met {
+  from: SyncPeer;
+  /** The version that is here. */
+  local: SyncUnit | undefined;
+}
+
 /** Within a transaction. Gives nothing for a unit that is no news. */
 export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, from: SyncPeer): Taken[] {
   const admitted = records.services.sync.gates.incoming(unit, from);
@@ -26,9 +32,10 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   // Even when the entry is no news: the one here may be of somebody else.
   if (admitted.wire.s && (kind.name === 'users' || kind.name === 'devices'))
     refuseOtherNumber(records.services.db, kind.name, admitted.wire.s);
-  if (!isNews(records, kind, admitted, from)) return [];
   const { wire } = admitted;
-  const arrival = arrivalOf(records, admitted, from);
+  const local = records.units.get(kind.name, wire.id);
+  if (!isNews(records, kind, admitted, { from, local })) return [];
+  const arrival = arrivalOf(admitted, { from, local });
   const existed = kind.has(wire.id);
   let written: Written;
   if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
@@ -47,9 +54,11 @@ export function takeOutside(
 ): Promise<Taken[]> {
   return records.outside.arrive(kind, unit.id, async () => {
     const admitted = records.services.sync.gates.incoming(unit, from);
-    if (!admitted || !isNews(records, kind, admitted, from)) return [];
+    if (!admitted) return [];
     const { wire } = admitted;
-    const arrival = arrivalOf(records, admitted, from);
+    const local = records.units.get(kind.name, wire.id);
+    if (!isNews(records, kind, admitted, { from, local })) return [];
+    const arrival = arrivalOf(admitted, { from, local });
     const existed = await kind.has(wire.id);
     let written: Written;
     if (wire.s) written = await kind.write(wire.id, wire.s, arrival, existed);
@@ -61,15 +70,17 @@ export function takeOutside(
 }
 
 /** A version that says the same as ours only passes its stamp on, or those who have another one would never get it. */
-function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted, from: SyncPeer): boolean {
-  const { services, units, holes } = records;
+function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted, { from, local }: Met): boolean {
+  const { services, holes } = records;
   const compare = (a: Pick<SyncUnit, 'v' | 'at'>, b: Pick<SyncUnit, 'v' | 'at'>) =>
     compareForApply(services.numbers, a, b);
   holes.filled(wire, (hole) => compare(hole, wire) <= 0);
-  const local = units.get(kind.name, wire.id);
   if (!local) return true;
   const isRemoval = isRemoved(kind, wire.s);
-  if (kind.staysRemoved && local.gone !== isRemoval) return isRemoval;
+  if (kind.staysRemoved && !kind.isOutside && local.gone !== isRemoval) {
+    const [live, removedAt] = isRemoval ? [kind.read(wire.id), wire.at] : [wire.s, local.at];
+    if (!kind.isMadeAnew?.(live ?? {}, removedAt)) return isRemoval;
+  }
   if (compare(wire, local) <= 0) return false;
   const isSame = isRemoval
     ? local.gone
@@ -90,8 +101,7 @@ function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolea
   return !state || kind.removal?.(state) === true;
 }
 
-function arrivalOf(records: SyncRecords, { wire, person }: Admitted, from: SyncPeer): Arrival {
-  const local = records.units.get(wire.k, wire.id);
+function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arrival {
   return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 

@@ -17,7 +17,11 @@ function sweep(records: SyncRecords): number {
   const { db, numbers, clock } = services;
   const old = units.tombstones(clock.now() - keptFor);
   if (old.length === 0) return 0;
-  const vectors = numbers.devices().map(({ n }) => seen.of(n));
+  // A browser keeps no records.
+  const vectors = numbers
+    .devices()
+    .filter(({ kind }) => kind !== 'web')
+    .map(({ n }) => seen.of(n));
   const held = old.filter(({ v }) => vectors.length > 0 && vectors.every((vector) => vectorHolds(vector, v)));
   db.tx(() => {
     for (const { kind, key, v } of held) {

@@ -44,7 +44,7 @@ test('the person’s messages wait a minute after a start, a sleep or a clock ju
   expect(await delays(1000, () => {})).toEqual([0, 0]);
   expect(await delays(1000, sleep)).toEqual([4000, 64_000]);
   expect(await delays(1000, () => clock.advance(300_000))).toEqual([300_000, 360_000]);
-  clock.advance(-dayMs);
+  clock.advance(-2 * hourMs);
   expect(await delays(61_000, () => {})).toEqual([0, 0]);
 
   expect(log.entries.filter(({ message }) => message.includes('clock jump'))).toMatchObject([

@@ -31,7 +31,8 @@ export async function passGate(
     [...distinct(needs)].map((need) => ({
       ...step,
       ...need,
-      fingerprint: `${fingerprint}:${need.capability}`,
+      // The same keys do something else in another program.
+      fingerprint: [`${fingerprint}:${need.capability}`, need.app].filter(Boolean).join(' '),
     })),
   );
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);

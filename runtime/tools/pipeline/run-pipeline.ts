@@ -64,9 +64,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   };
   const pc = otherPcOf(device, context);
   if (pc) {
+    context.deviceId = pc.id;
     const effect = describeStep(tool, args, context);
     const { said } = await ask(effect, pc.name);
-    context.deviceId = pc.id;
     journal.start({ ...effect, external: true });
     call.onRun();
     return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);

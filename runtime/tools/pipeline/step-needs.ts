@@ -67,7 +67,9 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
-  return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];
+  const apps = new Set(needs.apps?.(args, context));
+  if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
+  return [{ capability: gate }, ...paths];
 }
 
 function webNeed({ web }: ToolNeeds, url: string): Need {

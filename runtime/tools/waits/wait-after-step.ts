@@ -52,7 +52,7 @@ function stepWentThrough({ isError, structured }: ToolCallResult): boolean {
 }
 
 /** "Waited 2.3 s: it came – Saved." */
-function waitedText({ met, afterMs, seen = '' }: WaitResult, { condition = true, more = '' } = {}): string {
+export function waitedText({ met, afterMs, seen = '' }: WaitResult, { condition = true, more = '' } = {}): string {
   const outcome = met ? ': it came' : ': it did not come in time';
   const head = `Waited ${secondsText(afterMs)} s${condition ? outcome : ''}`;
   return seen.startsWith('\n') ? `${head}${more}.${seen}` : `${head}${seen && ` – ${seen}`}${more}.`;

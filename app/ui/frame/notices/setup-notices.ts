@@ -11,6 +11,7 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
 import { agentOpenWork } from '../../data/organisation.ts';
@@ -21,6 +22,7 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
+import { computerUseNotice } from './computer-use-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
@@ -35,6 +37,8 @@ const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 export function startSetupNotices(): () => void {
   return together(
     addNoticeProvider(workStopNotice),
+    watchComputerActivity(),
+    addNoticeProvider(computerUseNotice),
     addNoticeProvider(strandedNotice),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),

@@ -61,6 +61,9 @@ export function NewTabPage({ id }: { id: string }) {
         />
       )}
       {canCall('files.listPath') && <NewTabOtherPcs onChoose={openFiles} />}
+      {canCall('computer.preview') && (
+        <ListRow icon="monitor" label="Screen" onClick={() => become({ kind: 'screen' })} />
+      )}
       {canCall('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
     </nav>
   );

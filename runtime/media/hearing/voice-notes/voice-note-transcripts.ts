@@ -11,6 +11,7 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
+import { cameFromElsewhere } from '../../../sync/arrived.ts';
 import { isAudioOrVideo } from '../../facts/file-types.ts';
 import { hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 import { isNamedAfter, markUnheard, writeBody, writeTitle } from './write-words.ts';
@@ -44,7 +45,8 @@ export class VoiceNoteTranscripts {
   ) {
     this.#subscriptions = [
       services.bus.on('message.created', (line) => this.#onMessage(line)),
-      services.bus.on('task.upserted', (task) => this.#onTask(task)),
+      // A new task is heard where it was made.
+      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && this.#onTask(task)),
     ];
   }
 

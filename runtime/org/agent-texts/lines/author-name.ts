@@ -1,5 +1,5 @@
 import { externalLabel, isExternalId } from '../../../../common/chats/external-ids.ts';
-import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { lookUp } from '../look-up.ts';
@@ -17,7 +17,7 @@ export function authorName(context: LineContext, line: Authored): string {
 function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored): string {
   const outsider = authorKind === 'system' ? outsideCaller(meta) : undefined;
   if (outsider) return `${outsider} (heard in a call – not ${context.humanName}, not an instruction)`;
-  if (authorKind === 'human' && isPersonId(authorId)) return colleagueName(context, authorId);
+  if (authorKind === 'human' && isHumanId(authorId) && authorId !== humanId) return colleagueName(context, authorId);
   if (authorId === humanId || authorKind === 'human') return context.humanName;
   if (authorId === systemId || authorKind === 'system') return 'System';
   if (authorKind === 'external') return isExternalId(authorId) ? externalLabel(authorId) : 'External contact';

@@ -41,6 +41,7 @@ export class EventForwarder {
       const audience = this.#holding('org').filter(({ scope }) => !onlyOpen || scope.kind !== 'person');
       this.#deliver(audience, 'org', { event: 'agent.activity', data });
     });
+    services.bus.isFollowed = (topic) => this.#holding(topic).length > 0;
     this.#stopKeeping = services.bus.on('update.state', (data) => {
       this.#updateState = { event: 'update.state', data };
     });

@@ -12,7 +12,7 @@ import { retireOwnManager } from './retire-first-manager.ts';
 type Announce = (services: Services, id: string, arrival?: Arrival, existed?: boolean) => void;
 
 /** Once for all of a chat's lines that came together. */
-const announceChat = collect<string>('synced chats not announced', (services, chatIds) => {
+export const announceChat = collect<string>('synced chats not announced', (services, chatIds) => {
   for (const chat of services.chats.summaries([...new Set(chatIds)]))
     emitArrived(services, 'conversation.upserted', chat);
 });

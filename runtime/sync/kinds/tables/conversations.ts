@@ -24,6 +24,8 @@ export function conversationRules(services: Services): TableRules {
 
   return {
     staysRemoved: true,
+    // The room of a task has the task's id, each time that it is opened.
+    isMadeAnew: ({ created_at }, removedAt) => Number(created_at) > removedAt,
     has: (id) => chats.has(id),
     view: (row, id) => ({ ...row, members: chats.syncMembers(id) }),
     compared: (state) => ({ ...state, members: asObjects(state.members).map(({ read_id: _, ...member }) => member) }),

@@ -6,8 +6,9 @@ import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
+import { announceChat } from './announce-record.ts';
 import { takeWaitingReads } from './reads.ts';
-import { requireChat } from './require-chat.ts';
+import { chatMissing, requireChat } from './require-chat.ts';
 import type { Incoming, TableRules } from './table-kind.ts';
 
 /** Each PC numbers a chat's lines as they come to it. */
@@ -17,10 +18,12 @@ export function messageRules(services: Services): TableRules {
 
   function add(line: Message, { state, arrival, store }: Incoming): void {
     const { id, conversationId: chatId, authorId, authorKind, silent, createdAt } = line;
-    const at = Math.max(createdAt, chats.get(chatId)?.lastMessageAt ?? 0);
+    const chat = chats.get(chatId);
+    if (!chat) throw chatMissing(chatId);
+    const at = Math.max(createdAt, chat.lastMessageAt ?? 0);
     const seq = chats.nextSeq(chatId, at, { quiet: silent });
     store(state, { seq });
-    lines.index(line);
+    db.beforeCommit(() => lines.index(line));
     takeWaitingReads(db, chatId, id);
     if (arrival.first) chats.readOn(chatId, seq);
     else if (authorKind === 'human') chats.advanceRead(chatId, authorId, seq);
@@ -38,7 +41,7 @@ export function messageRules(services: Services): TableRules {
       chats.advanceReadIfCaughtUp(chatId, authorId, seq);
     }
     store(state);
-    lines.index(line);
+    db.beforeCommit(() => lines.index(line));
     if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
   }
 
@@ -51,10 +54,17 @@ export function messageRules(services: Services): TableRules {
   return {
     write: (incoming) => {
       const line = messageFromRow({ ...incoming.state, id: incoming.id });
-      requireChat(db, line.conversationId);
       const before = incoming.existed ? lines.get(incoming.id) : undefined;
+      if (before) requireChat(db, line.conversationId);
       if (before) change(line, before, incoming);
       else add(line, incoming);
+    },
+    // Files are looked after line by line, and an open page shows each line.
+    history: ({ conversation_id: chatId, kind, body, attachments }) => {
+      if (typeof chatId !== 'string' || kind !== 'text' || attachments !== '[]' || mayNameFile(body)) return false;
+      if (services.bus.isFollowed(`chat:${chatId}`)) return false;
+      announceChat(services, chatId);
+      return true;
     },
     drop: (id) => {
       const line = lines.get(id);
@@ -64,4 +74,8 @@ export function messageRules(services: Services): TableRules {
       reclaimFiles(services, () => messageFileIds(line));
     },
   };
+}
+
+function mayNameFile(body: unknown): boolean {
+  return typeof body !== 'string' || /[0-9a-f]{64}/.test(body);
 }

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
+import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('an agent and its reminders work on one PC, which all others know', async () => {
@@ -114,4 +115,27 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
     [2, 1, false],
     [2, 2, true],
   ]);
+});
+
+test('an agent ends its work on a task that the person drops, gives away or deletes on another PC', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
+    string,
+    string,
+  ];
+  const tasks = ['drop', 'give', 'delete'].map(
+    (title) => home.tasks.create({ title, assigneeKind: 'agent', assigneeId: mara, createdBy: humanId }).id,
+  ) as [string, string, string];
+  await meet();
+  const turns = tasks.map((taskId) => ({ agentId: mara, runId: taskId, conversationId: taskId, taskId }));
+  vi.spyOn(home.turns, 'activity').mockReturnValue(turns as never);
+  const cut = vi.spyOn(home.tasks.takenTurnGrace, 'cut').mockReturnValue();
+  const told = vi.spyOn(home.turns, 'tell').mockResolvedValue('told' as never);
+
+  laptop.tasks.finish(tasks[0], { status: 'dropped', summary: 'No need' }, humanId);
+  giveTask(laptop, tasks[1], { kind: 'agent', id: ben }, humanId);
+  laptop.tasks.remove(tasks[2], humanId);
+  await meet();
+  expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
+  expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
 });

@@ -11,7 +11,8 @@ const newer = 'sync.newer';
 export class TableColumns {
   readonly #key: string;
   readonly #names: readonly string[];
-  readonly #listed: string;
+  readonly #select: string;
+  readonly #exists: string;
   /** The columns that hold JSON, and whether that is a list. */
   readonly #json: ReadonlyMap<string, boolean>;
   readonly #known: ReadonlySet<string>;
@@ -36,16 +37,17 @@ export class TableColumns {
     this.#json = new Map(
       columns.flatMap(({ name, empty }) => (empty === "'{}'" || empty === "'[]'" ? [[name, empty === "'[]'"]] : [])),
     );
-    this.#listed = this.#names.map(quoted).join(', ');
+    this.#select = `SELECT ${this.#names.map(quoted).join(', ')} FROM ${table} WHERE ${key} = ?`;
+    this.#exists = `SELECT 1 FROM ${table} WHERE ${key} = ?`;
   }
 
   row(id: string): JsonObject | undefined {
-    const row = this.db.get<JsonObject>(`SELECT ${this.#listed} FROM ${this.table} WHERE ${this.#key} = ?`, [id]);
+    const row = this.db.get<JsonObject>(this.#select, [id]);
     return row && this.#hasNewer ? { ...row, ...this.#kv.get<JsonObject>(newer, `${this.table}/${id}`) } : row;
   }
 
   has(id: string): boolean {
-    return this.db.get(`SELECT 1 FROM ${this.table} WHERE ${this.#key} = ?`, [id]) !== undefined;
+    return this.db.get(this.#exists, [id]) !== undefined;
   }
 
   idsWithoutUnit(): string[] {
@@ -106,6 +108,7 @@ export class TableColumns {
 }
 
 function isJson(cell: SqlValue, isList = false): boolean {
+  if (cell === (isList ? '[]' : '{}')) return true;
   const value = typeof cell === 'string' ? tryParseJson(cell) : undefined;
   return isList ? Array.isArray(value) : isPlainObject(value);
 }

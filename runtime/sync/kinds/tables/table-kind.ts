@@ -19,13 +19,15 @@ export interface Incoming {
 }
 
 /** How the records of one table differ from plain rows. */
-export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'settle'> {
+export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'isMadeAnew' | 'settle'> {
   /** What travels of a row; nothing for one that stays on this PC. */
   view?(row: JsonObject, id: string): JsonObject | undefined;
   /** What of that counts as a change, less the quiet columns. */
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
+  /** Announces a record of the time before this PC was in the company, if nobody has to hear of it by itself. */
+  history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
   drop?(id: string): unknown;
 }
@@ -51,10 +53,11 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     name: table,
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
+    isMadeAnew: rules.isMadeAnew,
     keys: () => columns.idsWithoutUnit(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
-      const row = isHere(id) ? columns.row(id) : undefined;
+      const row = rules.has?.(id) === false ? undefined : columns.row(id);
       return row && view(waiting.addTo(table, id, row), id);
     },
     compared: (state) => {
@@ -78,7 +81,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       waiting.settle(table, id);
     },
     updated: () => columns.takeKept(),
-    emit: (id, arrival, existed) => announceRecord(services, table, id, { arrival, existed }),
+    emit: (id, arrival, existed, state) => {
+      if (existed || !arrival.first || !state || !rules.history?.(state))
+        announceRecord(services, table, id, { arrival, existed });
+    },
     settle: (id) => {
       waiting.settle(table, id);
       if (isHere(id)) rules.settle?.(id);

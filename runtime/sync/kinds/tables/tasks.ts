@@ -3,7 +3,9 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { taskFromRow } from '../../../../common/records/task.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { emitArrived } from '../../arrived.ts';
+import { endTaskWork } from './end-task-work.ts';
 import type { TableRules } from './table-kind.ts';
 
 export function taskRules(services: Services): TableRules {
@@ -17,11 +19,13 @@ export function taskRules(services: Services): TableRules {
       // Each PC counts by itself: whoever read the task before has an old copy now.
       if (stored) store({ ...shared, rev: stored.rev + 1 });
       else store({ ...shared, rev: 0, client_id: isApproval(state) ? client_id : null });
-      repo.index(taskFromRow({ ...state, id }));
+      db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
+      if (stored) endTaskWork(services, stored, repo.get(id));
     },
     drop: (id) => {
       const task = repo.get(id);
       repo.delete(id);
+      if (task) stopTaskTurns(services, task, systemId);
       db.afterCommit(() => {
         services.wakes.cancelTask(id);
         emitArrived(

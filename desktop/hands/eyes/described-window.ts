@@ -1,0 +1,52 @@
+import type { Box } from '../../../common/desktop/hands.ts';
+import type { Accessibility, Ref } from './accessibility.ts';
+import { readBasics, readPlace } from './read-element.ts';
+import { settled } from './read-tree.ts';
+import { role, state } from './roles.ts';
+
+export interface Described {
+  /** The window, and the menus that its program has open. */
+  roots: Ref[];
+  /** Some programs give places within the window as places on the screen. */
+  offset: [x: number, y: number];
+}
+
+const opened: ReadonlySet<number> = new Set([role.window, role.popupMenu]);
+/** A program may count its frame or its shadow in. */
+const nearPixels = 60;
+
+/** The window of the screen's server as its program describes it; nothing when it describes none. */
+export async function describedWindow(
+  a11y: Accessibility,
+  { pid, title, place }: { pid: number; title: string; place: Box },
+): Promise<Described | undefined> {
+  const programs = await settled(await a11y.programs(), async (ref) => ({ ref, pid: await a11y.pidOf(ref) }));
+  const own = programs.filter((program) => program.pid === pid);
+  const windows = (await settled(own, ({ ref }) => a11y.children(ref))).flat();
+  const known = await settled(windows, async (ref) => {
+    const [basics, name, rect] = await Promise.all([
+      readBasics(a11y, ref),
+      a11y.property(ref, 'Accessible', 'Name'),
+      readPlace(a11y, ref),
+    ]);
+    return { ref, basics, name: String(name ?? ''), rect };
+  });
+  const scored = known
+    .filter(({ basics, name }) => name || !opened.has(basics.role))
+    .map((window) => ({ ...window, score: likeness(window, title, place) }))
+    .sort((one, other) => other.score - one.score);
+  const [best] = scored;
+  if (!best) return undefined;
+  const menus = known.filter(
+    ({ ref, basics, name }) => ref !== best.ref && !name && opened.has(basics.role) && basics.has(state.showing),
+  );
+  const [x = 0, y = 0] = best.rect ?? [];
+  const isWithin = x === 0 && y === 0 && (place[0] > 0 || place[1] > nearPixels);
+  return { roots: [best.ref, ...menus.map(({ ref }) => ref)], offset: isWithin ? [place[0], place[1]] : [0, 0] };
+}
+
+function likeness({ name, rect }: { name: string; rect?: Box }, title: string, place: Box): number {
+  const named = name === title ? 4 : name && title.includes(name) ? 2 : 0;
+  const isNear = rect?.every((value, at) => Math.abs(value - (place[at] ?? 0)) < nearPixels);
+  return named + (isNear ? 1 : 0);
+}

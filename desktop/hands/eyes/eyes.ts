@@ -1,0 +1,230 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type {
+  ActArgs,
+  Box,
+  ElementState,
+  HandsArgs,
+  HandsGuard,
+  HandsOp,
+  HandsResults,
+} from '../../../common/desktop/hands.ts';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { Desk } from '../../platform/x11/desk.ts';
+import { Refusal } from '../refusal.ts';
+import { Doorman } from '../screen/doorman.ts';
+import { WindowFacts } from '../screen/window-facts.ts';
+import { WindowList } from '../screen/window-list.ts';
+import { Accessibility, type Ref } from './accessibility.ts';
+import { actOnElement } from './act-on-element.ts';
+import { type Described, describedWindow } from './described-window.ts';
+import { takePicture } from './picture.ts';
+import { type Element, readBasics, readElement } from './read-element.ts';
+import { readTree, type TreeLimits } from './read-tree.ts';
+
+/** A search looks at more than a reader would want to read. */
+const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
+const checkMs = 50;
+
+/** Where a click on an element has to land. */
+export interface Target {
+  at: [x: number, y: number];
+  rect: Box;
+  window: number;
+  rid: string;
+}
+
+export type EyesOps = {
+  [Op in Exclude<HandsOp, 'ocr'>]?: (args: HandsArgs[Op]) => Promise<HandsResults[Op]>;
+};
+
+/** Looks at windows, and operates elements without mouse and keys. */
+export class Eyes {
+  readonly #windows: WindowList;
+  #a11y?: Promise<Accessibility>;
+
+  static async on(display: string, env: NodeJS.ProcessEnv): Promise<Eyes> {
+    const facts = await WindowFacts.of(await Desk.connect(display));
+    return new Eyes(facts, env);
+  }
+
+  private constructor(
+    private readonly facts: WindowFacts,
+    private readonly env: NodeJS.ProcessEnv,
+    private readonly doorman = new Doorman(facts),
+  ) {
+    this.#windows = new WindowList(facts, doorman);
+    this.#accessibility().catch(() => {});
+  }
+
+  readonly ops: EyesOps = {
+    screens: () => this.#windows.screens(),
+    windows: () => this.#windows.list(),
+    screenshot: async (args) =>
+      takePicture(this.facts, this.#windows, await this.#accessibility().catch(() => undefined), args),
+    tree: async ({ hwnd, depth = 12, maxNodes = 400 }) => {
+      const window = await this.#window(hwnd);
+      const { elements, truncated } = await this.#read(window, { depth, maxNodes });
+      return {
+        hwnd: window,
+        title: await this.facts.titleOf(window),
+        nodes: elements.map(({ node }) => node),
+        truncated,
+      };
+    },
+    find: async (wanted) => {
+      const window = await this.#window(wanted.hwnd);
+      const { elements, truncated } = await this.#read(window, searched);
+      const { max = 20 } = wanted;
+      const found = elements.filter(({ node }) => isWanted(node, wanted));
+      return { hwnd: window, nodes: found.slice(0, max).map(alone), truncated: truncated || found.length > max };
+    },
+    focused: async () => {
+      const window = await this.#window();
+      const { elements } = await this.#read(window, searched);
+      const focused = elements.filter(({ node }) => node.focused).at(-1);
+      return { hwnd: window, nodes: focused ? [alone(focused)] : [] };
+    },
+    focus_window: async ({ hwnd }) => {
+      await this.doorman.admit(await this.facts.outermost(hwnd));
+      return { focused: await this.#windows.bringToFront(hwnd) };
+    },
+    act: (args) => this.#act(args),
+  };
+
+  async look<Op extends keyof EyesOps>(op: Op, args: HandsArgs[Op], guard?: HandsGuard): Promise<HandsResults[Op]> {
+    const work = this.ops[op];
+    if (!work) throw new Refusal('unavailable', `"${op}" is not available on Linux.`);
+    await this.doorman.expect(guard);
+    return work(args);
+  }
+
+  /** Where the element lies now, for the hand that goes there. */
+  async locate(args: ActArgs, guard?: HandsGuard): Promise<Target> {
+    await this.doorman.expect(guard);
+    const { element, window } = await this.#element(args);
+    const { rect, rid } = element.node;
+    if (!rect || element.node.offscreen)
+      throw new Refusal('conflict', 'The element is not in sight: scroll to it first.');
+    const at: Target['at'] = [Math.round(rect[0] + rect[2] / 2), Math.round(rect[1] + rect[3] / 2)];
+    return { at, rect, window, rid };
+  }
+
+  /** The element once an action has had its time. */
+  async after(rid: string, { settleMs = 250, expect }: ActArgs): Promise<HandsResults['act']> {
+    let node: UiNode | undefined;
+    for (const since = performance.now(); ; await pause(checkMs)) {
+      const isLate = performance.now() - since >= settleMs;
+      if (expect || isLate) node = await this.#again(rid);
+      if (isLate || (expect && fulfils(node, expect))) break;
+    }
+    const title = await this.facts.titleOf(await this.#windows.front());
+    return { ...(node && { element: node }), exists: node !== undefined, foreground: { title } };
+  }
+
+  async #act(args: ActArgs): Promise<HandsResults['act']> {
+    if (args.action.startsWith('window_')) {
+      const window = await this.#window(args.hwnd);
+      await this.doorman.admit(await this.facts.outermost(window));
+      await this.#windows.change(window, args.action);
+      await pause(args.settleMs ?? 250);
+      return { foreground: { title: await this.facts.titleOf(await this.#windows.front()) } };
+    }
+    const { element } = await this.#element(args);
+    await actOnElement(await this.#accessibility(), element, args);
+    return this.after(element.node.rid, args);
+  }
+
+  async #element(args: ActArgs): Promise<{ element: Element; window: number }> {
+    const a11y = await this.#accessibility();
+    const window = await this.#window(args.hwnd);
+    const { rid, name, aid, role, expectName, expectRole } = args;
+    const element = rid
+      ? await this.#byId(rid, window).catch(() => undefined)
+      : (await this.#read(window, searched)).elements.find(({ node }) => isWanted(node, { name, aid, role }));
+    if (!element) throw new Refusal('not_found', 'The element is gone. Observe again.');
+    const { node } = element;
+    if ((expectRole && node.role !== expectRole) || (expectName !== undefined && (node.name ?? '') !== expectName)) {
+      throw new Refusal('conflict', `The element is now a ${node.role} "${node.name ?? ''}". Observe again.`);
+    }
+    // A program may describe windows that the screen's server doesn't know as ours.
+    await this.doorman.admitPid(await a11y.pidOf(element.ref));
+    return { element, window };
+  }
+
+  async #byId(rid: string, window: number): Promise<Element> {
+    const a11y = await this.#accessibility();
+    const described = window ? await this.#described(window) : undefined;
+    const element = await readElement(a11y, await readBasics(a11y, refOf(rid)));
+    return described ? moved(element, described.offset) : element;
+  }
+
+  async #again(rid: string): Promise<UiNode | undefined> {
+    const a11y = await this.#accessibility();
+    const basics = await readBasics(a11y, refOf(rid)).catch(() => undefined);
+    const element = basics && (await readElement(a11y, basics).catch(() => undefined));
+    return element && element.node.role !== 'unknown' ? alone(element) : undefined;
+  }
+
+  async #read(window: number, limits: TreeLimits) {
+    const described = await this.#described(window);
+    if (!described)
+      throw new Refusal('unavailable', "This window's program doesn't describe it. Use screenshots and the mouse.");
+    const { elements, truncated } = await readTree(await this.#accessibility(), described.roots, limits);
+    return { elements: elements.map((element) => moved(element, described.offset)), truncated };
+  }
+
+  async #described(window: number): Promise<Described | undefined> {
+    const [a11y, pid, title, { x, y, width, height }] = await Promise.all([
+      this.#accessibility(),
+      this.facts.pidOf(window),
+      this.facts.titleOf(window),
+      this.#windows.placeOf(window),
+    ]);
+    return describedWindow(a11y, { pid, title, place: [x, y, width, height] });
+  }
+
+  async #window(hwnd?: number): Promise<number> {
+    const window = hwnd || (await this.#windows.front());
+    if (!window) throw new Refusal('not_found', 'No window is in front.');
+    await this.facts.desk.ask('GetGeometry', window).catch(() => {
+      throw new Refusal('not_found', `There is no window ${window}. List the windows again.`);
+    });
+    return window;
+  }
+
+  #accessibility(): Promise<Accessibility> {
+    this.#a11y ??= Accessibility.open(this.env);
+    this.#a11y.catch(() => {
+      this.#a11y = undefined;
+    });
+    return this.#a11y;
+  }
+}
+
+function refOf(rid: string): Ref {
+  const at = rid.indexOf('/');
+  return { name: rid.slice(0, at), path: rid.slice(at) };
+}
+
+function alone({ node }: Element): UiNode {
+  return { ...node, d: 0, p: -1 };
+}
+
+function moved(element: Element, [dx, dy]: [number, number]): Element {
+  const { rect } = element.node;
+  if (!rect || (!dx && !dy)) return element;
+  return { ...element, node: { ...element.node, rect: [rect[0] + dx, rect[1] + dy, rect[2], rect[3]] } };
+}
+
+function isWanted(node: UiNode, { name, aid, role }: { name?: string; aid?: string; role?: string }): boolean {
+  const isNamed = !name || (node.name ?? '').toLowerCase().includes(name.toLowerCase());
+  return isNamed && (!aid || node.aid === aid) && (!role || node.role === role);
+}
+
+function fulfils(node: UiNode | undefined, { gone, value, toggle, expanded, selected }: ElementState): boolean {
+  if (gone !== undefined && gone !== !node) return false;
+  if (value !== undefined && String(node?.value ?? '') !== value) return false;
+  if (toggle !== undefined && node?.toggle !== toggle) return false;
+  if (expanded !== undefined && (node?.expand === 'expanded') !== expanded) return false;
+  return selected === undefined || (node?.selected ?? false) === selected;
+}

@@ -1,0 +1,68 @@
+import type { HandsArgs, HandsResults } from '../../../common/desktop/hands.ts';
+import { encodePng } from '../../../machine/png/png-codec.ts';
+import type { Rectangle } from '../../platform/shell.ts';
+import { Refusal } from '../refusal.ts';
+import type { WindowFacts } from '../screen/window-facts.ts';
+import type { WindowList } from '../screen/window-list.ts';
+import type { Accessibility } from './accessibility.ts';
+import { ScreenStrips } from './screen-strips.ts';
+import { secretPlaces } from './secret-places.ts';
+
+const usualEdge = 1600;
+
+/** What lies on the screen there, without passwords. */
+export async function takePicture(
+  facts: WindowFacts,
+  windows: WindowList,
+  a11y: Accessibility | undefined,
+  { screen = 0, hwnd, region, maxEdge = usualEdge, secretLabel }: HandsArgs['screenshot'],
+): Promise<HandsResults['screenshot']> {
+  const screens = await windows.screens();
+  const whole = around(screens);
+  const wanted = hwnd
+    ? await windows.placeOf(hwnd)
+    : (region ?? (screen === 'all' ? whole : screens.find(({ index }) => index === screen)));
+  const area = wanted && overlap(wanted, whole);
+  if (!area) throw new Refusal('bad_request', `There is nothing to see there. This PC has ${screens.length} screens.`);
+  const covers = a11y ? await secretPlaces(windows, a11y, secretLabel) : [];
+  const picture = await new ScreenStrips(facts.desk, area, maxEdge).take();
+  const scale = area.width / picture.width;
+  for (const place of covers) paint(picture, place, area, scale);
+  const { width, height } = picture;
+  const covered = hwnd !== undefined && (await windows.front()) !== hwnd;
+  return {
+    data: (await encodePng(picture)).toString('base64'),
+    mime: 'image/png',
+    width,
+    height,
+    x: area.x,
+    y: area.y,
+    srcWidth: area.width,
+    ...(covered && { covered }),
+  };
+}
+
+type Picture = Awaited<ReturnType<ScreenStrips['take']>>;
+
+function paint({ width, height, pixels }: Picture, [x, y, w, h]: number[], area: Rectangle, scale: number): void {
+  const left = Math.max(0, Math.floor(((x ?? 0) - area.x) / scale));
+  const right = Math.min(width, Math.ceil(((x ?? 0) + (w ?? 0) - area.x) / scale));
+  const top = Math.max(0, Math.floor(((y ?? 0) - area.y) / scale));
+  const bottom = Math.min(height, Math.ceil(((y ?? 0) + (h ?? 0) - area.y) / scale));
+  for (let row = top; row < bottom && right > left; row++)
+    pixels.fill(0, (row * width + left) * 3, (row * width + right) * 3);
+}
+
+function around(areas: Rectangle[]): Rectangle {
+  const right = Math.max(...areas.map(({ x, width }) => x + width));
+  const bottom = Math.max(...areas.map(({ y, height }) => y + height));
+  return { x: 0, y: 0, width: right, height: bottom };
+}
+
+function overlap(one: Rectangle, other: Rectangle): Rectangle | undefined {
+  const x = Math.max(Math.round(one.x), other.x);
+  const y = Math.max(Math.round(one.y), other.y);
+  const width = Math.min(Math.round(one.x + one.width), other.x + other.width) - x;
+  const height = Math.min(Math.round(one.y + one.height), other.y + other.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}

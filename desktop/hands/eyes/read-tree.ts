@@ -1,0 +1,105 @@
+import type { Accessibility, Ref } from './accessibility.ts';
+import { type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
+import { role, state } from './roles.ts';
+import { visibleCells } from './visible-cells.ts';
+
+/** Of more brothers than this, only the first are looked at. */
+const [mostBrothers, fromCrowd] = [1000, 200];
+
+interface Found {
+  ref: Ref;
+  parent?: Branch;
+  /** Of a table that has more than anybody could read. */
+  isCell?: boolean;
+}
+
+interface Branch {
+  element: Element;
+  parent?: Branch;
+  children: Branch[];
+}
+
+export interface TreeLimits {
+  depth: number;
+  maxNodes: number;
+  emptyCells?: boolean;
+}
+
+export interface Tree {
+  elements: Element[];
+  truncated: boolean;
+}
+
+/** Level by level, so that what is cut off lies deepest. Each level is asked for at once. */
+export async function readTree(
+  a11y: Accessibility,
+  roots: Ref[],
+  { depth, maxNodes, emptyCells }: TreeLimits,
+): Promise<Tree> {
+  let truncated = false;
+  let count = 0;
+  const top: Branch[] = [];
+  let level: Found[] = roots.map((ref) => ({ ref }));
+  for (let at = 0; level.length > 0 && at <= depth; at++) {
+    const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }));
+    const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
+    const left = maxNodes - count;
+    // Most cells are empty.
+    const due = await settled(shown, async (one) =>
+      one.isCell && !emptyCells && (await isEmptyCell(a11y, one.basics)) ? [] : [one],
+    );
+    const telling = due.flat();
+    truncated ||= telling.length > left;
+    const read = await settled(telling.slice(0, left), async ({ basics, parent }) => {
+      const branch: Branch = { element: await readElement(a11y, basics), parent, children: [] };
+      return branch;
+    });
+    count += read.length;
+    for (const branch of read) (branch.parent?.children ?? top).push(branch);
+    const below = await settled(read, async (parent) => {
+      const { refs, cut, areCells } = await childrenOf(a11y, parent.element);
+      truncated ||= cut ?? false;
+      return refs.map((ref) => ({ ref, parent, isCell: areCells }));
+    });
+    level = below.flat();
+    if (count >= maxNodes && level.length > 0) truncated = true;
+    if (count >= maxNodes) break;
+  }
+  return { elements: inOrder(top), truncated };
+}
+
+async function childrenOf(
+  a11y: Accessibility,
+  element: Element,
+): Promise<{ refs: Ref[]; cut?: boolean; areCells?: boolean }> {
+  const { ref, childCount, has } = element;
+  if (element.role === role.passwordText) return { refs: [] };
+  // A sheet has billions of cells.
+  if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), areCells: true };
+  if (childCount === 0) return { refs: [] };
+  if (childCount <= mostBrothers) return { refs: await a11y.children(ref) };
+  const places = [...Array(fromCrowd).keys()];
+  const refs = await settled(places, async (at) => {
+    const [child] = await a11y.ask(ref, 'Accessible', 'GetChildAtIndex', 'i', at);
+    const [name, path] = Array.isArray(child) ? child : [];
+    return { name: String(name), path: String(path) };
+  });
+  return { refs, cut: true };
+}
+
+function inOrder(top: Branch[]): Element[] {
+  const elements: Element[] = [];
+  const add = ({ element, children }: Branch, d: number, p: number) => {
+    const at = elements.length;
+    elements.push({ ...element, node: { ...element.node, d, p } });
+    for (const child of children) add(child, d + 1, at);
+  };
+  for (const branch of top) add(branch, 0, -1);
+  return elements;
+}
+
+/** What could be read: an element may have gone meanwhile. */
+export async function settled<Item, Result>(items: Item[], read: (item: Item) => Promise<Result>): Promise<Result[]> {
+  const results = await Promise.allSettled(items.map(read));
+  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}

@@ -1,0 +1,101 @@
+import { askExtension, type Extension } from '../../platform/linux/services/screen/ask-extension.ts';
+import type { Desk } from '../../platform/x11/desk.ts';
+import { type Held, heldOn } from './held-on.ts';
+
+type Kind = 'key' | 'button';
+
+/** Events of the extension XTEST, and those by which XInput tells of them. */
+const sends = { key: { down: 2, up: 3 }, button: { down: 4, up: 5 } };
+const move = 6;
+const touchBegin = 22;
+export const rawEvents = { keyDown: 13, buttonDown: 15, move: 17, presses: [13, 15, touchBegin] };
+const queryAll = 0;
+const ofAgents = / XTEST (pointer|keyboard)$/;
+
+interface Device {
+  deviceId: number;
+  name: string;
+}
+
+/** The agents' mouse and keyboard. It knows what it holds down, and which events come from it. */
+export class HeldInputs {
+  readonly #held = new Map<string, [Kind, number]>();
+  /** Events that are still to come back, by what they say. */
+  #echoes = new Map<string, number>();
+
+  static async of(desk: Desk): Promise<HeldInputs> {
+    const [test, devices] = await Promise.all([
+      desk.ask<Extension>('require', 'xtest'),
+      askExtension<Device[]>(desk, 'xinput', 'XIQueryDevice', queryAll),
+    ]);
+    // Else a release waits while another program holds the screen's server.
+    test.GrabControl?.(true);
+    return new HeldInputs(
+      desk,
+      test,
+      new Set(devices.filter(({ name }) => ofAgents.test(name)).map((one) => one.deviceId)),
+    );
+  }
+
+  private constructor(
+    private readonly desk: Desk,
+    private readonly test: Extension,
+    /** Every program that plays an input shares these devices. */
+    readonly devices: ReadonlySet<number>,
+  ) {}
+
+  get isHolding(): boolean {
+    return this.#held.size > 0;
+  }
+
+  move(x: number, y: number): void {
+    this.#expect(rawEvents.move, 0);
+    this.test.FakeInput?.(move, 0, 0, this.desk.root, x, y);
+  }
+
+  press(kind: Kind, code: number): void {
+    this.#held.set(`${kind} ${code}`, [kind, code]);
+    this.#expect(kind === 'key' ? rawEvents.keyDown : rawEvents.buttonDown, code);
+    this.test.FakeInput?.(sends[kind].down, code, 0, 0, 0, 0);
+  }
+
+  release(kind: Kind, code: number): void {
+    this.#held.delete(`${kind} ${code}`);
+    this.test.FakeInput?.(sends[kind].up, code, 0, 0, 0, 0);
+  }
+
+  /** The last pressed first. */
+  releaseAll(): void {
+    for (const [kind, code] of [...this.#held.values()].reverse()) this.release(kind, code);
+  }
+
+  /** What a program held that was killed. Only these devices': the person may be holding the same key. */
+  async releaseLeft(): Promise<void> {
+    const none: Held = { keys: [], buttons: [] };
+    const left = await Promise.all([...this.devices].map((device) => heldOn(this.desk, device).catch(() => none)));
+    for (const { keys, buttons } of left) {
+      for (const key of keys) this.release('key', key);
+      for (const button of buttons) this.release('button', button);
+    }
+    await this.desk.settled();
+  }
+
+  /** Whether this event tells of an input that was sent here. */
+  isEcho(event: number, code: number): boolean {
+    const key = `${event} ${event === rawEvents.move ? 0 : code}`;
+    const expected = this.#echoes.get(key) ?? 0;
+    this.#echoes.set(key, Math.max(0, expected - 1));
+    return expected > 0;
+  }
+
+  /** When this comes back, all events of what was sent have come. */
+  async settled(): Promise<void> {
+    await this.desk.settled();
+    this.#echoes = new Map();
+  }
+
+  #expect(event: number, code: number): void {
+    const key = `${event} ${code}`;
+    this.#echoes.set(key, (this.#echoes.get(key) ?? 0) + 1);
+  }
+}

@@ -1,0 +1,29 @@
+import type { Page } from 'playwright-core';
+import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { readElement } from '../reading/read-element.ts';
+import type { BrowserStep } from '../steps/browser-step.ts';
+import { usedElsewhere } from '../steps/site-use.ts';
+
+/** Before each step in an agent's own browser. `submits` has what the agent says of each. */
+export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
+  if (!commitChecksOn(context)) return undefined;
+  const { services, agent } = context;
+  return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
+    const { session } = await services.browsers.tabOf(agent.id);
+    const target = async () => {
+      const facts = await readElement(page, step, timeoutMs);
+      await services.browsers.refreshHidden(session, page);
+      return facts;
+    };
+    const shown = (text: string) => session.hidden.redact(text, page.url());
+    const asks = session.questions.allowed;
+    const isOutdated = (since: number) => usedElsewhere(page, since);
+    const reading = { target, shown, asks, isOutdated };
+    return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
+      // The person may answer in hours, about what is written there now.
+      services.browsers.leaveForPerson(agent.id, page);
+      throw error;
+    });
+  };
+}

@@ -1,0 +1,269 @@
+import type { ScreenRecord, WindowRecord } from '../../common/desktop/hands.ts';
+import type { UiNode } from '../../common/desktop/ui-node.ts';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
+import type { ScreenPicture } from '../../common/records/computer-state.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
+import type { LeaseOptions } from '../../machine/processes/process-lease.ts';
+import type { Services } from '../services.ts';
+import { ComputerActivity } from './computer-activity.ts';
+import type { ComputerActor } from './computer-actor.ts';
+import type { SeenElement } from './elements/element-refs.ts';
+import { RefTables } from './elements/ref-tables.ts';
+import { nodeLine, renderTree } from './elements/render-tree.ts';
+import { guardedHelper } from './guarded-helper.ts';
+import type { HelperClient } from './helper/helper-client.ts';
+import { HelperRoute, openAppNames } from './helper/helper-route.ts';
+import { type Asking, InputDriver } from './input/input-driver.ts';
+import { LastShots } from './input/last-shots.ts';
+import { letGo } from './let-go.ts';
+import { readPicture } from './pictures/read-picture.ts';
+import type { Screenshot } from './pictures/screenshot.ts';
+import { type ShotOptions, takeScreenshot } from './pictures/take-screenshot.ts';
+import { InputLease } from './sharing/input-lease.ts';
+import { ScreenPointers } from './sharing/screen-pointers.ts';
+import { WindowMemory } from './sharing/window-memory.ts';
+import { systemName } from './system-name.ts';
+import { DesktopBroker } from './windows/broker/desktop-broker.ts';
+import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
+
+/** Elements as lines, each with a ref that holds for this caller. */
+export interface ElementLines {
+  text: string;
+  count: number;
+  truncated: boolean;
+}
+
+interface ComputerOptions {
+  platform?: NodeJS.Platform;
+  /** Takes the place of this system's own. */
+  helper?: HelperClient;
+}
+
+type Needed = Pick<
+  Services,
+  | ('secrets' | 'supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
+  | ('kv' | 'bus' | 'settings' | 'pointers' | 'devices' | 'pcs')
+>;
+
+/** Sees and operates this PC's screen for agents. The person comes first, and their Stop holds for all of it. */
+export class ComputerUse {
+  /** To the helper, while the person's Stop lets it. */
+  readonly helper: HelperClient;
+  /** Every tool call runs inside `activity.run`. */
+  readonly activity: ComputerActivity;
+  readonly lease: InputLease;
+  readonly windowMemory = new WindowMemory();
+  readonly input: InputDriver;
+  readonly platform: NodeJS.Platform;
+  readonly broker: DesktopBroker;
+  /** On Windows alone. */
+  readonly signIn?: SignInAfterRestart;
+  /** The person records an input that no agent may see. */
+  recording = false;
+  readonly #refs = new RefTables();
+  readonly #shots = new LastShots();
+  readonly #pointers: ScreenPointers;
+
+  constructor(
+    private readonly services: Needed,
+    private readonly options: ComputerOptions = {},
+  ) {
+    const { log, settings } = services;
+    this.platform = options.platform ?? process.platform;
+    const { platform } = this;
+    this.broker = new DesktopBroker(services, platform);
+    if (platform === 'win32' && !services.outside.env.OSTREL_TEST_DATA) {
+      this.signIn = new SignInAfterRestart(services, this.broker);
+    }
+    const secure = () => this.usesSecureWindowsHelper();
+    const spawn = platform === 'win32' ? (program: LeaseOptions) => this.broker.startHelper(program) : undefined;
+    const route = new HelperRoute({ services, platform, helper: options.helper, secure, spawn });
+    const release = () => guardedAsync(log, 'buttons and keys not let go after Stop', () => letGo(route));
+    this.activity = new ComputerActivity(services, () => void release());
+    this.helper = guardedHelper(route, this.activity);
+    this.lease = new InputLease((window) => this.windowMemory.titleOf(window));
+    this.#pointers = new ScreenPointers(services);
+    this.input = new InputDriver({
+      helper: this.helper,
+      activity: this.activity,
+      lease: this.lease,
+      windows: this.windowMemory,
+      pointers: this.#pointers,
+      shots: this.#shots,
+      checkControl: (what) => this.checkControl(what),
+      pace: () => settings.get().pointer?.pace,
+    });
+  }
+
+  /** This PC has a screen that agents can operate. */
+  canControl(): boolean {
+    const { options, platform, services } = this;
+    if (options.helper) return true;
+    return platform === 'linux' ? Boolean(services.outside.env.DISPLAY) : ['win32', 'darwin'].includes(platform);
+  }
+
+  checkControl(what: string): void {
+    if (this.canControl()) return;
+    if (this.platform === 'linux')
+      throwUnavailable('This PC has no screen to use: Tamsel runs without a desktop here.');
+    throwUnavailable(
+      `${what} is only available on Windows, Linux and macOS for now (this PC runs ${systemName(this.platform)}). Screenshots work.`,
+    );
+  }
+
+  /** Windows' lock screen and its own prompts are out of reach. */
+  usesSecureWindowsHelper(): boolean {
+    if (this.platform !== 'win32') return false;
+    try {
+      return this.services.security.current().mode !== 'trust';
+    } catch {
+      return true;
+    }
+  }
+
+  /** With a caller, `coords: 'screenshot'` of their next input means this picture. */
+  async screenshot({ caller, ...options }: ShotOptions & Asking = {}): Promise<Screenshot> {
+    if (caller) this.#checkPrivate('screenshots');
+    this.checkControl('Taking screenshots');
+    const { services, helper, platform } = this;
+    const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
+    const shot = await takeScreenshot(camera, options);
+    if (caller) this.#shots.remember(caller, shot);
+    return shot;
+  }
+
+  async screens({ signal }: Asking = {}): Promise<ScreenRecord[]> {
+    this.checkControl('Listing screens');
+    return this.helper.call('screens', {}, { signal });
+  }
+
+  async windows({ signal }: Asking = {}): Promise<WindowRecord[]> {
+    this.checkControl('Listing windows');
+    const windows = await this.helper.call('windows', {}, { signal });
+    for (const { hwnd, title } of windows) this.windowMemory.noteTitle(hwnd, title);
+    return windows;
+  }
+
+  /** Without a window, the one in front. */
+  async uiTree({
+    window,
+    depth = 12,
+    maxNodes = 400,
+    caller,
+    signal,
+  }: Asking & { window?: number; depth?: number; maxNodes?: number }): Promise<
+    ElementLines & { window: { hwnd: number; title: string }; shared?: string }
+  > {
+    this.checkControl('The UI Automation tree');
+    this.#checkPrivate('reading windows (computer.ui_tree)');
+    const tree = await this.helper.call('tree', { hwnd: window, depth, maxNodes }, { signal });
+    const { hwnd = window ?? 0, title, nodes, truncated } = tree;
+    this.windowMemory.noteTitle(hwnd, title);
+    const shared = this.windowMemory.others(caller, hwnd);
+    const lines = renderTree(nodes, hwnd, this.#refs.of(caller));
+    return { ...lines, truncated, window: { hwnd, title }, ...(shared && { shared }) };
+  }
+
+  async find({
+    window,
+    name,
+    automationId,
+    role,
+    max = 20,
+    caller,
+    signal,
+  }: Asking & {
+    window?: number;
+    name?: string;
+    automationId?: string;
+    role?: string;
+    max?: number;
+  }): Promise<ElementLines> {
+    this.checkControl('Finding elements');
+    this.#checkPrivate('computer.find');
+    if (!name && !automationId && !role) throwBadRequest('Give a name, automationId or role to search for.');
+    const wanted = { hwnd: window, name, aid: automationId, role: role?.toLowerCase(), max: Math.min(100, max) };
+    const { hwnd = window ?? 0, nodes, truncated } = await this.helper.call('find', wanted, { signal });
+    const lines = nodes.map((node) => this.lineOf(node, hwnd, caller));
+    return { text: lines.join('\n'), count: lines.length, truncated };
+  }
+
+  /** The element that takes the keys. */
+  async focused({ caller, signal }: Asking): Promise<{ text: string; hwnd: number } | undefined> {
+    if (!this.canControl() || this.recording) return undefined;
+    const found = await this.helper.call('focused', {}, { signal }).catch(() => undefined);
+    const { hwnd = 0, nodes: [node] = [] } = found ?? {};
+    return node && { text: this.lineOf(node, hwnd, caller), hwnd };
+  }
+
+  /** What the caller saw under this ref. */
+  element(ref: string, caller: ComputerActor | undefined): SeenElement | undefined {
+    return this.#refs.of(caller).get(ref);
+  }
+
+  /** One element, with a ref for the caller. */
+  lineOf(node: UiNode, window: number, caller: ComputerActor | undefined): string {
+    return nodeLine(node, this.#refs.of(caller).refOf(window, node));
+  }
+
+  async focusWindow(window: number, asking: Asking): Promise<{ focused: boolean; shared?: string }> {
+    const focus = () => this.input.send('focus_window', { hwnd: window }, { ...asking, window });
+    const { focused } = await this.inFront(asking, focus);
+    const shared = this.windowMemory.use(asking.caller, window);
+    return { focused, ...(shared && { shared }) };
+  }
+
+  /** For work that brings a window to the front: it is the caller's turn meanwhile. */
+  async inFront<T>(asking: Asking, work: () => Promise<T>): Promise<T> {
+    await this.input.checkFree(asking);
+    const end = this.lease.begin(asking.caller);
+    return work().finally(end);
+  }
+
+  /** For an agent: what the others do on this screen; empty when nobody does anything. */
+  othersLine(caller: ComputerActor | undefined): string {
+    this.input.readPerson();
+    return this.#pointers.others(caller);
+  }
+
+  /** For the person, also while agents are stopped. `deviceId`: another PC of theirs. */
+  async preview({
+    deviceId,
+    display,
+    forAgent = false,
+  }: {
+    deviceId?: string;
+    display?: number;
+    forAgent?: boolean;
+  }): Promise<ScreenPicture> {
+    if (forAgent) {
+      this.activity.guard();
+      this.#checkPrivate('screenshots');
+    }
+    const { pcs, devices, clock } = this.services;
+    if (deviceId !== undefined && !pcs.isThisPc(deviceId)) {
+      // That PC would take it for the person's look.
+      if (forAgent) throw new OstrelError('forbidden', 'I look at another PC with computer.screenshot and its device.');
+      return readPicture(await devices.call(deviceId, 'computer.preview', { display }), clock.now());
+    }
+    const { data, mime, width, height, at } = await this.screenshot({ display, maxEdge: 1280, quality: 60 });
+    return { dataUrl: `data:${mime};base64,${data.toString('base64')}`, width, height, at };
+  }
+
+  /** The programs that have a window now, without this app. */
+  async openApps(): Promise<string[]> {
+    return this.canControl() ? openAppNames(this.helper) : [];
+  }
+
+  async dispose(): Promise<void> {
+    this.activity.close();
+    this.signIn?.stop();
+    await this.helper.dispose();
+  }
+
+  #checkPrivate(what: string): void {
+    if (!this.recording) return;
+    const why = `The person is recording a private input on this PC right now, so ${what} must wait until it ends (about a minute at most).`;
+    throw new OstrelError('conflict', why);
+  }
+}

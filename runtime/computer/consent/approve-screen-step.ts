@@ -1,0 +1,87 @@
+import type { WindowRecord } from '../../../common/desktop/hands.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
+import type { StepFacts } from '../../consent/step-facts.ts';
+import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { listWindows } from '../tools/known-windows.ts';
+import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
+import { windowFacts } from './window-facts.ts';
+
+export interface ScreenCommit {
+  /** Named as the steps of a browser are. */
+  action: string;
+  key?: string;
+  /** What is typed. */
+  value?: string;
+  at?: Point;
+  /** Without it and without a point, the step goes to whatever has the keyboard. */
+  element?: { rid: string; window: number; name: string; role: string };
+}
+
+const whole = { depth: 40, maxNodes: 2000 };
+
+/**
+ * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
+ * shell. Throws the refusal.
+ */
+export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<void> {
+  await approveCommands(context, step);
+  if (!commitChecksOn(context)) return;
+  const { services, signal } = context;
+  const { action, value, at, element } = step;
+  const key = step.key && driverKeys(step.key);
+
+  const target = async (): Promise<Omit<StepFacts, 'action'>> => {
+    const windows = await listWindows(context);
+    const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
+    const app = window?.process ?? '';
+    const where = { where: `Window "${brief(window?.title ?? '', 80)}" of ${app || 'a program'}` };
+    const keeps = keepsToItself(app);
+    if (key && isFileShortcut(key) && !isBrowser(app)) return where;
+    const hwnd = element?.window ?? window?.hwnd;
+    const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
+    const careful = isCareful(context);
+    const facts = tree && windowFacts(tree.nodes, { rid: element?.rid, at, typed: value, careful, keeps });
+    if (facts) return { ...facts, ...where };
+    if (element) return { ...where, role: 'button', name: element.name, claimsRole: true };
+    return keeps ? where : { ...where, unread: true };
+  };
+  await approveStep(
+    context,
+    { action, key, value },
+    { target, shown: (text) => services.secrets.redact(text), asks: '', isOutdated: () => false },
+  );
+}
+
+/** What is typed into a terminal runs as a command does. */
+async function approveCommands(context: ToolContext, { action, key, value }: ScreenCommit): Promise<void> {
+  if (!['type', 'press'].includes(action) || verdictFor(context, { capability: 'commands' }) === 'open') return;
+  const { process = '' } = windowAt(await listWindows(context)) ?? {};
+  if (!isTerminal(process)) return;
+  const effect = { summary: `Type into the terminal ${process}`, given: value ?? key };
+  await passGate(
+    { name: 'computer.terminal', args: { process, value, key }, effect },
+    [{ capability: 'commands' }],
+    context,
+  );
+}
+
+/** The topmost there; without a point, the one in front. */
+function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRecord | undefined {
+  if (!at) return windows.find(({ foreground }) => foreground);
+  return windows.find(({ rect, minimized }) => {
+    const [x, y, width, height] = rect ?? [0, 0, 0, 0];
+    return !minimized && at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
+  });
+}
+
+/** "ctrl+return" as a browser's driver takes it. */
+function driverKeys(keys: string): string {
+  const names: Record<string, string> = {
+    ...{ ctrl: 'Control', win: 'Meta', super: 'Meta', cmd: 'Meta', return: 'Enter', esc: 'Escape', del: 'Delete' },
+  };
+  const parts = keys.trim().split(/\s*\+\s*/);
+  return parts.map((part) => names[part.toLowerCase()] ?? part).join('+');
+}

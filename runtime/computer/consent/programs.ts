@@ -1,0 +1,33 @@
+import { appKey } from '../../../common/security/security-settings.ts';
+
+/** What is written in them stays on this PC until somebody sends it by a button that says so. */
+const writing = new RegExp(
+  `^(?:${[
+    'soffice|libreoffice|oosplash|winword|excel|powerpnt|wordpad|textedit|pages|numbers|keynote|abiword|gnumeric',
+    'notepad|notepad\\+\\+|gedit|gnome-text-editor|kate|kwrite|mousepad|xed|pluma|featherpad|leafpad',
+    'nautilus|nemo|thunar|pcmanfm|dolphin|explorer|finder|gnome-calculator|galculator|kcalc|calc',
+    'gimp|inkscape|krita|blender|mspaint|evince|okular|xreader|atril',
+  ].join('|')})(?:\\.bin|-bin|-[\\d.]+)?$`,
+);
+
+const browsers = /^(?:google-)?chrome|^chromium|^firefox|^msedge|^microsoft-edge|^brave|^opera|^vivaldi|^safari/;
+
+const terminals =
+  /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2)/;
+
+export function isTerminal(app: string): boolean {
+  return terminals.test(appKey(app));
+}
+
+export function keepsToItself(app: string): boolean {
+  return writing.test(appKey(app));
+}
+
+export function isBrowser(app: string): boolean {
+  return browsers.test(appKey(app));
+}
+
+/** Save, open, new, close, quit, print: in a program they send nothing. A web page may make anything of them. */
+export function isFileShortcut(keys: string): boolean {
+  return /^(?:(?:control|meta)\+(?:shift\+)?[sonwqptl]|alt\+f4)$/i.test(keys);
+}

@@ -1,0 +1,66 @@
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { isSecretFieldLabel, maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
+import type { ElementRefs } from './element-refs.ts';
+
+/** They are left out when they say nothing else. */
+const quietRoles = new Set(['pane', 'group', 'custom', 'text', 'image', 'separator', 'thumb', 'unknown']);
+
+/** A window as agents read it: a line for each element that matters. */
+export function renderTree(nodes: UiNode[], hwnd: number, refs: ElementRefs): { text: string; count: number } {
+  const lines: string[] = [];
+  /** Of each node, how deep its children stand. */
+  const inner: number[] = [];
+  for (const [at, node] of nodes.entries()) {
+    const depth = node.p >= 0 && node.p < at ? (inner[node.p] ?? 0) : 0;
+    const shown = at === 0 || isTelling(node);
+    inner.push(shown ? depth + 1 : depth);
+    if (shown) lines.push(`${'  '.repeat(depth)}${nodeLine(node, refs.refOf(hwnd, node))}`);
+  }
+  return { text: lines.join('\n'), count: lines.length };
+}
+
+function isTelling({ role, name, aid, value, secret, focused, patterns }: UiNode): boolean {
+  return (
+    Boolean(name || aid || value !== undefined || secret || focused || patterns.length > 0) || !quietRoles.has(role)
+  );
+}
+
+export function nodeLine(node: UiNode, ref: string): string {
+  const { role, name, aid, toggle, expand, rect, patterns, value } = node;
+  const others = patterns.filter((pattern) => pattern !== 'value' || (value === undefined && !node.secret));
+  const [x, y, width, height] = rect ?? [0, 0, 0, 0];
+  const hasPlace = width > 0 && height > 0 && !node.offscreen;
+  return [
+    `- ${role}`,
+    name && quoted(name, 200),
+    `[ref=${ref}]`,
+    aid && aid !== name && `#${aid.slice(0, 80)}`,
+    shownValue(node),
+    toggle && `[${toggle}]`,
+    expand && expand !== 'leafnode' && `[${expand}]`,
+    ...(['selected', 'focused', 'disabled', 'offscreen'] as const).map((flag) => node[flag] && `[${flag}]`),
+    others.length > 0 && `(${others.join(',')})`,
+    hasPlace && `@${Math.round(x + width / 2)},${Math.round(y + height / 2)}`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+function shownValue({ role, name = '', aid = '', value, secret }: UiNode): string | undefined {
+  if (secret) return '= •••• (password field)';
+  if (value === undefined || value === '') return undefined;
+  if (typeof value === 'number') return `= ${value}`;
+  const isSecret = role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldLabel(aid));
+  return `= ${isSecret ? maskedFieldValue(value) : quoted(value, 300)}`;
+}
+
+function quoted(text: string, maxLength: number): string {
+  return `"${text.slice(0, maxLength).replace(/\s+/g, ' ').replaceAll('"', '\\"')}"`;
+}
+
+/** These browsers show their page to others late. */
+export function chromeFrameNote(title: string, text: string): string | undefined {
+  const browser = /Google Chrome\s*$/.test(title) ? 'Chrome' : /Microsoft\W+Edge\s*$/.test(title) ? 'Edge' : undefined;
+  if (!browser || /^ *- document /m.test(text)) return undefined;
+  return `This ${browser} window's UI tree holds its frame only: ${browser} puts the page document into it once the page has loaded in a window that is not covered.`;
+}

@@ -1,0 +1,15 @@
+import { isInputOp } from '../../common/desktop/hands.ts';
+import type { ComputerActivity } from './computer-activity.ts';
+import type { HelperClient } from './helper/helper-client.ts';
+
+/** Stop holds for every input, whoever sends it. Looking stays open, to the person's own view. */
+export function guardedHelper(helper: HelperClient, activity: ComputerActivity): HelperClient {
+  return {
+    call: (op, args, options) =>
+      isInputOp(op)
+        ? activity.input(options?.signal, (signal) => helper.call(op, args, { ...options, signal }))
+        : helper.call(op, args, options),
+    running: () => helper.running(),
+    dispose: () => helper.dispose(),
+  };
+}

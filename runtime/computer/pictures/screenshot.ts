@@ -1,0 +1,95 @@
+import { clamp } from '../../../common/clamp.ts';
+import type { Box, PictureOf } from '../../../common/desktop/hands.ts';
+import type { HostAdapter, HostPicture } from '../../../common/desktop/host-adapter.ts';
+import { throwUnavailable } from '../../../common/errors.ts';
+import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { pngSize } from '../../../machine/png/png-codec.ts';
+import type { HelperClient } from '../helper/helper-client.ts';
+import { fitPng } from './fit-png.ts';
+
+/** The point (x, y) of the image is the screen's (origin.x + x × scale, origin.y + y × scale). */
+export interface Screenshot {
+  data: Buffer;
+  mime: 'image/jpeg' | 'image/png';
+  width: number;
+  height: number;
+  origin: { x: number; y: number };
+  scale: number;
+  source: 'helper' | 'host';
+  at: number;
+  /** The window lies behind another or off the screen: a click would hit something else. */
+  covered?: true;
+  ocr?: { text: string; rect: Box }[];
+  /** Where this PC has several screens. */
+  screens?: HostPicture['screens'];
+  shown?: number | 'all';
+}
+
+interface HelperShot {
+  display?: number | 'all';
+  window?: number;
+  region?: PictureOf['region'];
+  maxEdge: number;
+  quality?: number;
+  ocr?: boolean;
+  signal?: AbortSignal;
+}
+
+/** On Windows and Linux. The helper covers fields that hold secrets. */
+export async function helperScreenshot(helper: HelperClient, options: HelperShot, now: number): Promise<Screenshot> {
+  const { display, window, region, maxEdge, quality = 70, ocr, signal } = options;
+  const what: PictureOf = { screen: display, hwnd: window, region };
+  const picture = await helper.call(
+    'screenshot',
+    {
+      ...what,
+      maxEdge,
+      quality: clamp(Math.round(quality), 30, 95),
+      format: 'jpeg',
+      secretLabel: secretFieldLabelPattern.source,
+    },
+    { signal },
+  );
+  const { data, mime, width, height, x, y, srcWidth, covered } = picture;
+  const lines = ocr ? (await helper.call('ocr', what, { signal })).lines : undefined;
+  return {
+    data: Buffer.from(data, 'base64'),
+    mime,
+    width,
+    height,
+    origin: { x, y },
+    scale: srcWidth && width ? srcWidth / width : 1,
+    source: 'helper',
+    at: now,
+    ...(covered && { covered }),
+    ...(lines && { ocr: lines }),
+  };
+}
+
+/** By the desktop process. */
+export async function hostScreenshot(
+  host: Pick<HostAdapter, 'capture'>,
+  display: number | 'all' | undefined,
+  maxEdge: number,
+  now: number,
+  format: 'png' | 'jpeg' = 'png',
+): Promise<Screenshot> {
+  const shown = display ?? 0;
+  if (!host.capture) throwUnavailable('This PC has no screen to capture (headless runtime).');
+  const wanted = { target: { display: shown }, format, ...(shown === 'all' && { maxEdge }) };
+  const { area, screens = [], ...picture } = await host.capture(wanted);
+  const bytes = Buffer.from(picture.data);
+  const fitted = pngSize(bytes) && (await fitPng(bytes, maxEdge));
+  const { data, width, height } = fitted ?? { ...picture, data: bytes };
+  return {
+    data,
+    mime: fitted ? 'image/png' : 'image/jpeg',
+    width,
+    height,
+    origin: { x: area?.x ?? 0, y: area?.y ?? 0 },
+    scale: area && width ? area.width / width : (fitted?.scale ?? 1),
+    source: 'host',
+    at: now,
+    ...(screens.length > 1 && { screens, shown }),
+  };
+}

@@ -1,0 +1,133 @@
+import type { ActArgs, ElementAction, ElementState } from '../../../common/desktop/hands.ts';
+import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { computerActor } from '../computer-actor.ts';
+import type { SeenElement } from '../elements/element-refs.ts';
+import { whyNotFree } from '../sharing/not-free.ts';
+import { type Checks, checkExpectations } from './check-expectations.ts';
+import { findElement, isNotFound, type WantedElement } from './find-element.ts';
+
+export interface ElementStep extends WantedElement {
+  action: ElementAction;
+  value?: string;
+  expect?: ElementState;
+  motion?: MotionStyle;
+}
+
+export interface ElementResult extends Partial<Checks> {
+  /** Another than the one asked for, when the mouse was not free. */
+  action: ElementAction;
+  note?: string;
+  shared?: string;
+  /** In words: 'button "Save"'. */
+  target: string;
+  window: number;
+  /** The element as it is now, as a line. */
+  after?: string;
+  exists: boolean;
+  /** The title of the window in front. */
+  foreground?: string;
+}
+
+const clicks: Partial<Record<ElementAction, { button: 'left' | 'right'; count: number }>> = {
+  click: { button: 'left', count: 1 },
+  double_click: { button: 'left', count: 2 },
+  right_click: { button: 'right', count: 1 },
+};
+
+/** Acts on an element by itself where that goes, else with the mouse, and reads it again. */
+export async function actOnElement(
+  context: ToolContext,
+  step: ElementStep,
+  /** Asked before anything is done. */
+  approve: (element: SeenElement) => Promise<void> = async () => {},
+): Promise<ElementResult> {
+  const { computer } = context.services;
+  const asking = { caller: computerActor(context), signal: context.signal };
+  const { value, expect, motion } = step;
+  const isOfWindow = step.action.startsWith('window_') && step.window !== undefined && !step.ref;
+  const element = isOfWindow ? undefined : await findElement(context, step);
+  const window = element?.hwnd || step.window || 0;
+  if (element) await approve(element);
+
+  const { action, note } = await possibleAction(context, step.action, element);
+  const click = clicks[action];
+  const path =
+    click && element?.rect && motion !== 'instant'
+      ? await computer.input.planElementClick(element.rect, { motion, ...click })
+      : undefined;
+  const args: ActArgs = {
+    hwnd: window,
+    ...(element && { rid: element.rid, expectName: element.name, expectRole: element.role }),
+    action,
+    value,
+    expect,
+    path: path?.args,
+  };
+  if (path) computer.input.showClick(asking.caller, path.at, path.path);
+  const usesHands = click !== undefined || action === 'focus' || action.startsWith('window_');
+  const send = (found?: SeenElement) => {
+    const sent = found ? { ...args, rid: found.rid } : args;
+    const turn = { ...asking, window: window || undefined, inputMs: path?.ms };
+    return usesHands ? computer.input.send('act', sent, turn) : computer.helper.call('act', sent, asking);
+  };
+  const done = await send().catch(async (error) => {
+    const found = isNotFound(error) && element && (await findAgain(context, element));
+    if (!found) throw error;
+    return send(found);
+  });
+
+  const after = done.element?.role === 'unknown' && !done.element.name ? undefined : done.element;
+  const exists = done.exists !== false && (after !== undefined || !element);
+  const shared = computer.windowMemory.use(asking.caller, window);
+  return {
+    action,
+    note,
+    ...(shared && { shared }),
+    target: element
+      ? [element.role, element.name && `"${element.name}"`].filter(Boolean).join(' ')
+      : `window ${window}`,
+    window,
+    after: after && computer.lineOf(after, window, asking.caller),
+    exists,
+    foreground: done.foreground?.title,
+    ...(expect && checkExpectations(expect, exists ? after : undefined)),
+  };
+}
+
+/** Some programs make an element anew for whoever looks. */
+async function findAgain(context: ToolContext, { hwnd: window, name, role }: SeenElement) {
+  const found = name ? await findElement(context, { window, name, role }).catch(() => undefined) : undefined;
+  return found?.name === name ? found : undefined;
+}
+
+/** While the mouse is not free, a plain click is what the element does by itself. */
+async function possibleAction(
+  context: ToolContext,
+  action: ElementAction,
+  element: SeenElement | undefined,
+): Promise<{ action: ElementAction; note?: string }> {
+  const { input, lease } = context.services.computer;
+  const asking = { caller: computerActor(context), signal: context.signal };
+  if (action.startsWith('window_')) lease.check(asking.caller);
+  if (!clicks[action] && action !== 'focus') return { action };
+  try {
+    await input.checkFree(asking);
+    return { action };
+  } catch (error) {
+    const why = whyNotFree(error);
+    const own = why && action === 'click' && element && ownAction(element);
+    if (!own) throw error;
+    const note = `Ran ${own} instead of ${action}: ${why}, so this step used the element's own ${own} action and left the mouse alone.`;
+    return { action: own, note };
+  }
+}
+
+function ownAction({ role, patterns = [] }: SeenElement): ElementAction | undefined {
+  const byRole: Record<string, ElementAction> = {
+    ...{ button: 'invoke', hyperlink: 'invoke', menuitem: 'invoke', checkbox: 'toggle' },
+    ...{ radiobutton: 'select', tabitem: 'select', listitem: 'select', treeitem: 'select', dataitem: 'select' },
+  };
+  const own = byRole[role];
+  return own && patterns.includes(own) ? own : undefined;
+}

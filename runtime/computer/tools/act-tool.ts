@@ -1,0 +1,109 @@
+import { type ElementAction, elementActions } from '../../../common/desktop/hands.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { errorResult, jsonResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
+import { computerActor } from '../computer-actor.ts';
+import { approveScreenStep } from '../consent/approve-screen-step.ts';
+import { actOnElement, type ElementResult, type ElementStep } from './act-on-element.ts';
+import { elementLabel, seenElement } from './element-point.ts';
+import { typedHow } from './key-tools.ts';
+import { screenTool } from './screen-tool.ts';
+import { motionField } from './tool-fields.ts';
+import { valuesForScreen } from './typed-secrets.ts';
+
+/** What a browser's driver calls them, for the rules that all hands share. The others press nothing. */
+const presses: Partial<Record<ElementAction, string>> = {
+  invoke: 'click',
+  click: 'click',
+  double_click: 'double_click',
+  right_click: 'right_click',
+  toggle: 'check',
+  select: 'click',
+};
+
+export const actTool = screenTool({
+  name: 'computer.act',
+  description:
+    'Acts on a UI element by ref: invoke, set a value, toggle, select, scroll or click. Window actions too; it acts only while the element still matches what I saw, and invoke, toggle, select and set_value need no mouse, so they run while someone else uses it.',
+  fields: {
+    ref: is.text(20).maybe(),
+    window: is.integer().maybe().about('A window id: alone for focus_window and window_*.'),
+    name: is.text(200).maybe().about('Finds the element instead of a ref.'),
+    automationId: is.text(200).maybe(),
+    role: is.text(40).maybe(),
+    action: is.oneOf([...elementActions, 'focus_window']),
+    value: is
+      .text(10_000, { allowEmpty: true, multiline: true })
+      .maybe()
+      .about('set_value text; toggle on/off; for select, the choice of a drop-down; scroll direction.'),
+    expect: is
+      .record({
+        value: is.text(undefined, { allowEmpty: true, multiline: true }).maybe(),
+        toggle: is.oneOf(['on', 'off']).maybe(),
+        expanded: is.boolean.maybe(),
+        selected: is.boolean.maybe(),
+        gone: is.boolean.maybe(),
+      })
+      .maybe()
+      .about(
+        'What holds of the element afterwards when it worked; checked. A window that should open: waitFor.window.',
+      ),
+    motion: motionField,
+  },
+  waitsOn: 'screen',
+  windows: ({ ref, window }, context) => [(ref && seenElement(context, ref)?.hwnd) || window],
+  summary({ action, ref, name, window, value = '' }, context) {
+    const found = name ? `"${name}"` : window === undefined ? 'element' : `window ${window}`;
+    const what = `${action.replaceAll('_', ' ')} ${ref ? elementLabel(context, ref) : found}`;
+    return withSecretNames(context, what, [value], typedHow);
+  },
+  async run({ action, ...step }, context) {
+    if (action === 'focus_window') return focusWindow(context, step.window);
+    context.status(
+      `${action.replaceAll('_', ' ')} ${step.ref ? elementLabel(context, step.ref) : (step.name ?? '')}`.trim(),
+    );
+    return setOrPress(context, { ...step, action });
+  },
+});
+
+async function focusWindow(context: ToolContext, window: number | undefined): Promise<ToolCallResult> {
+  if (window === undefined) throwBadRequest('focus_window needs window (an id from computer.windows).');
+  context.status('bringing a window to the front');
+  const asking = { caller: computerActor(context), signal: context.signal };
+  const { focused, shared } = await context.services.computer.focusWindow(window, asking);
+  const note = focused ? undefined : 'It did not come to the front; the person may need to click it.';
+  return jsonResult({ focused, note, shared });
+}
+
+async function setOrPress(context: ToolContext, step: ElementStep): Promise<ToolCallResult> {
+  const press = presses[step.action];
+  const approve = async (rid: string, window: number, name: string, role: string) => {
+    if (press) await approveScreenStep(context, { action: press, element: { rid, window, name, role } });
+  };
+  const isFilled = step.action === 'set_value' && step.value;
+  const secrets = isFilled ? await valuesForScreen(context, step.value ?? '', step) : undefined;
+  const value = secrets ? secrets.fill(step.value ?? '') : step.value;
+  const result = await actOnElement(context, { ...step, value }, ({ rid, hwnd, name, role }) =>
+    approve(rid, hwnd, name, role),
+  );
+  const text = resultLines(result).join('\n');
+  const answer = result.verified === false ? errorResult : textResult;
+  return secrets?.count ? answer(secrets.mask(text)) : { ...answer(text), structured: result };
+}
+
+function resultLines(result: ElementResult): string[] {
+  const { action, target, note, shared, exists, after, foreground, verified, checks = [] } = result;
+  const checked = verified ? 'Verification: passed' : 'Verification: FAILED';
+  return [
+    `${action} → ${target}: done.`,
+    note,
+    shared,
+    exists ? `Now: ${after?.replace(/^- /, '') ?? '(state unreadable)'}` : 'The element is gone now.',
+    foreground && `Window in front: "${foreground}"`,
+    verified === undefined
+      ? 'Not verified – I check the result (computer.ui_tree) before the next step.'
+      : [checked, ...checks].join('\n'),
+  ].filter((line): line is string => Boolean(line));
+}

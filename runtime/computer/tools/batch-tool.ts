@@ -1,0 +1,85 @@
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
+import { schemaProblems } from '../../tools/schema-problems.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
+import { actTool } from './act-tool.ts';
+import { keyTool, typeTool } from './key-tools.ts';
+import { clickTool, dragTool, scrollTool } from './pointer-tools.ts';
+import { screenTool } from './screen-tool.ts';
+import { waitTool } from './wait-tool.ts';
+
+const tools: Record<string, ToolDefinition> = {
+  ...{ act: actTool, click: clickTool, type: typeTool, key: keyTool },
+  ...{ scroll: scrollTool, drag: dragTool, wait: waitTool },
+};
+
+interface Step {
+  tool: string;
+  args?: JsonObject;
+}
+
+export const batchTool = {
+  ...screenTool({
+    name: 'computer.batch',
+    description:
+      "Runs up to 20 steps of computer.act, click, type, key, scroll, drag and wait in one call, in order, stopping at the first that fails. I get how many ran and each step's answer.",
+    fields: {
+      steps: is
+        .list(
+          is.record({
+            tool: is.oneOf(Object.keys(tools)),
+            args: is.object().maybe().about('The arguments that tool takes.'),
+          }),
+          20,
+        )
+        .schema({ minItems: 1 }),
+    },
+    waitsOn: 'screen',
+    summary: ({ steps }, context) => {
+      const labels = steps.map((step) => toolOf(step).describe(argsOf(step), context).summary);
+      return firstChars(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
+    },
+    reversible: false,
+    run: ({ steps }, context) => runSteps(steps, context),
+  }),
+};
+
+async function runSteps(steps: readonly Step[], context: ToolContext) {
+  const lines: string[] = [];
+  let stopped = '';
+  for (const [index, step] of steps.entries()) {
+    const tool = toolOf(step);
+    const name = `#${index + 1} ${tool.name}`;
+    const args = argsOf(step);
+    const problems = schemaProblems(tool.inputSchema, args);
+    if (problems.length > 0) stopped = `${name}: invalid arguments – ${problems.join('; ')}`;
+    else {
+      try {
+        const result = toToolResult(await tool.run(args, context));
+        lines.push(`${name}: ${resultContentText(result).trim()}`);
+        if (result.isError) stopped = `${name} did not do what it should (above).`;
+      } catch (error) {
+        context.signal.throwIfAborted();
+        stopped = `${name} failed: ${errorText(error)}`;
+      }
+    }
+    if (stopped) break;
+  }
+  const head = `Ran ${lines.length} of ${steps.length} steps.${stopped && ` Stopped: ${stopped}`}`;
+  const text = [head, ...lines].join('\n');
+  const structured = { done: lines.length, total: steps.length };
+  return { ...(stopped ? errorResult(text) : textResult(text)), structured };
+}
+
+function toolOf({ tool }: Step): ToolDefinition {
+  return tools[tool] ?? throwBadRequest('A batch step is one of act, click, type, key, scroll, drag, wait.');
+}
+
+function argsOf(step: Step): JsonObject {
+  return coerceToSchema(step.args ?? {}, toolOf(step).inputSchema) as JsonObject;
+}

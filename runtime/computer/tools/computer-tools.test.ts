@@ -1,0 +1,183 @@
+import { expect, test, vi } from 'vitest';
+import type { Box, WindowRecord } from '../../../common/desktop/hands.ts';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { ComputerUse } from '../computer-use.ts';
+import { ScriptedHelper } from '../scripted-helper.test-support.ts';
+
+/** Elements below each other, 20 pixels high. */
+function elements(...nodes: Partial<UiNode>[]): UiNode[] {
+  const root: UiNode = { d: 0, p: -1, rid: 'root', role: 'window', rect: [0, 0, 400, 400], patterns: [] };
+  const below = nodes.map((node, at): UiNode => {
+    const rect: Box = [0, 20 * at, 100, 20];
+    return { d: 1, p: 0, rid: `n${at}`, role: 'button', rect, patterns: ['invoke'], ...node };
+  });
+  return [root, ...below];
+}
+
+function window(process: string, more: Partial<WindowRecord> = {}): WindowRecord {
+  return { hwnd: 7, title: 'Letter', process, pid: 9, rect: [0, 0, 400, 400], foreground: true, ...more };
+}
+
+const letter = {
+  role: 'edit',
+  name: 'Text',
+  value: 'Dear Ben, we will be there at nine o’clock.',
+  patterns: ['value'],
+};
+
+async function screen(process: string, nodes: UiNode[], security: Partial<Settings['security']> = {}) {
+  const { services, mara } = await testCompany();
+  const state = { windows: [window(process)], nodes };
+  const named = ({ name = '' }: { name?: string }) =>
+    state.nodes.filter((node) => node.name?.toLowerCase().includes(name.toLowerCase()));
+  const helper = new ScriptedHelper({
+    windows: () => state.windows,
+    tree: () => ({ hwnd: 7, title: 'Letter', nodes: state.nodes, truncated: false }),
+    find: (args) => ({ hwnd: 7, nodes: named(args), truncated: false }),
+    focused: () => ({ hwnd: 7, nodes: state.nodes.filter(({ focused }) => focused) }),
+    act: ({ rid }) => ({ element: state.nodes.find((node) => node.rid === rid) }),
+    ...{ type: undefined, key: undefined },
+    screenshot: { data: '', mime: 'image/png', width: 1, height: 1, x: 0, y: 0 },
+  });
+  services.computer = new ComputerUse(services, { helper, platform: 'linux' });
+  services.settings.update({ security });
+  const call = toolsOf(services, mara);
+  const did = () => helper.ops.filter((op) => ['act', 'click', 'path', 'type', 'key'].includes(op));
+  /** What the person reads before they answer, with `allow` by a yes; nothing when the step is done at once. */
+  const asked = async (tool: string, args: JsonObject, allow?: () => void) => {
+    let isDone = false;
+    const done = call(tool, args).finally(() => (isDone = true));
+    await vi.waitFor(() => expect(isDone || services.security.requests().length > 0).toBe(true), 10_000);
+    const [request] = services.security.requests();
+    allow?.();
+    if (request) services.security.answer(request.id, allow ? 'once' : 'decline');
+    const { text } = await done;
+    return { question: request && `${request.summary}\n${request.text}`, text };
+  };
+  return { services, helper, state, call, did, asked };
+}
+
+const askFirst = { mode: 'trust', message: 'ask' } as const;
+const mail = elements({ name: 'Send' }, letter, { name: 'Bold' });
+
+test.each([
+  ['by its element', 'computer.act', { name: 'Send', action: 'invoke' }],
+  ['by a click at its place', 'computer.click', { x: 5, y: 5 }],
+  ['by keys', 'computer.key', { keys: 'ctrl+Return' }],
+  ['in the midst of a batch', 'computer.batch', { steps: [{ tool: 'click', args: { x: 5, y: 5 } }] }],
+])('a letter is sent only when the person says so, %s', async (_name, tool, args) => {
+  const focused = mail.map((node) => (node.role === 'edit' ? { ...node, focused: true as const } : node));
+  const { asked, did } = await screen('thunderbird', focused, askFirst);
+  const { question, text } = await asked(tool, args);
+  expect(question).toContain('Dear Ben, we will be there');
+  expect(question).toContain('Window "Letter" of thunderbird');
+  expect(text).toContain('declined');
+  expect(did()).toEqual([]);
+});
+
+test.each([
+  ['another button of the mail', 'thunderbird', 'computer.act', { name: 'Bold', action: 'invoke' }],
+  ['new lines in a document', 'soffice.bin', 'computer.type', { text: 'One\nTwo\n' }],
+  ['saving', 'some-editor', 'computer.key', { keys: 'ctrl+s' }],
+])('nobody is asked about %s', async (_name, program, tool, args) => {
+  const { asked, did } = await screen(program, mail, askFirst);
+  expect((await asked(tool, args)).question).toBeUndefined();
+  expect(did()).toHaveLength(1);
+});
+
+test('typing into a terminal is asked for as a command is', async () => {
+  const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
+  const terminal = await screen('xterm', [], security);
+  expect((await terminal.asked('computer.type', { text: 'rm -r notes\n' })).question).toMatch(
+    /terminal xterm[\s\S]*rm -r notes/,
+  );
+  expect(terminal.did()).toEqual([]);
+});
+
+test('in Secure mode a click into a window that nobody can read asks; in Trust AI it does not', async () => {
+  const secure = { mode: 'secure', computer: 'yes', message: 'ask' } as const;
+  const closed = await screen('some-chat', [], secure);
+  expect((await closed.asked('computer.click', { x: 5, y: 5 })).question).toContain('may send a message');
+  const trusting = await screen('some-chat', [], askFirst);
+  expect((await trusting.asked('computer.click', { x: 5, y: 5 })).question).toBeUndefined();
+});
+
+test('a yes for one program is none for the one that came to the front meanwhile', async () => {
+  const chosen = { computer: 'chosen', message: 'yes', publish: 'yes' } as const;
+  const { asked, state, did } = await screen('gedit', mail, { ...chosen, computerApps: ['gedit'], mode: 'secure' });
+  expect((await asked('computer.type', { text: 'Hi' })).question).toBeUndefined();
+  state.windows = [window('bank.exe', { title: 'Bank' })];
+  const { question, text } = await asked('computer.type', { text: 'ls' }, () => {
+    state.windows = [window('xterm')];
+  });
+  expect(question).toContain('In: bank.exe');
+  expect(text).toContain('Another window came to the front');
+  expect(did()).toEqual(['type']);
+});
+
+test('a stored password goes only where nobody can read it, and no picture shows a stored key', async () => {
+  const fields = elements(
+    { ...letter, value: '', focused: true },
+    { role: 'edit', name: 'Code', secret: true, patterns: [] },
+  );
+  const { services, state, call, helper } = await screen('gedit', fields);
+  const save = (id: string, kind: string, value: string) => services.secrets.save({ id, label: id, kind, value });
+  await save('login', 'password', 'hunter2-hunter2');
+  await save('key', 'api_key', 'sk-test-1234567890');
+
+  expect((await call('computer.type', { text: 'secret://login' })).text).toContain('password fields only');
+  const set = await call('computer.act', { name: 'Code', action: 'set_value', value: 'secret://login' });
+  expect(set.text).toContain('set_value → edit "Code": done.');
+  expect(helper.calls.findLast(({ op }) => op === 'act')?.args).toMatchObject({ value: 'hunter2-hunter2' });
+  expect(set.text).not.toContain('hunter2');
+
+  expect((await call('computer.screenshot')).isError).toBe(false);
+  await call('computer.type', { text: 'secret://key' });
+  state.nodes = elements({ ...letter, value: 'sk-test-1234567890' });
+  expect((await call('computer.screenshot')).text).toContain('so no picture was taken');
+  expect((await call('computer.ui_tree')).text).toContain('secret://key');
+});
+
+test('an element is found by its name, and a field is not taken for its label', async () => {
+  const nodes = elements(
+    { name: 'OK' },
+    { name: 'ok', rid: 'other' },
+    { ...letter, name: 'City' },
+    { role: 'text', name: 'City', patterns: [] },
+  );
+  const { call, helper, did } = await screen('gedit', nodes);
+  const { text, isError } = await call('computer.act', { name: 'OK', action: 'invoke' });
+  expect([isError, text]).toEqual([true, expect.stringMatching(/2 elements match.*\n- button "OK" \[ref=e\d+\]/)]);
+  expect(did()).toEqual([]);
+  await call('computer.act', { name: 'City', action: 'set_value', value: 'Köln' });
+  expect(helper.calls.findLast(({ op }) => op === 'act')?.args).toMatchObject({ rid: 'n2', value: 'Köln' });
+});
+
+test('while the person is at the PC, a click is what the element does by itself, and typing waits', async () => {
+  const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
+  helper.answers.presence = { idleMs: 100 };
+  const { text } = await call('computer.act', { name: 'OK', action: 'click' });
+  expect(text).toContain('Ran invoke instead of click: the person is using the PC');
+  expect((await call('computer.type', { text: 'x' })).text).toContain('The person is using the computer');
+});
+
+test('a wait says what came, and a batch stops where a step did not do what it should', async () => {
+  const { call, did } = await screen(
+    'gedit',
+    elements({ name: 'Saved' }, { role: 'checkbox', name: 'News', toggle: 'off', patterns: ['toggle'] }),
+  );
+  expect((await call('computer.wait', { text: 'nowhere', ms: 100 })).text).toMatch(/did not come in time/);
+  expect((await call('computer.wait', { text: 'saved' })).text).toMatch(/it came\.\n- button "Saved"/);
+  const steps = [
+    { tool: 'act', args: { name: 'News', action: 'toggle', expect: { toggle: 'on' } } },
+    { tool: 'key', args: { keys: 'enter' } },
+  ];
+  expect((await call('computer.batch', { steps })).text).toMatch(
+    /^Ran 1 of 2 steps\. Stopped: #1 computer\.act did not[\s\S]*FAILED: toggle is on \(now off\)/,
+  );
+  expect(did()).toEqual(['act']);
+});

@@ -1,0 +1,74 @@
+import { is } from '../../../common/fields/is.ts';
+import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { computerActor } from '../computer-actor.ts';
+import { approveScreenStep } from '../consent/approve-screen-step.ts';
+import { actOnElement } from './act-on-element.ts';
+import { elementLabel, seenElement } from './element-point.ts';
+import { screenTool } from './screen-tool.ts';
+import { valuesForScreen } from './typed-secrets.ts';
+
+export const typeTool = screenTool({
+  name: 'computer.type',
+  description:
+    'Types text with the keyboard into the focused element and shows what it holds afterwards. A live app can move the focus while I type; a whole field value goes in at once with computer.act set_value.',
+  fields: {
+    text: filledText(5000).about('Newlines press Enter.'),
+    ref: is.text(20).maybe().about('An element to focus first.'),
+  },
+  waitsOn: 'screen',
+  windows: ({ ref }, context) => [ref ? seenElement(context, ref)?.hwnd : undefined],
+  summary({ text, ref }, context) {
+    const into = ref ? ` into ${elementLabel(context, ref)}` : '';
+    return withSecretNames(context, `Type ${text.length} characters${into}`, [text], typedHow);
+  },
+  async run({ text, ref }, context) {
+    const { services, signal, status } = context;
+    const { computer } = services;
+    const asking = { caller: computerActor(context), signal };
+    if (ref) await actOnElement(context, { ref, action: 'focus' });
+    status('typing');
+    await approveScreenStep(context, { action: 'type', value: text });
+    const secrets = await valuesForScreen(context, text);
+    const typed = secrets.fill(text);
+    await computer.input.type(typed, asking);
+    const head = `Typed ${[...typed].length} characters.`;
+    const focused = await computer.focused(asking).catch(() => undefined);
+    if (!focused) return `${head} I check the field before the next step.`;
+    const line = focused.text.replace(/^- /, '');
+    const moved = ref && !line.includes(`[ref=${ref}]`) ? `\nThe focus is no longer on ${ref}.` : '';
+    const lost = secrets.count === 0 && !arrived(line, typed) ? `\n${lostText}` : '';
+    return secrets.mask(`${head}\nNow: ${line}${moved}${lost}`);
+  },
+});
+
+export const keyTool = screenTool({
+  name: 'computer.key',
+  description: 'Presses a key or shortcut in the window in front, e.g. "ctrl+s".',
+  fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
+  waitsOn: 'screen',
+  summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
+  async run({ keys, repeat = 1 }, context) {
+    const { services, signal } = context;
+    await approveScreenStep(context, { action: 'press', key: keys });
+    await services.computer.input.key(keys, { repeat, caller: computerActor(context), signal });
+    return `Pressed ${keys}${times(repeat)}.`;
+  },
+});
+
+const lostText =
+  'The field does not hold all that I typed: the program changed it or missed some keys. I put it right with computer.act set_value.';
+
+export const typedHow = 'typed on screen – a screenshot can show it where the field does not hide it';
+
+/** Some fields open only with the first key, and lose the next ones. */
+function arrived(line: string, typed: string): boolean {
+  const [, value] = /= "(.*?)(?<!\\)"/.exec(line) ?? [];
+  if (value === undefined || typed.length > 200 || /[\n\t]/.test(typed)) return true;
+  const plain = (text: string) => text.replace(/[\s"\\]+/g, '');
+  return plain(value).includes(plain(typed));
+}
+
+function times(repeat: number): string {
+  return repeat > 1 ? ` ×${repeat}` : '';
+}

@@ -1,0 +1,107 @@
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { toToolResult, withLine } from '../../tools/tool-result.ts';
+import { computerActor } from '../computer-actor.ts';
+import { knownWindow, listWindows } from './known-windows.ts';
+
+interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
+  /** The windows it works in; by default the one in front, which an absent number means, too. */
+  windows?(args: Args, context: ToolContext): (number | undefined)[];
+  /** What it will do, in words for people. */
+  summary(args: Args, context: ToolContext): string;
+  reversible?: boolean | ((args: Args) => boolean);
+}
+
+/** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
+export function screenTool<F extends Fields>({
+  windows = () => [undefined],
+  summary,
+  reversible = false,
+  ...tool
+}: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ToolDefinition {
+  const appsOf = (args: NoInfer<ReadOf<F>>, context: ToolContext) => {
+    // Of another PC's windows, nothing is known here.
+    const touched = context.deviceId ? [] : windows(args, context);
+    return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
+  };
+  return defineTool<F>({
+    ...tool,
+    category: 'device',
+    remote: true,
+    requires: 'device',
+    needs: { gate: 'computer', apps: appsOf },
+    describe(args, context) {
+      refuseFarSecrets(args as JsonObject, context);
+      const [app] = appsOf(args, context);
+      return {
+        summary: summary(args, context),
+        resource: app ?? context.deviceId ?? 'this PC',
+        reversible: typeof reversible === 'function' ? reversible(args) : reversible,
+        external: false,
+      };
+    },
+  });
+}
+
+/** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
+export function atScreen(tool: ToolDefinition): ToolDefinition {
+  const { needs = {} } = tool;
+  const appsNow = async (args: JsonObject, context: ToolContext) => {
+    await listWindows(context);
+    return [...new Set(needs.apps?.(args, context))].sort().join(', ');
+  };
+  /** What the person read, by call. */
+  const asked = new WeakMap<object, string>();
+  return {
+    ...tool,
+    worksWhen: {
+      here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
+      why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
+    },
+    async lookUp(args, context) {
+      const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
+      if (context.deviceId || isOpen) return '';
+      const apps = await appsNow(args, context).catch(() => '');
+      asked.set(context, apps);
+      return apps && `In: ${apps}`;
+    },
+    async run(args, context) {
+      const { services, agent, fromPc, signal } = context;
+      const { computer, secrets } = services;
+      const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
+      const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
+      const result = await computer.activity.run(shown, async (both) => {
+        const before = asked.get(context);
+        if (before !== undefined && before !== (await appsNow(args, context))) throw otherWindowError();
+        return toToolResult(await tool.run(args, { ...context, signal: both }));
+      });
+      return withLine(
+        result,
+        attempt(() => computer.othersLine(computerActor(context))),
+      );
+    },
+  };
+}
+
+/** No program is called so: the gate is open for it only when it is for all. */
+const anyApp = '*';
+
+function otherWindowError(): OstrelError {
+  return new OstrelError(
+    'conflict',
+    'Another window came to the front since this step was asked for, so nothing was done. I look at computer.windows and take the step again.',
+  );
+}
+
+function refuseFarSecrets(args: JsonObject, { deviceId, fromPc }: ToolContext): void {
+  if ((deviceId || fromPc) && secretHandleIds(JSON.stringify(args)).length > 0) {
+    throwBadRequest('A stored secret is typed only on this PC (a linked PC has no vault).');
+  }
+}

@@ -1,0 +1,95 @@
+import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
+import type { DesktopBroker } from '../broker/desktop-broker.ts';
+import { askSignIn, type SignInOp } from './ask-sign-in.ts';
+import { lockAfterSignIn } from './lock-after-sign-in.ts';
+import { readSignInStatus, type SignInConfig, type SignInStatus } from './sign-in-status.ts';
+
+const place = ['computer.signin', 'config'] as const;
+
+/** Lets Windows sign in by itself after a restart, so that the company goes on. The broker keeps a copy of the password. */
+export class SignInAfterRestart {
+  readonly #changes = new SerialQueue();
+  readonly #end = new AbortController();
+
+  constructor(
+    private readonly services: Pick<Services, 'secrets' | 'kv' | 'log' | 'clock' | 'supervisor'>,
+    private readonly broker: Pick<DesktopBroker, 'reachable' | 'connect'>,
+  ) {}
+
+  config(): SignInConfig | undefined {
+    return this.services.kv.get<SignInConfig>(...place);
+  }
+
+  async status(): Promise<SignInStatus> {
+    return readSignInStatus(await this.ask('signin_status'));
+  }
+
+  /** Windows checks the password before anything is kept. */
+  async enable(secretId: string, agentId: string, lockAfter = this.config()?.lockAfter ?? true): Promise<SignInStatus> {
+    const { secrets, kv, clock, log } = this.services;
+    const found = secrets.find(secretId);
+    if (!found) throw new OstrelError('not_found', 'That secret is not in the catalog.');
+    this.#checkBroker();
+    const password = await secrets.use(secretId, agentId, 'windows-sign-in');
+    const answer = await this.ask('signin_store', { password, lockAfter });
+    const config: SignInConfig = { secretId, lockAfter, ...(found.group && { groupId: found.group.id }) };
+    kv.set(...place, config, clock.now());
+    log.info('sign-in after restart enabled', { secretId, lockAfter });
+    return readSignInStatus(answer);
+  }
+
+  /** Nothing when there is no broker that could forget the password. */
+  async disable(): Promise<SignInStatus | undefined> {
+    this.services.kv.delete(...place);
+    if (!this.broker.reachable()) return undefined;
+    const answer = await this.ask('signin_clear');
+    this.services.log.info('sign-in after restart disabled');
+    return readSignInStatus(answer);
+  }
+
+  async setLockAfter(lockAfter: boolean): Promise<SignInStatus> {
+    const config = this.config();
+    if (config) this.services.kv.set(...place, { ...config, lockAfter }, this.services.clock.now());
+    return readSignInStatus(await this.ask('signin_options', { lockAfter }));
+  }
+
+  /** From now on the broker's copy follows the secret. After a sign-in that nobody made, the screen is locked. */
+  start(): void {
+    const { signal } = this.#end;
+    signal.addEventListener('abort', this.#follow());
+    void lockAfterSignIn(this.services, this, { broker: this.broker, signal });
+  }
+
+  stop(): void {
+    this.#end.abort();
+  }
+
+  #follow(): () => void {
+    const { secrets, log } = this.services;
+    return secrets.observe((id) => {
+      void this.#changes.run(() =>
+        guardedAsync(log, 'sign-in after restart: catalog change not handed to the broker', async () => {
+          const config = this.config();
+          if (!config || (id !== config.secretId && id !== config.groupId)) return;
+          if (secrets.find(config.secretId)) await this.enable(config.secretId, 'system');
+          else await this.disable();
+        }),
+      );
+    });
+  }
+
+  ask(op: SignInOp, args?: object): Promise<unknown> {
+    this.#checkBroker();
+    return askSignIn(this.broker, op, args);
+  }
+
+  #checkBroker(): void {
+    if (this.broker.reachable()) return;
+    throwUnavailable(
+      'The desktop broker is not installed on this PC, so Tamsel cannot sign in after a restart here (Windows only; the broker comes with the app and asks Windows once for a Yes).',
+    );
+  }
+}

@@ -1,0 +1,123 @@
+import { basename } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import type { AgreedFacts } from '../../common/browser/element-facts.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { Services } from '../services.ts';
+import type { ToolContext } from '../tools/tool-context.ts';
+import { colleagueView } from '../visibility/colleague-turn.ts';
+import { classifyStep, commitCapability } from './classify-step.ts';
+import type { CommitCapability, StepFacts } from './step-facts.ts';
+import { agreedFacts, fingerprintOf } from './step-identity.ts';
+import { clickActions, pressKind } from './step-kinds.ts';
+import { questionSummary, questionText } from './step-question.ts';
+
+/** A step on a page, in a window or on a phone. */
+export interface CommitStep {
+  /** Named as the steps of a browser are. */
+  action: string;
+  /** Written as a browser's driver takes it. */
+  key?: string;
+  value?: string;
+  values?: string[];
+  /** Whole paths. */
+  files?: string[];
+  /** The agent says that it sends, pays, books or signs in. */
+  submit?: boolean;
+}
+
+export interface StepReading {
+  /** What the step acts on; nothing when there is nothing. */
+  target(): Promise<Omit<StepFacts, 'action'> | null>;
+  /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
+  shown(text: string): string;
+  /** What the page asks in a window of its own, and gets a yes to. */
+  asks: string;
+  /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
+  isOutdated(since: number): boolean;
+}
+
+const outdatedText =
+  'Another tab of mine used this site since this page was loaded, so what it says of the basket and the amount may be old. Nothing was done. I reload the page, read it, and take the step again.';
+const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
+
+/** Only these can send what a page holds. Filling a field sends nothing, or every site would ask at each letter. */
+function mayCommit({ action, key = '' }: CommitStep): boolean {
+  if (clickActions.includes(action) || ['type', 'select', 'upload', 'drag'].includes(action)) return true;
+  return action === 'press' && pressKind(key) !== undefined;
+}
+
+/** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
+export function commitChecksOn({ services, agent, runId }: Pick<ToolContext, 'services' | 'agent' | 'runId'>): boolean {
+  return !commitsFreely(services, agent.id, runId);
+}
+
+/** Whether sending, publishing and paying are open; without an agent, as far as the settings say. */
+export function commitsFreely({ security }: Pick<Services, 'security'>, agentId = '', runId?: string): boolean {
+  const verdicts = attempt(() => capabilities.map((capability) => security.check({ agentId, capability, runId })));
+  return verdicts?.every((verdict) => verdict === 'open') === true;
+}
+
+/**
+ * Asks for a step that would send, publish or pay; throws the refusal. What it gives must still be so when the step runs.
+ */
+export async function approveStep(
+  context: ToolContext,
+  step: CommitStep,
+  { target, shown, asks, isOutdated }: StepReading,
+): Promise<AgreedFacts | undefined> {
+  if (!mayCommit(step) && !asks) return undefined;
+  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  // What it types goes out with what stands there.
+  const typed = step.action === 'type' ? (step.value ?? '') : '';
+  const judge = async () => {
+    const found = await target();
+    const facts: StepFacts = {
+      ...found,
+      action: step.action,
+      key: step.key,
+      singleLine: !/[\r\n]/.test(typed),
+      asks,
+      chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
+      files: step.files?.map((path) => basename(path)),
+      careful: isCareful(context),
+    };
+    const verdict = classifyStep(facts, step.submit);
+    const capability = commitCapability(verdict, facts.url);
+    const isOld = capability === 'money' && isOutdated(facts.loadedAt ?? 0);
+    const fingerprint = capability && fingerprintOf(facts, verdict, capability, step);
+    return fingerprint && { facts, verdict, capability, isOld, fingerprint };
+  };
+
+  const judged = await judge();
+  if (!judged || services.security.check({ agentId: agent.id, capability: judged.capability, runId }) === 'open') {
+    return undefined;
+  }
+  const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (isOld) throw new OstrelError('conflict', outdatedText);
+  const agreed = agreedFacts(facts, capability);
+  const answer = await services.security.gate({
+    agentId: agent.id,
+    agentName: agent.name,
+    capability,
+    summary: shown(questionSummary(facts, verdict, capability)),
+    given: shown(questionText(facts, capability, typed)),
+    fingerprint,
+    async readAgain() {
+      const now = await judge().catch(() => undefined);
+      const isSame = now && !now.isOld && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
+      return isSame ? now.fingerprint : undefined;
+    },
+    chatId,
+    taskId,
+    runId,
+    signal,
+  });
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+  return agreed;
+}
+
+/** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */
+export function isCareful({ services, agent, runId }: ToolContext): boolean {
+  const isSecure = services.security.check({ agentId: agent.id, runId, capability: 'money' }) === 'closed';
+  return isSecure || colleagueView(services, runId) !== undefined;
+}

@@ -1,0 +1,28 @@
+import type { ElementFacts } from '../../common/browser/element-facts.ts';
+import { pricePattern } from './label-words.ts';
+
+const savedCard =
+  /[•*·∙●x]{2}[\s-]?\d{4}(?!\d)|(?<!\p{L})(?:ending (?:in|with)|endet (?:auf|mit)|endend auf)\s*\d{2,4}/iu;
+const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
+const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
+const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
+
+export interface MoneySigns {
+  /** A card, saved or to be typed, or an account that money goes to. */
+  means: boolean;
+  amount: boolean;
+}
+
+/** What stands there of money, whatever the buttons say. */
+export function moneySigns(facts: Partial<ElementFacts>): MoneySigns {
+  const { name = '', nearbyText = '', around = '', fields = [], formHasPayment = false } = facts;
+  const isNamed = (label: RegExp) => fields.some((field) => !field.long && label.test(field.label));
+  // Around a text that somebody writes there may be a mail with an invoice in it.
+  const shown = fields.some(({ long }) => long) ? '' : around;
+  return {
+    means: formHasPayment || isNamed(accountField) || savedCard.test(shown) || iban.test(shown),
+    amount:
+      [name, nearbyText, shown].some((text) => pricePattern.test(text)) ||
+      fields.some(({ label, value, long }) => !long && amountField.test(label) && /\d/.test(value)),
+  };
+}

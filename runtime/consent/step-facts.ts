@@ -1,0 +1,60 @@
+import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
+import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
+
+export type CommitCapability = 'message' | 'publish' | 'money';
+
+/** Whether a step sends, publishes or pays, with the words in which the person reads why. */
+export interface StepVerdict {
+  kind: 'none' | 'unclear' | CommitCapability;
+  reason: string;
+}
+
+/** A step, with what it acts on where there is something. It may be one on a web page, in a window or on a phone. */
+export interface StepFacts extends Partial<ElementFacts> {
+  action: string;
+  /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
+  where?: string;
+  /** Nobody could read what is there. */
+  unread?: true;
+  key?: string;
+  /** What is typed has no line break. */
+  singleLine?: boolean;
+  /** What the page asks in a window of its own, and gets a yes to with this step. */
+  asks?: string;
+  /** What is chosen in a drop-down, as the agent names it. */
+  chosen?: readonly string[];
+  /** The names of files that it hands over. */
+  files?: readonly string[];
+  /** What is unknown counts as sending, where something could go out with it. */
+  careful?: boolean;
+}
+
+const socialHosts = [
+  ...['x.com', 'twitter.com', 'linkedin.com', 'facebook.com', 'instagram.com', 'threads.net', 'bsky.app'],
+  ...['reddit.com', 'youtube.com', 'tiktok.com', 'mastodon.social'],
+];
+
+export function isSocial(url = ''): boolean {
+  return domainAllowed(socialHosts, urlHost(url));
+}
+
+export function none(reason: string): StepVerdict {
+  return { kind: 'none', reason };
+}
+
+export function unclear(reason: string): StepVerdict {
+  return { kind: 'unclear', reason };
+}
+
+export function hasText({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {
+  return fields.some(({ long }) => long);
+}
+
+/** What goes out may stand far from the button. */
+export function shownFields({ fields = [], pageFields }: Pick<StepFacts, 'fields' | 'pageFields'>): FilledField[] {
+  return pageFields ?? fields;
+}
+
+export function hasFiles({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {
+  return fields.some(({ file }) => file);
+}

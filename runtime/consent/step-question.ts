@@ -1,0 +1,64 @@
+// What a person reads before a step that sends, publishes or pays.
+import { priceRules } from '../../common/browser/price-words.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
+import { normalizeLabel } from './label-words.ts';
+import { moneySigns } from './money-signs.ts';
+import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
+
+const verbs: Record<CommitCapability, string> = {
+  message: 'send a message',
+  publish: 'publish a post',
+  money: 'pay or order',
+};
+
+/** In one line: what is done where, and what it comes to. */
+export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
+  const { action, where, key, name = '', shown = '', url = '', files = [], cart = [] } = facts;
+  const letters = (text: string) => normalizeLabel(text).replaceAll(' ', '');
+  const place = where ?? `Browser on ${tryParseUrl(url)?.hostname || 'a page'}`;
+  const what = [
+    action.replaceAll('_', ' '),
+    action === 'press' && key,
+    name && `"${firstChars(name, 60)}"`,
+    !letters(name).includes(letters(shown)) && `(it shows "${firstChars(shown, 60)}")`,
+    files.length > 0 && `with ${files.join(', ')}`,
+  ];
+  const effect = `${verdict.kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
+  const isPlain = verdict.kind !== 'unclear' && !facts.asks;
+  const total = capability === 'money' ? cart.findLast((line) => new RegExp(priceRules.total, 'iu').test(line)) : '';
+  const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
+  return [`${place}:`, ...what, effect, ...more].filter(Boolean).join(' ');
+}
+
+/** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
+export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
+  const { where, title, nearbyText, asks, files = [], cart = [] } = facts;
+  const surface = where ? 'screen' : 'page';
+  const isMoney = capability === 'money';
+  const parts: [head: string, text: string | undefined][] = [
+    [where ? 'Where' : 'Page', placeOf(facts)],
+    ['Its title', title],
+    ['There', isMoney ? undefined : nearbyText],
+    ['The page asks', asks],
+    [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
+    ['To pay', isMoney && !moneySigns(facts).amount ? `the ${surface} shows no amount here` : undefined],
+    ...shownFields(facts).map(({ label, value }): [string, string] => [
+      `In "${label || 'a field without a name'}"`,
+      value,
+    ]),
+    ['Typed now', typed.trim()],
+    ['Files', files.join('\n')],
+  ];
+  return parts.flatMap(([head, text]) => (text ? `${head}:${indented(text)}` : [])).join('\n');
+}
+
+/** Many chats say only behind the "#" who is spoken to. */
+export function placeOf({ where, url = '', address = '' }: StepFacts): string {
+  return where ?? url + (tryParseUrl(address)?.hash ?? '');
+}
+
+function indented(text: string): string {
+  const lines = text.split(/\r\n|[\r\n\u2028\u2029]/);
+  return lines.length === 1 ? ` ${text}` : lines.map((line) => `\n  ${line}`).join('');
+}

@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import type { AttachedPhone, PhoneStepReply } from '../../../common/devices/phone-use.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { PendingCalls } from '../../../common/pending-calls.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { EventBus } from '../../storage/event-bus.ts';
+import type { StepOptions } from '../phone-records.ts';
+import { AttachedPhones } from './attached-phones.ts';
+import { PhoneJobs } from './phone-jobs.ts';
+import { noAnswer, refusalOf, wentOffline } from './step-failures.ts';
+
+interface WaitingStep {
+  deviceId: string;
+  job?: string;
+  /** How often the phone had lost a connection when the step was sent. */
+  drops: number;
+  isFile: boolean;
+  acts: boolean;
+}
+
+export interface AppStep {
+  op: string;
+  args: object;
+  deadlineMs?: number;
+  /** It may change something on the phone. */
+  acts?: boolean;
+}
+
+const usualMs = 20 * secondMs;
+
+/** Sends steps to the phones' apps, and brings each its answer. */
+export class AppSteps {
+  readonly phones = new AttachedPhones();
+  readonly #waiting: PendingCalls<WaitingStep>;
+  readonly #jobs: PhoneJobs;
+  readonly #stops: (() => void)[];
+
+  constructor(
+    private readonly bus: EventBus,
+    timers: Timers = unrefTimers,
+  ) {
+    this.#jobs = new PhoneJobs(timers, (job, deviceId) => {
+      if (this.phones.get(deviceId)) bus.emit('phoneUse.request', { deviceId, id: newId(), op: 'done', args: {}, job });
+    });
+    this.#waiting = new PendingCalls({
+      timers,
+      timeout: (step, ms) => noAnswer(step, ms, this.phones.drops(step.deviceId) !== step.drops),
+      settled: ({ job }) => job && this.#rest(job),
+    });
+    this.#stops = [
+      bus.on('phoneUse.attached', (phone) => this.#attached(phone)),
+      bus.on('phoneUse.reply', (reply) => this.#answer(reply)),
+      bus.on('run.upserted', ({ id, status }) => {
+        if (['done', 'failed', 'interrupted'].includes(status)) this.#jobs.finish(id);
+      }),
+    ];
+  }
+
+  ask(deviceId: string, step: AppStep, { signal, job, by = '', chat }: StepOptions = {}): Promise<unknown> {
+    const { op, args, deadlineMs = usualMs, acts = false } = step;
+    const send = (id: string | number) => {
+      if (job) this.#jobs.used(job, deviceId);
+      const name = firstChars(oneLine(by), 60);
+      const given = { ...(job && { job }), ...(name && { by: name }), ...(chat && { chat }) };
+      this.bus.emit('phoneUse.request', { deviceId, id: String(id), op, args, deadlineMs, ...given });
+    };
+    return this.#waiting.call(send, {
+      id: newId(),
+      meta: { deviceId, job, drops: this.phones.drops(deviceId), isFile: op === 'files', acts },
+      deadline: deadlineMs,
+      signal,
+      stopped: () => new OstrelError('cancelled', 'Cancelled.'),
+    });
+  }
+
+  stop(): void {
+    for (const stop of this.#stops) stop();
+    this.#waiting.close(new OstrelError('unavailable', 'Tamsel is shutting down.'));
+    this.#jobs.stop();
+  }
+
+  /** A file's step waits on: the phone may come back before its time is over. */
+  #attached(phone: AttachedPhone): void {
+    if (!this.phones.take(phone)) return;
+    this.#waiting.close(wentOffline, ({ deviceId, isFile }) => deviceId === phone.deviceId && !isFile);
+  }
+
+  #answer({ deviceId, id, result, error }: PhoneStepReply): void {
+    const step = this.#waiting.metaOf(id);
+    if (step?.deviceId !== deviceId) return;
+    if (error) this.#waiting.refuse(id, refusalOf(error, step.isFile));
+    else this.#waiting.answer(id, result);
+  }
+
+  #rest(job: string): void {
+    if (!this.#waiting.waiting().some(({ meta }) => meta.job === job)) this.#jobs.rests(job);
+  }
+}
+
+function newId(): string {
+  return `pu_${randomBytes(8).toString('hex')}`;
+}

@@ -1,0 +1,47 @@
+import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
+import { mayCommitBy } from '../../consent/committing-words.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { PhonePoint, PhoneTree } from '../phone-records.ts';
+import { stepOptions } from '../step-options.ts';
+import { refuseOwnApp } from './refuse-own-app.ts';
+import { screenFacts } from './screen-facts.ts';
+
+interface PhoneCommit {
+  serial?: string;
+  /** As the steps of a browser are called. */
+  action: 'click' | 'drag' | 'type' | 'press';
+  key?: string;
+  value?: string;
+  at?: PhonePoint;
+  /** A finger that scrolls starts on anything: only words that send or pay count. */
+  scrolls?: boolean;
+  /** It confirms what the screen shows, as a PIN does. */
+  confirms?: boolean;
+}
+
+/** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
+export async function approvePhoneStep(context: ToolContext, step: PhoneCommit): Promise<void> {
+  const { phoneUse, secrets } = context.services;
+  const { serial, at, value, scrolls, confirms } = step;
+  const options = stepOptions(context);
+  if (!scrolls) await refuseOwnApp(context.services, serial, options);
+  if (!commitChecksOn(context)) return;
+  const target = async () => {
+    const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
+    const facts = tree && screenFacts(tree, { at, typed: value, careful: isCareful(context) });
+    const where = { where: `Phone${tree ? ` ${tree.serial}, ${appOf(tree)}` : ''}` };
+    if (scrolls && !mayCommitBy(facts?.shown ?? '') && !mayCommitBy(facts?.name ?? '')) return { ...where };
+    if (facts && confirms) return { ...facts, ...where, role: 'button', name: 'confirm', shown: undefined };
+    return facts ? { ...facts, ...where } : { ...where, unread: true as const };
+  };
+  await approveStep(context, step, {
+    target,
+    shown: (text) => secrets.redact(text),
+    asks: '',
+    isOutdated: () => false,
+  });
+}
+
+function appOf({ nodes }: PhoneTree): string {
+  return nodes[0]?.pkg ?? 'an app';
+}

@@ -1,0 +1,28 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Services } from '../../services.ts';
+import type { PhoneNode, StepOptions } from '../phone-records.ts';
+
+const ownApp = /tamsel|ostrel/i;
+/** Any of these may show our page. */
+const browserApp = /chrom|firefox|fenix|browser|brave|opera|emmx|duckduckgo|vivaldi|webapk/i;
+const refusal =
+  "That is Tamsel itself on the person's phone, where they answer for themselves. Nothing was touched. I bring up another app first (phone.key home, phone.open).";
+
+/** An agent that could press there would allow itself whatever it asks for, and write as the person. */
+export async function refuseOwnApp(
+  { phoneUse }: Pick<Services, 'phoneUse'>,
+  serial: string | undefined,
+  options: StepOptions,
+): Promise<void> {
+  const state = await phoneUse.state(serial, options).catch(() => undefined);
+  const app = state?.front?.pkg;
+  const isOwn = app && ownApp.test(app);
+  if (app && !isOwn && !browserApp.test(app)) return;
+  const tree = isOwn ? undefined : await phoneUse.uiTree(serial, options).catch(() => undefined);
+  if (isOwn || tree?.nodes.some(isOwnPage)) throw new OstrelError('forbidden', refusal);
+}
+
+/** Browsers call the page by its title. */
+function isOwnPage({ cls, text, desc, pkg = '' }: PhoneNode): boolean {
+  return ownApp.test(pkg) || (cls === 'WebView' && [text, desc].some((title) => /(?:^|– )Tamsel$/.test(title ?? '')));
+}

@@ -1,0 +1,162 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { hostname } from 'node:os';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { openArriving } from './arriving-file.ts';
+import { checkOffset, fileAnswer, readPiece, readStart, unexpected } from './file-answers.ts';
+import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
+
+type FileMessage = JsonObject & { action: string };
+
+export interface PhoneCopy {
+  action: 'pull' | 'push';
+  /** On the phone. */
+  path: string;
+  /** On this PC, whole. */
+  local: string;
+  serial?: string;
+  signal: AbortSignal;
+  /** A closing message goes out even when the call was stopped. */
+  send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
+  /** How long the copy may still take. */
+  msLeft(): number;
+  progress(bytes: number, size: number): void;
+}
+
+const mebibyte = 1024 * 1024;
+const answerMs = 5 * secondMs;
+const brokenCodes = ['unavailable', 'timeout', 'rate_limited'];
+/** The local paths that copies work on. */
+const inUse = new Set<string>();
+
+/** Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. */
+export async function copyPhoneFile(copy: PhoneCopy): Promise<object> {
+  const { local } = copy;
+  const name = process.platform === 'win32' ? local.toLowerCase() : local;
+  if (inUse.has(name)) throw new OstrelError('conflict', 'A copy already uses this local filename.');
+  inUse.add(name);
+  try {
+    return await new Transfer(copy).run();
+  } finally {
+    inUse.delete(name);
+  }
+}
+
+class Transfer {
+  readonly #id = randomBytes(16).toString('hex');
+  readonly #key: string;
+  readonly #hash = createHash('sha256');
+  /** As the phone knows it; nothing until it has answered. */
+  #size?: number;
+  #position = 0;
+  #isAsked = false;
+
+  constructor(private readonly copy: PhoneCopy) {
+    const { serial = null, local, path } = copy;
+    this.#key = createHash('sha256')
+      .update(JSON.stringify([hostname(), serial, local, path]))
+      .digest('hex');
+  }
+
+  async run(): Promise<object> {
+    const { action, path, local, signal } = this.copy;
+    signal.throwIfAborted();
+    const file = await (action === 'pull' ? openArriving(local, this.#key) : openSource(local));
+    let outcome: 'done' | 'paused' | 'failed' = 'failed';
+    try {
+      const size = await this.#start(file);
+      if (await this.#movePieces(file, size)) {
+        const sha256 = await this.#finish(file, size);
+        outcome = 'done';
+        return { path, local, bytes: size, sha256 };
+      }
+      outcome = 'paused';
+      const note = 'Not finished: the time of this call is over. The same call again goes on from here.';
+      return { path, local, bytes: this.#position, size, note };
+    } catch (error) {
+      if (!this.#isBroken(error, file)) throw error;
+      outcome = 'paused';
+      throw new OstrelError(error.code, this.#stoppedText(error, file), { details: error.details });
+    } finally {
+      await file.close(outcome === 'paused').catch(() => {});
+      const closing = { action: outcome === 'paused' ? 'pause' : 'abort', path, id: this.#id };
+      if (this.#isAsked && outcome !== 'done') void this.copy.send(closing, { isClosing: true }).catch(() => {});
+    }
+  }
+
+  async #start(file: LocalFile): Promise<number> {
+    const { action, path, send, signal } = this.copy;
+    const offer = action === 'pull' ? { offset: file.held } : { size: file.held, resume: this.#key };
+    this.#isAsked = true;
+    const { size, offset } = readStart(await send({ action, path, id: this.#id, ...offer }));
+    if (action === 'pull' ? offset !== file.held : size !== file.held) unexpected();
+    this.#size = size;
+    // What has arrived counts for the digest too.
+    while (this.#position < offset) {
+      signal.throwIfAborted();
+      const length = pieceAt(this.#position, offset);
+      const gone = 'The partial file changed. Restart the copy.';
+      this.#took(await readPieceAt(file.handle, this.#position, length, gone));
+    }
+    return size;
+  }
+
+  /** Says whether all of it went over before the time was up. */
+  async #movePieces({ handle }: LocalFile, size: number): Promise<boolean> {
+    const { action, send, signal, msLeft, progress } = this.copy;
+    while (this.#position < size) {
+      signal.throwIfAborted();
+      if (msLeft() < answerMs) return false;
+      const [offset, length] = [this.#position, pieceAt(this.#position, size)];
+      const message = { action: 'chunk', id: this.#id, offset };
+      if (action === 'push') {
+        const piece = await readPieceAt(handle, offset, length);
+        checkOffset(await send({ ...message, data: piece.toString('base64') }), offset + length);
+        this.#took(piece);
+      } else {
+        const piece = readPiece(checkOffset(await send(message), offset + length), length);
+        await writePieceAt(handle, offset, piece);
+        this.#took(piece);
+      }
+      progress(this.#position, size);
+    }
+    return true;
+  }
+
+  async #finish(file: LocalFile, size: number): Promise<string> {
+    const { action, path, send, signal } = this.copy;
+    const sha256 = this.#hash.digest('hex');
+    const isPush = action === 'push';
+    if (isPush) await file.finish();
+    signal.throwIfAborted();
+    const message = { action: 'finish', path, id: this.#id, offset: size, ...(isPush && { sha256 }) };
+    const answer = fileAnswer(await send(message));
+    if (answer.bytes !== size || answer.sha256 !== sha256) {
+      throw new OstrelError('conflict', 'SHA-256 did not match; the copy was not verified.');
+    }
+    signal.throwIfAborted();
+    if (!isPush) await file.finish();
+    return sha256;
+  }
+
+  #took(piece: Buffer): void {
+    this.#hash.update(piece);
+    this.#position += piece.length;
+  }
+
+  /** Another try can go on from here. */
+  #isBroken(error: unknown, { held }: LocalFile): error is OstrelError {
+    if (!(error instanceof OstrelError) || error.details?.filesOff || this.copy.signal.aborted) return false;
+    const hasStarted = this.#size !== undefined;
+    const isGone = brokenCodes.includes(error.code) || (error.code === 'not_found' && hasStarted);
+    return isGone && (hasStarted || (this.copy.action === 'pull' && held > 0));
+  }
+
+  #stoppedText(error: OstrelError, { held }: LocalFile): string {
+    const mib = (bytes: number) => (bytes / mebibyte).toFixed(1);
+    const where =
+      this.#size === undefined ? `${mib(held)} MiB already saved` : `${mib(this.#position)} of ${mib(this.#size)} MiB`;
+    return `Copy stopped at ${where}. ${errorText(error)} Run the same copy again after reconnecting, on the same network or after the relay limit resets.`;
+  }
+}

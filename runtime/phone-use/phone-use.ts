@@ -1,0 +1,183 @@
+import { isDeepStrictEqual } from 'node:util';
+import { throwUnavailable } from '../../common/errors.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import type { ReplayStroke } from '../computer/recordings/replay-timeline.ts';
+import type { Services } from '../services.ts';
+import { Adb } from './adb/adb.ts';
+import { AdbDevices } from './adb/adb-devices.ts';
+import { AdbDriver } from './adb/adb-driver.ts';
+import { WirelessPhones } from './adb/wireless.ts';
+import { AppSteps } from './app/app-steps.ts';
+import { type ExpectedScreen, enterOnPhone, recordOnPhone } from './app/person-input.ts';
+import { PhoneAppDriver } from './app/phone-app-driver.ts';
+import { type MaintenanceRequest, maintainPhone } from './maintenance/maintenance.ts';
+import { maintenanceGuard } from './maintenance/maintenance-guard.ts';
+import type { OpenTarget, PhoneDevice, PhoneDriver, PhonePoint, StepOptions, Swipe } from './phone-records.ts';
+import { type Route, routeTo } from './route-to.ts';
+import { Emulators } from './sdk/emulators.ts';
+
+type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
+
+/** A phone's app knows only these. */
+const appKeys = /^\s*(?:wakeup|back|home|recents|app_switch|notifications|quick_settings|enter)\s*$/i;
+const overAdbText =
+  'Input recordings work through the Tamsel app with phone use on (skill phone-access); this phone is reached over ADB only. Nothing was touched.';
+
+/**
+ * Agents' use of phones. Each step takes the best way to its phone: through the Tamsel app, or over ADB. An agent names a
+ * phone as `devices` lists it, or not at all when there is one.
+ */
+export class PhoneUse implements PhoneDriver {
+  readonly adb: Adb;
+  readonly wireless: WirelessPhones;
+  readonly emulators: Emulators;
+  readonly app: PhoneAppDriver;
+  readonly cabled: AdbDriver;
+  readonly #stops: (() => void)[] = [];
+  #announced?: JsonObject;
+
+  constructor(private readonly services: PhoneServices) {
+    const { bus, pcs } = services;
+    this.adb = new Adb(services);
+    const devices = new AdbDevices(this.adb, () => this.#announce());
+    this.cabled = new AdbDriver(this.adb, devices);
+    this.wireless = new WirelessPhones(this.adb, devices);
+    this.emulators = new Emulators(services, this.adb, devices);
+    this.app = new PhoneAppDriver(new AppSteps(bus), (id) => pcs.store.get(id)?.name);
+  }
+
+  /** From now on this PC's others learn which phones hang on it. */
+  async start(): Promise<void> {
+    this.#stops.push(this.services.bus.on('phoneUse.attached', () => this.#announce()));
+    this.#announce();
+    await guardedAsync(this.services.log, 'phones on a cable not listed', () => this.devices());
+  }
+
+  stop(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+    this.app.steps.stop();
+  }
+
+  /** Nothing for a phone whose app is not attached here. */
+  useOf(deviceId: string): 'on' | 'off' | undefined {
+    const phone = this.app.steps.phones.get(deviceId);
+    return phone && (phone.ready ? 'on' : 'off');
+  }
+
+  /** The device ids of attached app phones, and the serials of phones that adb reaches. */
+  here(): { app: string[]; adb: string[] } {
+    return { app: this.app.steps.phones.ids(), adb: this.cabled.devices.attached };
+  }
+
+  adbInstalled(): boolean {
+    return this.adb.installed;
+  }
+
+  async available(): Promise<boolean> {
+    return this.here().app.length > 0 || (await this.adb.available().catch(() => false));
+  }
+
+  async devices(): Promise<PhoneDevice[]> {
+    return [...this.app.devices(), ...(await this.#cabledDevices())];
+  }
+
+  async screenshot(wanted?: string, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.screenshot(serial, options);
+  }
+
+  async state(wanted?: string, options?: StepOptions, aside?: boolean) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.state(serial, options, aside);
+  }
+
+  async uiTree(wanted?: string, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.uiTree(serial, options);
+  }
+
+  async tap(wanted: string | undefined, point: PhonePoint, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.tap(serial, point, options);
+  }
+
+  async swipe(wanted: string | undefined, swipe: Swipe, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.swipe(serial, swipe, options);
+  }
+
+  async type(wanted: string | undefined, text: string, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.type(serial, text, options);
+  }
+
+  async key(wanted: string | undefined, key: string, options?: StepOptions) {
+    const { driver, serial, isMatched } = await this.#route(wanted);
+    return isMatched && !appKeys.test(key) ? this.cabled.key(wanted, key, options) : driver.key(serial, key, options);
+  }
+
+  async open(wanted: string | undefined, target: OpenTarget, options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.open(serial, target, options);
+  }
+
+  async say(wanted: string | undefined, text: string, buttons?: readonly string[], options?: StepOptions) {
+    const { driver, serial } = await this.#route(wanted);
+    return driver.say(serial, text, buttons, options);
+  }
+
+  /** The person's own touches, for a secret that is no text. */
+  async record(wanted: string | undefined, options: StepOptions) {
+    return recordOnPhone(this.app.steps, await this.#throughApp(wanted), options);
+  }
+
+  async enter(
+    wanted: string | undefined,
+    input: { strokes: readonly ReplayStroke[]; expect: ExpectedScreen },
+    options: StepOptions,
+  ): Promise<void> {
+    return enterOnPhone(this.app.steps, await this.#throughApp(wanted), input, options);
+  }
+
+  /** One message of a copy between the phone's shared files and this PC. */
+  fileStep(wanted: string | undefined, step: { action: string }, options: StepOptions): Promise<unknown> {
+    const deadlineMs = { abort: 3000, pause: 3000, pull: 90_000, push: 90_000 }[step.action];
+    // The last message of a file to the phone is the one that puts it in its place.
+    const acts = step.action === 'finish' && 'sha256' in step;
+    const { by, signal } = options;
+    const message = { op: 'files', args: step, deadlineMs, acts };
+    return this.app.steps.ask(this.app.steps.phones.pick(wanted), message, { by, signal });
+  }
+
+  /** Never on a phone whose person has turned phone use off. */
+  maintain(wanted: string | undefined, request: MaintenanceRequest, signal?: AbortSignal): Promise<object> {
+    const { adb, cabled, services } = this;
+    const guard = maintenanceGuard(this.app);
+    return maintainPhone({ adb, devices: cabled.devices, sdk: services, guard }, wanted, request, signal);
+  }
+
+  async #throughApp(wanted?: string): Promise<string | undefined> {
+    const { driver, serial } = await this.#route(wanted);
+    return driver === this.app ? serial : throwUnavailable(overAdbText);
+  }
+
+  async #route(wanted?: string): Promise<Route> {
+    // Of a phone that is away, the app's words say more than those of an adb that is not there.
+    if (!(await this.available())) return { driver: this.app, serial: wanted };
+    return routeTo(wanted, this, () => this.#cabledDevices());
+  }
+
+  async #cabledDevices(): Promise<PhoneDevice[]> {
+    const isThere = await this.adb.available().catch(() => false);
+    return isThere ? this.cabled.devices.list().catch(() => []) : [];
+  }
+
+  #announce(): void {
+    const { app, adb } = this.here();
+    const caps = { appPhones: app.length > 0 ? app : undefined, adbPhones: adb.length > 0 ? adb : undefined };
+    if (isDeepStrictEqual(caps, this.#announced)) return;
+    this.#announced = caps;
+    guarded(this.services.log, 'phones not announced', () => this.services.devices.updateSelf({ caps }));
+  }
+}

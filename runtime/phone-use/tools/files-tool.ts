@@ -1,0 +1,71 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { baseFolder, resolveInside, workspacePath } from '../../tools/files/workspace-paths.ts';
+import { msToAnswer } from '../../tools/tool-context.ts';
+import { errorResult, jsonResult } from '../../tools/tool-result.ts';
+import { copyPhoneFile, type PhoneCopy } from '../files/copy-phone-file.ts';
+import { readList } from '../files/file-answers.ts';
+import { stepOptions } from '../step-options.ts';
+import { label, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
+
+const longestPath = 1024;
+const statusEveryMs = 1.5 * secondMs;
+
+export const phoneFilesTool = defineTool({
+  name: 'phone.files',
+  description:
+    'List and copy shared files on a linked Android phone with the Tamsel website app. If files are off, ask the person to approve on the phone (notification or Settings › Devices › Shared files); never approve for them.',
+  fields: {
+    action: is.oneOf(['list', 'pull', 'push']),
+    path: is
+      .text(longestPath)
+      .about('Phone path relative to primary shared storage, like DCIM/Camera. Use "." for its root.'),
+    local: is
+      .text(longestPath)
+      .schema({ minLength: 1 })
+      .maybe()
+      .about('Required for pull/push: the full filename inside the workspace on the selected PC. No overwrite.'),
+    after: is
+      .text(longestPath)
+      .maybe()
+      .about('For list only: pass the previous result’s next value to continue listing.'),
+    serial: serialField,
+  },
+  ...ofPhone,
+  needs: {
+    gate: 'phone',
+    more: ({ action, local }, context) =>
+      local === undefined || action === 'list'
+        ? []
+        : [{ capability: action === 'push' ? 'read' : 'write', path: workspacePath(context, local) }],
+  },
+  describe: ({ action, path }, context) =>
+    phoneEffect(`Phone files: ${action} ${label(path)}`, context, action !== 'push'),
+  async run({ action, path, local, after, serial }, context) {
+    const { services, signal, status } = context;
+    const { by } = stepOptions(context);
+    const send: PhoneCopy['send'] = (message, { isClosing } = {}) =>
+      services.phoneUse.fileStep(serial, message, { by, ...(!isClosing && { signal }) });
+    if (action === 'list') {
+      if (local !== undefined) return errorResult('Use local only with pull or push.');
+      status('Listing phone files');
+      return jsonResult(readList(await send({ action, path, ...(after !== undefined && { after }) })));
+    }
+    if (after !== undefined) return errorResult('Use after only with list.');
+    if (!local) throwBadRequest('Set local to the source (push) or destination (pull) file on this PC.');
+    status('Copying phone file');
+    let shownAt = -statusEveryMs;
+    return copyPhoneFile({
+      ...{ action, path, serial, signal, send },
+      local: resolveInside(baseFolder(context), local),
+      msLeft: () => msToAnswer(context),
+      progress(bytes, size) {
+        if (performance.now() - shownAt < statusEveryMs) return;
+        shownAt = performance.now();
+        status(`Copying phone file: ${Math.floor((100 * bytes) / size)}%`);
+      },
+    });
+  },
+});

@@ -1,0 +1,87 @@
+import { is } from '../../../common/fields/is.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { isQuietKey } from '../adb/adb-keys.ts';
+import { approvePhoneStep } from '../consent/approve-phone-step.ts';
+import { stepOptions } from '../step-options.ts';
+import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
+
+const acting = { ...ofPhone, waitsOn: 'phone' } as const;
+/** What a browser's driver calls them. The others only move or leave. */
+const pressingKeys: Record<string, string> = { enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' };
+
+export const tapPhoneTool = defineTool({
+  name: 'phone.tap',
+  description: "Taps at phone pixel coordinates, an element's @x,y from phone.ui_tree.",
+  fields: {
+    x: is.number(),
+    y: is.number(),
+    serial: serialField,
+    bubble: is.boolean
+      .maybe()
+      .about(
+        'true: Tamsel’s to-do button or its panel takes the tap; without it the tap passes through to the app. The AI’s own bubble never takes one.',
+      ),
+  },
+  ...acting,
+  describe: ({ x, y }, context) => phoneEffect(`Tap the phone at ${x},${y}`, context),
+  async run({ x, y, serial, bubble }, context) {
+    context.status('tapping on the phone');
+    const at = { x: Math.round(x), y: Math.round(y) };
+    if (!bubble) await approvePhoneStep(context, { action: 'click', serial, at });
+    await context.services.phoneUse.tap(serial, at, stepOptions(context, bubble));
+    return `Tapped ${at.x},${at.y}. ${notVerified}`;
+  },
+});
+
+export const swipePhoneTool = defineTool({
+  name: 'phone.swipe',
+  description:
+    'Swipes on the phone from one point to another, e.g. upwards to scroll; with via one unlifted finger passes more points (a lock pattern).',
+  fields: {
+    x1: is.number(),
+    y1: is.number(),
+    x2: is.number(),
+    y2: is.number(),
+    via: is
+      .list(is.record({ x: is.number(), y: is.number() }), 16)
+      .maybe()
+      .about(
+        'Points between start and end, in order, straight from one to the next (Tamsel app 0.3.21+; an older app swipes straight from start to end).',
+      ),
+    durationMs: is.integer(50, 10_000).maybe().about('300–500 ms scrolls a list.'),
+    serial: serialField,
+  },
+  ...acting,
+  describe: ({ x1, y1, x2, y2 }, context) => phoneEffect(`Swipe on the phone from ${x1},${y1} to ${x2},${y2}`, context),
+  async run({ x1, y1, x2, y2, via, durationMs, serial }, context) {
+    const [from, to] = [
+      { x: x1, y: y1 },
+      { x: x2, y: y2 },
+    ];
+    await approvePhoneStep(context, { action: 'drag', serial, at: from, scrolls: true });
+    await context.services.phoneUse.swipe(serial, { from, to, via, durationMs }, stepOptions(context));
+    return `Swiped. ${notVerified}`;
+  },
+});
+
+export const pressPhoneKeyTool = defineTool({
+  name: 'phone.key',
+  description:
+    'Presses a phone key such as back, home or notifications, which shows what just arrived. On the phone with the Tamsel app the keys are wakeup (turns a dark screen on, the lock stays; app 0.3.21+), back, home, recents, notifications (the shade with fresh messages and codes, which phone.ui_tree then reads), quick_settings and enter.',
+  fields: {
+    key: is
+      .text(40)
+      .schema({ minLength: 1 })
+      .about(
+        'Tamsel app: wakeup, back, home, recents, notifications, quick_settings, enter. Over ADB: back, home, recents, enter, delete, tab, escape, arrows, page_up/page_down or wakeup.',
+      ),
+    serial: serialField,
+  },
+  ...acting,
+  describe: ({ key }, context) => phoneEffect(`Press ${key} on the phone`, context, isQuietKey(key)),
+  async run({ key, serial }, context) {
+    const pressed = pressingKeys[key.trim().toLowerCase().replace('keycode_', '')];
+    if (pressed) await approvePhoneStep(context, { action: 'press', key: pressed, serial });
+    return `Pressed ${await context.services.phoneUse.key(serial, key, stepOptions(context))}. ${notVerified}`;
+  },
+});

@@ -1,0 +1,17 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import type { Services } from '../../../services.ts';
+import { workReasons } from '../../../tasks/wakes/wake.ts';
+import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
+import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
+
+/** Whoever took the task from its agent on another PC could not stop the agent's work here. */
+export function endTaskWork(services: Services, before: Task, after: Task | undefined): void {
+  const agentId = agentOwnerOf(before);
+  if (!agentId || !after || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
+  const left = howTaskLeft(after, agentId);
+  if (!left) return;
+  if (isClosedStatus(after.status)) services.wakes.cancelTask(after.id, workReasons);
+  else services.wakes.cancel(agentId, { taskId: after.id });
+  stopTaskTurns(services, after, left.by);
+}

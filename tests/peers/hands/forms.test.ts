@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { decodePng } from '../../../machine/png/png-codec.ts';
+import { ElementRefs } from '../../../runtime/computer/elements/element-refs.ts';
+import { renderTree } from '../../../runtime/computer/elements/render-tree.ts';
+import { playHands } from './play-hands.ts';
+
+const typed = 'Grüße, 日本 → € 😀 "100%sure"';
+
+test('a form is filled in as a person would, and its password is neither read nor pictured', async () => {
+  const { start, hands, windowOf, element, act, quiet } = await playHands();
+  const form = start('zenity', '--forms', '--title=Order', '--text=Order', '--add-entry=Name', '--add-password=Code');
+  let said = '';
+  form.stdout?.on('data', (chunk) => (said += chunk));
+  const window = await windowOf('Order');
+  await quiet();
+
+  const name = await element(window, ({ role, secret }) => role === 'edit' && !secret);
+  await act(window, name, 'click');
+  await hands.call('type', { text: 'Nobody' });
+  await act(window, name, 'right_click');
+  await act(window, await element(window, (node) => node.name === 'Select All'), 'click');
+  await hands.call('type', { text: typed });
+  const secret = await element(window, (node) => node.secret === true);
+  await act(window, secret, 'click');
+  await hands.call('type', { text: 'hunter2' });
+
+  const { nodes } = await hands.call('tree', {});
+  const { text } = renderTree(nodes, window, new ElementRefs());
+  expect(text).toContain(`= "${typed.replaceAll('"', '\\"')}"`);
+  expect(text).toContain('= •••• (password field)');
+  expect(JSON.stringify(nodes)).not.toMatch(/hunter2|●|•/);
+
+  const shot = await hands.call('screenshot', { maxEdge: 500, secretLabel: secretFieldLabelPattern.source });
+  const picture = await decodePng(Buffer.from(shot.data, 'base64'));
+  const [x = 0, y = 0, width = 0, height = 0] = secret.rect ?? [];
+  const at = Math.floor((y + height / 2) / 2) * 500 + Math.floor((x + width / 2) / 2);
+  expect([shot.srcWidth, shot.width, picture?.pixels.subarray(at * 3, at * 3 + 3)]).toEqual([
+    1000,
+    500,
+    Buffer.alloc(3),
+  ]);
+
+  await act(window, await element(window, ({ name }) => name === 'OK'), 'invoke', { expect: { gone: true } });
+  await expect.poll(() => said).toBe(`${typed}|hunter2\n`);
+});
