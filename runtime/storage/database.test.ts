@@ -23,6 +23,25 @@ test('a failing inner transaction undoes only its own writes and announcements',
   expect([names(), announced]).toEqual([['outer'], ['outer']]);
 });
 
+test('what waits for the end of a transaction is written with it, or undone with the part that wanted it', () => {
+  const { db, names } = open();
+  const later = (name: string) => db.beforeCommit(() => db.run('INSERT INTO t (name) VALUES (?)', [name]));
+  db.tx(() => {
+    later('outer');
+    expect(() =>
+      db.tx(() => {
+        later('inner');
+        throw new Error('undone');
+      }),
+    ).toThrow('undone');
+    expect(names()).toEqual([]);
+  });
+  expect(names()).toEqual(['outer']);
+  expect(() => db.tx(() => [db.run("INSERT INTO t (name) VALUES ('a')"), later('outer')])).toThrow(/UNIQUE/);
+  db.tx(() => {});
+  expect(names()).toEqual(['outer']);
+});
+
 test.each([
   ['a commit that fails', (db: Database) => db.run("INSERT INTO t VALUES ('a', 'missing')")],
   ['work that waits', async (db: Database) => db.run("INSERT INTO t VALUES ('a', NULL)")],

@@ -13,7 +13,9 @@ test('a step on another PC of the person waits for them there, and that PC’s j
   await expect
     .poll(waiting)
     .toMatchObject({ agentName: expect.stringMatching(/^Mara \(/), text: expect.stringContaining('From home') });
-  const steps = () => laptop.withData((db) => db.all("SELECT name FROM run_items WHERE kind = 'tool_call'"));
+  // What the agent's own PC has written down of its turn comes here too.
+  const here = `SELECT name FROM run_items WHERE kind = 'tool_call' AND run_id IN (SELECT id FROM runs WHERE device_id IS NULL)`;
+  const steps = () => laptop.withData((db) => db.all(here));
   expect(steps()).toEqual([]);
   await laptop.call('security.answer', { id: (await waiting())?.id, answer: 'once' });
   await expect.poll(steps).toEqual([{ name: 'files.write' }]);

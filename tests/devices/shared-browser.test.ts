@@ -45,7 +45,7 @@ test("an agent's browser is watched and used on a colleague's PC until it is tak
 
   await home.call('pane.share', { entry, people: [] });
   await expect.poll(pane).toEqual([]);
-  expect((await pull()).state.open).toBe(false);
+  await expect(pull()).rejects.toThrow('That is not shared with you.');
   // Whoever puts the tab back on their own PC sees no more by it.
   await anns.call('tabs.set', { spaces: { global: { tabs: shown } } });
   await expect(pull()).rejects.toThrow('That is not shared with you.');

@@ -140,7 +140,7 @@ test.each([
   const pc = await keypadPc(() => {
     throw new OstrelError(code, message);
   });
-  expect(await pc.replay()).toContain(message);
+  expect(await pc.replay()).toContain(message.replace(/\.$/, ''));
   expect((await pc.services.secrets.inputLog(pc.id)).status).toBe(status);
 });
 

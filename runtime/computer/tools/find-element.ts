@@ -22,7 +22,7 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
     const text = `Unknown ref "${ref}". Observe again with computer.ui_tree and use a ref from that output.`;
     return seenElement(context, ref) ?? throwNotFoundText(text);
   }
-  if (!name && !automationId) {
+  if (!name && !automationId && !role) {
     throwBadRequest(
       'This step needs a ref from computer.ui_tree, or a name/automationId with window; a window step takes the window id alone.',
     );
@@ -32,7 +32,7 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
   const args = { hwnd: window, name, aid: automationId, role: role?.toLowerCase(), max: 100 };
   const { hwnd = window ?? 0, nodes } = await computer.helper.call('find', args, { signal });
   const called = ({ name: its = '' }: UiNode) => its.trim().toLowerCase() === name?.trim().toLowerCase();
-  const exact = nodes.filter(called);
+  const exact = name ? nodes.filter(called) : [];
   const found = exact.length > 0 ? exact : nodes;
   // A field and its label are called the same.
   const usable = found.filter(({ disabled, offscreen, patterns }) => !disabled && !offscreen && patterns.length > 0);

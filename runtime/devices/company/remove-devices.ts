@@ -1,17 +1,19 @@
 import { broughtInBy } from '../../../common/devices/brought-in.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from './company-island.ts';
+import { tellKeptLogins } from './tell-kept-logins.ts';
 
 /**
  * Removes devices, and of what they had brought in those that the person chose: with a device its person too, who may be
  * made up, unless they have another.
  */
 export async function removeDevices(
-  { numbers, people }: Pick<Services, 'numbers' | 'people'>,
+  services: Pick<Services, 'numbers' | 'people' | 'pcs' | 'accounts' | 'kv' | 'notifications'>,
   island: Pick<CompanyIsland, 'remove'>,
   ids: readonly string[],
   chosen: readonly string[] = [],
 ): Promise<void> {
+  const { numbers, people, pcs } = services;
   const makers = ids.flatMap((id) => numbers.deviceByRef(id)?.n ?? []);
   const letIn = broughtInBy(numbers.devices(), makers).map(({ ref }) => ref);
   const also = letIn.filter((id) => chosen.includes(id));
@@ -19,6 +21,13 @@ export async function removeDevices(
     new Set(devices.flatMap((id) => numbers.deviceByRef(id)?.user ?? []));
   const [owners, others] = [ownersOf(ids), ownersOf(also)];
   await island.remove([...ids, ...also]);
+  tellKeptLogins(
+    services,
+    [...ids, ...also].flatMap((id) => {
+      const { kind, name } = pcs.store.get(id) ?? {};
+      return kind === 'pc' && name ? name : [];
+    }),
+  );
   const left = new Set(numbers.devices().map(({ user }) => user));
   for (const user of others) {
     const { ref = '', status } = numbers.user(user) ?? {};

@@ -14,6 +14,7 @@ const keyBytes = 32;
 const tagBytes = 16;
 const ivBytes = 12;
 const counterBytesCount = 8;
+const sealedAtOnce = 64 * 1024;
 const cipher = 'aes-256-gcm';
 /** What stands before the raw bytes in the DER of an X25519 public key. */
 const publicKeyPrefix = Buffer.from('302a300506032b656e032100', 'hex');
@@ -66,7 +67,14 @@ export function sealAt(
   before: Uint8Array = new Uint8Array(),
 ): Uint8Array {
   const sealing = createCipheriv(cipher, key, ivOf(counter));
-  return Buffer.concat([before, sealing.update(plain), sealing.final(), sealing.getAuthTag()]);
+  const frame = Buffer.allocUnsafe(before.length + plain.length + tagBytes);
+  frame.set(before);
+  // Memory for the whole at once costs more than to seal it.
+  for (let at = 0; at < plain.length; at += sealedAtOnce)
+    frame.set(sealing.update(plain.subarray(at, at + sealedAtOnce)), before.length + at);
+  sealing.final();
+  frame.set(sealing.getAuthTag(), before.length + plain.length);
+  return frame;
 }
 
 /** Nothing for whatever this key did not seal at this counter. */

@@ -1,10 +1,10 @@
-import { isAscii } from 'node:buffer';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { counterBytes, openAt, sealAt } from './agreement.ts';
 import type { PeerVersion } from './handshake.ts';
-import { fewValues, hasMoreValues } from './json-values.ts';
+import { fewValues } from './json-values.ts';
 import { type LinkWire, maxFrameBytes } from './link-wire.ts';
+import { messageBytes, messageFrom } from './message-bytes.ts';
 
 const counterSize = 8;
 const minFrameBytes = counterSize + 16;
@@ -44,7 +44,7 @@ export class LinkChannel {
 
   send(message: unknown): void {
     if (this.closed) throw new Error('Channel closed');
-    const plain = Buffer.from(JSON.stringify(message));
+    const plain = messageBytes(message);
     if (plain.length + minFrameBytes > maxFrameBytes) {
       const text = `Too large for the link: ${(plain.length / mib).toFixed(1)} MB (at most 8 MB per message).`;
       throw new OstrelError('bad_request', text, { details: { reachable: false, bytes: plain.length } });
@@ -95,8 +95,7 @@ export class LinkChannel {
     if (counter <= this.#received) return undefined;
     this.#received = counter;
     const plain = openAt(this.keys.receive, counter, frame.subarray(counterSize));
-    if (!plain || hasMoreValues(plain, this.maxValues)) return undefined;
-    return attempt(() => ({ json: JSON.parse(textOf(plain)) as unknown }));
+    return plain && attempt(() => ({ json: messageFrom(plain, this.maxValues) }));
   }
 
   #deliver(message: unknown): void {
@@ -110,10 +109,4 @@ export class LinkChannel {
     this.#held = [];
     for (const listener of this.#onClose) listener(code, reason);
   }
-}
-
-/** A piece of a file is plain ASCII, which is read many times faster as such. */
-function textOf(bytes: Uint8Array): string {
-  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-  return buffer.toString(isAscii(buffer) ? 'latin1' : 'utf8');
 }

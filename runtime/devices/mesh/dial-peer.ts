@@ -20,6 +20,8 @@ export function dialPeer(address: string, fingerprint: string, keepAlive: KeepAl
     followRedirects: false,
     // Each frame is opened in a round of its own, so that a flood lets others have their turn.
     allowSynchronousEvents: false,
+    // A mask keeps web pages from writing plain text for proxies. What goes over a link is sealed.
+    generateMask: (mask) => void mask.fill(0),
   });
   return new Promise((resolve, reject) => {
     let localAddress: string | undefined;

@@ -30,7 +30,8 @@ export function reportImageSource(context: ToolContext, { kind, name }: ImageReq
 
 async function takeScreenForReport(context: ToolContext): Promise<ImageSource> {
   const { tools, files } = context.services;
-  const camera = tools.get('computer.screenshot') ?? throwUnavailable('this PC offers no screen here');
+  const camera = tools.get('computer.screenshot');
+  if (!camera || camera.worksWhen?.here(context.services) === false) throwUnavailable('this PC offers no screen here');
   const result = toToolResult(await camera.run({}, context));
   const image = result.content.find((part) => part.type === 'image');
   if (result.isError || !image) {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { armCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
@@ -22,6 +23,9 @@ test('after a restart only the lines that nobody took up are routed again, witho
   const lost = stored();
   services.chats.status(lost.conversationId, { type: 'note', text: 'A silent line after it' });
   const [read, running, queued] = [stored(), stored(), stored({ deliver: true })];
+  // On another PC.
+  const ref = `msg:${stored().id}`;
+  insertRows(services.db, 'context_items', { agent_id: ben, conversation_id: 'main', item_id: 'm1', ref });
   stored({ authorId: ben });
   stored({ silent: true });
   services.chats.markRead(read.conversationId, ben, read.seq);

@@ -29,5 +29,13 @@ function tookUp(services: Services, { memberId, readSeq }: Member, line: Message
   if (readSeq >= line.seq || services.wakes.list(memberId).some((wake) => inChat(wake) && !isCheckIn(wake)))
     return true;
   const runs = services.runs.list(memberId, runsLookedAt);
-  return runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt);
+  return (
+    readElsewhere(services, memberId, line) || runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt)
+  );
+}
+
+/** An agent that works on another PC is read through here only in its record. */
+function readElsewhere({ db }: Services, agentId: string, { id }: Message): boolean {
+  const sql = 'SELECT 1 FROM context_items WHERE agent_id = ? AND ref = ?';
+  return db.get(sql, [agentId, `msg:${id}`]) !== undefined;
 }

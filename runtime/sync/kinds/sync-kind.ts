@@ -58,8 +58,11 @@ interface KindBasics {
 /** Records of the database. All steps run in one transaction, and what other records change by them is no news. */
 export interface RecordKind extends KindBasics {
   readonly isOutside?: false;
-  /** Those without a unit, in the order in which they get their first stamps. */
-  keys(): string[];
+  /**
+   * In the order in which they get their first stamps; those that have one may be left out. Of many, each is read when it
+   * is asked for: time may pass in between.
+   */
+  keys(): Iterable<string>;
   read(key: string): JsonObject | undefined;
   has(key: string): boolean;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;

@@ -109,7 +109,7 @@ export class NumbersExchange {
       const addresses = counts ? told.get(ref) : undefined;
       if (!known.has(ref)) {
         settleDeviceRows(this.services, [{ key: device.key, addresses }]);
-        if (kind === 'pc') mesh.linked(ref, 'inviter');
+        if (kind === 'pc' && device.removedAt === undefined) mesh.linked(ref, 'inviter');
         else pcs.emit(ref);
       } else if (kind === 'pc' && !mesh.isOnline(ref)) this.#follow(ref, addresses);
     }

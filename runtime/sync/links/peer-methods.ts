@@ -38,6 +38,7 @@ export function syncMethods(
       const peer = agreed(caller);
       const { seen, all } = asObject(params);
       records.settle();
+      records.holes.comeAgain(caller);
       links.gossip.heard(peer, readVector(seen));
       links.gossip.merge(peer, all);
       records.toDisk();

@@ -4,7 +4,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { readVector } from '../records/read-wire.ts';
+import { deviceNumberOf, filterSources, readVector, userNumberOf } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -27,8 +27,12 @@ export class SeenGossip {
 
   /** What a device says of itself. */
   heard(from: SyncPeer, vector: VersionVector): void {
-    if (this.#isTrusted(from)) this.parts.services.sync.records.countOn(vector);
-    if (this.parts.services.sync.records.seen.raise(from.device, vector)) this.grew();
+    const { sync, numbers } = this.parts.services;
+    const isKnown = (source: string) =>
+      numbers.user(userNumberOf(source)) !== undefined && numbers.device(deviceNumberOf(source)) !== undefined;
+    if (this.#isTrusted(from)) sync.records.countOn(vector);
+    const held = this.#isTrusted(from) ? vector : filterSources(vector, isKnown);
+    if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 
   /** What it says of all. Nobody takes a member's device at its word for others. */

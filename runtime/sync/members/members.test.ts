@@ -74,6 +74,7 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   await company.settle();
   expect([titles(anns).includes('Without Ann'), lines(anns, shared).length]).toEqual([false, 2]);
   expect(anns.services.chats.isMember(shared, humanId)).toBe(false);
+  expect(() => say(anns, shared, 'To nobody')).toThrow('Only members can post');
 
   home.services.chats.setMembers(shared, { add: [ann] }, humanId);
   say(home, shared, 'Back again');
@@ -362,4 +363,33 @@ test('an agent takes its instructions along to a member’s PC, and comes back h
       services.chats.members(chatId).find(({ memberId }) => memberId === mara)?.readSeq;
     expect([shared, closed].map(readBy)).toEqual([services.chats.message(asked)!.seq + 1, 0]);
   }
+});
+
+test('no member’s PC keeps the company’s own records coming, or fills its lists', async () => {
+  const { company, home, office, bobs, bob, chat } = await start();
+  const shared = chat('All', [bob]);
+  await company.meet();
+  const { records } = home.services.sync;
+  const [from, other] = [records.peer(bobs.id), records.peer(office.id)];
+  if (!from || !other) throw new Error('They are unknown.');
+  const at = company.clock.now();
+  const gone = (v: string, count: number) =>
+    Array.from({ length: count }, (_, n) => ({ k: 'messages', id: `x${n}`, v, at, s: null }));
+  const lost = Array.from({ length: 2000 }, (_, n) => {
+    const id = newId('msg', at + n);
+    return {
+      k: 'messages',
+      id,
+      v: `${from.user}.${from.device}.${5000 + n}`,
+      at,
+      s: { ...inChat, id, conversation_id: '1.1.99999', body: 'x', created_at: at },
+    };
+  });
+  const seen = Object.fromEntries(Array.from({ length: 3000 }, (_, n) => [`${from.user}.${n + 1}`, 9e9]));
+  await records.apply({ units: gone('1.2.1', 20_100) }, from);
+  await records.apply({ units: lost, seen }, from);
+  await records.apply({ units: [], seen: { '1.2': 8e9 } }, other);
+  expect(records.vector()).toMatchObject({ '1.2': 8e9, [`${from.user}.${from.device}`]: 4999 });
+  expect(Object.keys(records.vector()).length).toBeLessThan(10);
+  expect(home.services.chats.get(shared)).toBeDefined();
 });

@@ -3,6 +3,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
 import type { Services } from '../../services.ts';
 import { takesOver } from './home-pcs.ts';
 import { backLine, keepMoveLine } from './move-lines.ts';
@@ -32,9 +33,10 @@ export class AgentLeases {
     const { bus, host, clock } = this.services;
     this.#awakeSince = clock.now();
     const stops = [
-      bus.on('device.upserted', ({ id, kind, self, status }) => {
+      bus.on('device.upserted', ({ id, kind, self, status, revokedAt }) => {
         if (kind !== 'pc' || self) return;
-        if (status === 'online') this.#back(id);
+        if (revokedAt !== undefined) this.#gone(id);
+        else if (status === 'online') this.#back(id);
         this.#arm();
       }),
       bus.on('agent.upserted', ({ deviceId }) => deviceId && this.#arm()),
@@ -103,6 +105,19 @@ export class AgentLeases {
     db.tx(() => {
       if (!isRemoved) kv.set(takenNamespace, agentId, pc.id, clock.now());
       org.update(agentId, { deviceId: null, ...(others && { homes: isRemoved ? others : [...others, pc.id] }) });
+      if (isRemoved) removeUnfinished(this.services, agentId);
+    });
+  }
+
+  /** The PC of agents that were taken over has been removed since. */
+  #gone(pcId: string): void {
+    const { kv, log } = this.services;
+    guarded(log, 'lines of a removed PC not ended', () => {
+      for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
+        if (value !== pcId) continue;
+        kv.delete(takenNamespace, agentId);
+        removeUnfinished(this.services, agentId);
+      }
     });
   }
 

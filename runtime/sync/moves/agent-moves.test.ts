@@ -178,6 +178,8 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   const room = chat([ben]);
   services.org.update(ben, { deviceId: 'laptop', homes: ['laptop'] });
   await settled();
+  const half = services.chats.send({ conversationId: room, authorId: ben, body: 'I am about', deliver: false }).id;
+  services.db.run("UPDATE messages SET state = 'streaming', run_id = 'run_there' WHERE id = ?", [half]);
   show(false);
   say(room, 'Are you there?');
   services.pcs.store.patch('laptop', { status: 'revoked', revokedAt: services.clock.now() });
@@ -187,6 +189,7 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('My PC Laptop was removed from the company');
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
+  expect(services.chats.messageStore.get(half)).toBeUndefined();
 });
 
 test('ids do not change under an agent that is on its way', async () => {

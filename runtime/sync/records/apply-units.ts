@@ -29,7 +29,7 @@ interface Failure {
 export async function applyUnits(records: SyncRecords, params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
   const given = (Array.isArray(units) ? units : []).filter(isUnitWire);
-  for (const left of given.slice(maxUnits)) records.holes.add(left);
+  for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 

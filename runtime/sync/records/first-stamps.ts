@@ -23,13 +23,21 @@ export async function stampRecords(records: SyncRecords): Promise<void> {
 }
 
 async function stampKind(records: SyncRecords, kind: RecordKind): Promise<void> {
-  for (let keys = kind.keys(); keys.length > 0; keys = keys.slice(keysAtOnce)) {
-    const missing = records.units.missing(kind.name, keys.slice(0, keysAtOnce));
+  let keys: string[] = [];
+  const stampThose = async () => {
+    const missing = records.units.missing(kind.name, keys);
+    keys = [];
     while (missing.length > 0) {
       stampSlice(records, kind, missing);
       await nextRound();
     }
+  };
+  for (const key of kind.keys()) {
+    if (keys.push(key) < keysAtOnce) continue;
+    await stampThose();
+    await nextRound();
   }
+  await stampThose();
 }
 
 /** Takes as many of the keys as other calls can wait for. */
@@ -73,7 +81,13 @@ export async function stampOutside(records: SyncRecords, refresh: boolean): Prom
 async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh: boolean): Promise<void> {
   const known = (name: string, key: string) => records.units.get(name, key) !== undefined;
   if (refresh) await kind.refresh?.((name, key, gone) => known(name, key) && records.changed(name, key, gone));
+  let until = performance.now() + sliceMs;
   for (const key of records.units.missing(kind.name, await kind.keys())) {
+    if (performance.now() > until) {
+      await nextRound();
+      if (!records.services.db.isOpen) return;
+      until = performance.now() + sliceMs;
+    }
     await records.outside.run(kind, key, async () => {
       const state = await kind.read(key);
       if (!state || known(kind.name, key) || !records.self()) return;

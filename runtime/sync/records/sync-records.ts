@@ -1,8 +1,10 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { stampSource } from '../../../common/stamps.ts';
 import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { isCeo } from '../../devices/company/company-rights.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
@@ -10,6 +12,7 @@ import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
+import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { Holes } from './holes.ts';
 import { Marks } from './marks.ts';
@@ -181,10 +184,13 @@ export class SyncRecords {
 
   /** The next stamp of this device. Its links hear of it in the same step: from now on this device says that it holds it. */
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
-    const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
-    this.units.put(unit.kind, unit.key, unit);
-    this.services.db.afterCommit(() => this.onVersion(unit));
-    return unit;
+    const { db } = this.services;
+    return db.tx(() => {
+      const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
+      this.units.put(unit.kind, unit.key, unit);
+      db.afterCommit(() => this.onVersion(unit));
+      return unit;
+    });
   }
 
   /** What another device holds of this one's versions. It makes none of them again. */
@@ -308,9 +314,17 @@ export class SyncRecords {
   /** What a device could not store, in words for the log of both. */
   notStored(unit: SyncUnitWire, from: SyncPeer, error: unknown): string {
     const why = errorText(error);
-    this.services.log.warn('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
-    this.holes.add(unit);
+    if (this.missed(unit, from))
+      this.services.log.warn('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
     return why;
+  }
+
+  /** It has to come again. A device has a say only in what it may claim, or it would keep others' versions coming for ever. */
+  missed(unit: SyncUnitWire, from: SyncPeer): boolean {
+    const { numbers } = this.services;
+    const self = this.self();
+    if (!self || !claimFilter(this.services, from, self)(stampSource(unit.v) ?? '')) return false;
+    return this.holes.add(unit, isCeo(numbers.user(from.user)) || from.user === self.user ? undefined : from.id);
   }
 
   /** Within the transaction that moves numbers and ids. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
@@ -91,9 +92,12 @@ test('open work is what nothing is set to bring back, and the manager sees who h
 });
 
 test('after a start the agents with open work are looked in on one after another', async () => {
-  const { services, mara, ben, theo } = await testCompany();
-  for (const id of [mara, ben, theo]) services.tasks.repo.insert(sampleTask(`of-${id}`, { assigneeId: id }));
+  const { services, mara, ben, theo, ida } = await testCompany();
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.org.update(ida, { deviceId: 'laptop' });
+  for (const id of [mara, ida, ben, theo]) services.tasks.repo.insert(sampleTask(`of-${id}`, { assigneeId: id }));
   reconcile(services);
+  expect(nextCheckIn(services, ida)).toBeUndefined();
   const times = [mara, ben, theo].map((id) => nextCheckIn(services, id)!.dueAt - services.clock.now());
   expect(times).toEqual([30 * minute, 30 * minute + 10_000, 30 * minute + 20_000]);
 });

@@ -53,7 +53,7 @@ export function storeLastFiles(services: Services): void {
   const since = (lines[0]?.createdAt ?? 0) - 10 * minuteMs;
   for (const line of lines) {
     const isAnswer = isAgentTextLine(line) && line.state === 'final' && line.createdAt >= since;
-    if (isAnswer && hasUnstoredFiles(line.body)) {
+    if (isAnswer && hasUnstoredFiles(line.body) && !services.pcs.agentElsewhere(line.authorId)) {
       publishLine(services, line, { deliver: false, event: 'message.updated', isRepeat: true });
     }
   }

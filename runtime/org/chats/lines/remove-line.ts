@@ -39,6 +39,11 @@ export function reconcileStreamingMessages(services: Services): number {
   return streaming.length;
 }
 
+/** What an agent was writing on a PC that is gone: nobody ends it there. */
+export function removeUnfinished(services: Services, agentId: string): void {
+  for (const line of services.chats.messageStore.streamingElsewhere(agentId)) removeLine(services, line, systemId);
+}
+
 function removeLine(services: Services, line: Message, actor: string): void {
   deleteLine(services, line, actor);
   services.db.afterCommit(() => {

@@ -126,7 +126,10 @@ test('a colleague in the chat does not learn from a link which files the owner h
 test('a streaming line wakes nobody, and at start-up goes with the empty bubbles that were answered since', async () => {
   const { services, chat, woken, ben, ida } = await testCompany();
   const room = chat([ben, ida], { humans: false });
-  services.db.run(`INSERT INTO runs (id, agent_id, "trigger", status) VALUES ('here', ?, 'message', 'running')`, [ben]);
+  const addRun = `INSERT INTO runs (id, agent_id, "trigger", status, device_id) VALUES (?, ?, 'message', 'unknown', ?)`;
+  services.db.run(addRun, ['here', ben, null]);
+  // With the agent's record, the other PC sends runs that go on there.
+  services.db.run(addRun, ['elsewhere', ben, 'laptop']);
   const post = (runId: string, body: string, state: 'streaming' | 'failed' | 'final') =>
     services.chats.postAgentMessage(room, ben, runId, { body, state }).id;
   post('here', 'Half a', 'streaming');

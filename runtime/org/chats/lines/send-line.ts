@@ -6,6 +6,7 @@ import type { Conversation, Member } from '../../../../common/records/conversati
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
+import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
 import { titleFromFirstLine } from './title-from-line.ts';
@@ -31,7 +32,10 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   const members = services.chats.members(chat.id);
   const line = composeLine(services, members, input);
   const isMember = hasMember(members, line.authorId);
-  if (!isMember && (line.authorKind === 'agent' || isPersonId(line.authorId))) refuseNonMember(chat.id);
+  const isOthers = line.authorKind === 'agent' || isPersonId(line.authorId);
+  // In a chat of the company that they work for, nobody else would ever see it.
+  if (!isMember && (isOthers || (line.authorId === humanId && companyPcOf(services, chat.id))))
+    refuseNonMember(chat.id);
   const deliver = input.deliver !== false;
 
   services.db.tx(() => {

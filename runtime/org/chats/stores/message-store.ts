@@ -24,6 +24,8 @@ export interface SearchOptions {
 }
 
 const sweptLines = 20_000;
+/** Runs of other PCs come with the records of their agents, and name their PC. */
+const isOfRunHere = 'EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND device_id IS NULL)';
 export const maxPage = 500;
 const maxHits = 200;
 const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
@@ -203,10 +205,15 @@ export class MessageStore {
     return this.db.get(sql, [chatId, seq, messageId]) !== undefined;
   }
 
-  /** A line whose run this PC does not know is being written on another PC, and left out. */
+  /** Without those that are being written on another PC. */
   streaming(): Message[] {
-    return this.#lines(`SELECT * FROM messages m WHERE state = 'streaming'
-      AND (run_id IS NULL OR EXISTS (SELECT 1 FROM runs WHERE id = m.run_id))`);
+    return this.#lines(`SELECT * FROM messages m WHERE state = 'streaming' AND (run_id IS NULL OR ${isOfRunHere})`);
+  }
+
+  /** What an agent was writing on other PCs. */
+  streamingElsewhere(agentId: string): Message[] {
+    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = ? AND NOT ${isOfRunHere}`;
+    return this.#lines(sql, [agentId]);
   }
 
   /**
@@ -218,7 +225,7 @@ export class MessageStore {
       WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
         AND (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
         AND trim(body, char(32, 9, 10, 13)) = '' AND attachments IN ('[]', 'null')
-        AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)
+        AND ${isOfRunHere}
         AND EXISTS (SELECT 1 FROM messages WHERE conversation_id = m.conversation_id AND seq > m.seq
           AND author_id = m.author_id AND kind = 'text' AND state = 'final')
       ORDER BY +conversation_id, seq`);

@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import { type FilePiece, readChunk } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 
@@ -12,6 +13,7 @@ export interface PieceServer {
 }
 
 const flushMs = 10 * secondMs;
+const longPiece = 64 * 1024;
 
 export function registerPieceServer({ sync }: Pick<Services, 'sync'>, op: string, server: PieceServer): () => void {
   sync.pieceServers.set(op, server);
@@ -29,7 +31,10 @@ export async function serveFilePiece(
   const offset = asNumber(request.offset);
   if (!server && ['home', 'browser'].includes(asText(request.op))) throw notHere();
   if (!server || offset === undefined || offset < 0) throwBadRequest('Unknown file sync request.');
-  return (await server.piece(request, caller)) ?? Promise.reject(notHere());
+  const piece = await server.piece(request, caller);
+  // Several are asked for at once, and to send one takes a while.
+  if (piece && piece.data.length > longPiece) await nextRound();
+  return piece ?? Promise.reject(notHere());
 }
 
 /** A stored file, as long as the company has it. */

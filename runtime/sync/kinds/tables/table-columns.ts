@@ -4,6 +4,7 @@ import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 
+const idsAtOnce = 1000;
 /** By table and id: the cells of columns that only a newer version of the app has. */
 const newer = 'sync.newer';
 
@@ -50,11 +51,14 @@ export class TableColumns {
     return this.db.get(this.#exists, [id]) !== undefined;
   }
 
-  idsWithoutUnit(): string[] {
-    const { table } = this;
-    const sql = `SELECT ${this.#key} AS id FROM ${table}
-      WHERE NOT EXISTS (SELECT 1 FROM sync_units WHERE kind = '${table}' AND key = ${table}.${this.#key}) ORDER BY rowid`;
-    return this.db.all<{ id: string }>(sql).map(({ id }) => id);
+  *ids(): Iterable<string> {
+    const sql = `SELECT rowid AS at, ${this.#key} AS id FROM ${this.table} WHERE rowid > ? ORDER BY rowid LIMIT ${idsAtOnce}`;
+    for (let after = Number.MIN_SAFE_INTEGER; ; ) {
+      const page = this.db.all<{ at: number; id: string }>(sql, [after]);
+      for (const { id } of page) yield id;
+      after = page.at(-1)?.at ?? after;
+      if (page.length < idsAtOnce) return;
+    }
   }
 
   /** `local` are the cells of a new row that each PC gives by itself. */

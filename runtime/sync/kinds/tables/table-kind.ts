@@ -26,7 +26,7 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
-  /** Announces a record of the time before this PC was in the company, if nobody has to hear of it by itself. */
+  /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
   drop?(id: string): unknown;
@@ -54,7 +54,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
     isMadeAnew: rules.isMadeAnew,
-    keys: () => columns.idsWithoutUnit(),
+    keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
       const row = rules.has?.(id) === false ? undefined : columns.row(id);

@@ -1,0 +1,52 @@
+import { isAscii } from 'node:buffer';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { hasMoreValues } from './json-values.ts';
+
+// A piece of a file is one long base64 text in a short answer. JSON would copy and search it several times, which takes
+// longer than to read, seal and send it. So it is written and read apart from what stands around it, to the same bytes.
+const longChars = 64 * 1024;
+const plainText = /^[\w+/=-]*$/;
+const opening = Buffer.from('"result":{"data":"');
+const mostBefore = 64;
+const quote = 0x22;
+
+interface Piece extends JsonObject {
+  data: string;
+}
+
+export function messageBytes(message: unknown): Uint8Array {
+  const piece = isPlainObject(message) && typeof message.id === 'number' ? pieceOf(message.result) : undefined;
+  if (!piece || Object.keys(message as object).length !== 2) return Buffer.from(JSON.stringify(message));
+  const { data, ...others } = piece;
+  const around = JSON.stringify({ id: (message as JsonObject).id, result: { data: '', ...others } });
+  const at = around.indexOf('""') + 1;
+  return Buffer.concat([Buffer.from(around.slice(0, at)), Buffer.from(data, 'latin1'), Buffer.from(around.slice(at))]);
+}
+
+/** Throws for what is no JSON, or holds more values than that. */
+export function messageFrom(bytes: Uint8Array, maxValues: () => number): unknown {
+  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  const from = buffer.length < longChars ? -1 : buffer.subarray(0, mostBefore).indexOf(opening) + opening.length;
+  const end = from < opening.length ? -1 : buffer.indexOf(quote, from);
+  const data = end - from < longChars ? '' : buffer.toString('latin1', from, end);
+  if (data && plainText.test(data)) {
+    const message = parse(Buffer.concat([buffer.subarray(0, from), buffer.subarray(end)]), maxValues);
+    const result = isPlainObject(message) ? message.result : undefined;
+    if (isPlainObject(result) && result.data === '') {
+      result.data = data;
+      return message;
+    }
+  }
+  return parse(buffer, maxValues);
+}
+
+function pieceOf(result: unknown): Piece | undefined {
+  if (!isPlainObject(result) || typeof result.data !== 'string' || result.data.length < longChars) return undefined;
+  return plainText.test(result.data) ? (result as Piece) : undefined;
+}
+
+function parse(buffer: Buffer, maxValues: () => number): unknown {
+  if (hasMoreValues(buffer, maxValues)) throw new Error('too many values');
+  // Plain ASCII is read many times faster as such.
+  return JSON.parse(buffer.toString(isAscii(buffer) ? 'latin1' : 'utf8'));
+}

@@ -1,0 +1,208 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { writeFiles } from '../support/folder-files.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { join as joinCompany } from './danas-company.ts';
+import { ScriptedDevice } from './scripted-device.ts';
+import { joinAs, ownPcs, pcsOfOneNetwork } from './two-pcs.ts';
+
+const poll = { timeout: 30_000 };
+const hourMs = 3_600_000;
+
+/** The words between "xq" and "xq" in all bytes of the folder: the database and its log, caches, texts. */
+function wordsIn({ data }: RuntimeProcess): string[] {
+  const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const texts = files.map((file) => readFileSync(join(file.parentPath, file.name), 'latin1'));
+  return [
+    ...new Set(texts.flatMap((text) => [...text.matchAll(/xq([a-z]+?)xq/g)].map(([, word = '']) => word))),
+  ].sort();
+}
+
+const say = (pc: RuntimeProcess, conversationId: string, body: string) =>
+  pc.call('messages.send', { conversationId, body });
+const linesIn = (pc: RuntimeProcess) =>
+  pc.withData((db) => db.all('SELECT author_id, body FROM messages').map((row) => `${row.author_id}: ${row.body}`));
+
+test('a member’s PC holds what its person may read and nothing else, whatever becomes of them', async () => {
+  const [home, laptop, anns] = (await pcsOfOneNetwork(['Dana', 'Laptop', 'Ann'])) as [
+    RuntimeProcess,
+    RuntimeProcess,
+    RuntimeProcess,
+  ];
+  await joinAs('owner', home, laptop, 'Laptop');
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: mara } = await home.call('agents.create', { name: 'Mara', instructions: 'xqorderxq' });
+  await home.call('agents.create', { name: 'Sol', instructions: 'xqothersorderxq' });
+  const create = (title: string, people: string[] = []) =>
+    home.call('chats.create', { title, agentIds: [mara], people });
+  const [{ id: shared }, { id: other }, { id: closed }] = [
+    await create('xqsharedxq', [ann]),
+    await create('Other', [ann]),
+    await create('xqclosedxq'),
+  ];
+  /** All that was said before is where it belongs. */
+  const rest = async (mark: string) => {
+    await say(home, other, mark);
+    await expect.poll(() => linesIn(anns), poll).toContain(`owner: ${mark}`);
+    await sleep(1500);
+  };
+
+  const { id: direct } = await home.call('chats.direct', { memberId: mara });
+  const memory = JSON.stringify({ title: 'xqnotetitlexq', text: 'xqnotexq', summary: 'xqsummaryxq' });
+  for (const body of ['xqdirectxq', `[[tool:memory.write ${memory}]]`]) await say(home, direct, body);
+  await say(laptop, (await laptop.call('chats.create', { title: 'xqlaptopxq', agentIds: [] })).id, 'xqlaptoplinexq');
+  await home.call('notes.save', { conversationId: closed, text: 'xqchatnotesxq' });
+  await home.call('ui.saveDraft', { conversationId: shared, text: 'xqdraftxq' });
+  await home.call('tasks.create', { title: 'xqonlymexq', private: true, conversationId: shared });
+  await home.call('tasks.create', { title: 'xqannstaskxq', to: ann });
+  await home.call('secrets.save', { label: 'xqlabelxq', kind: 'password', value: 'xqvaluexq' });
+  const startAt = Date.now() + hourMs;
+  await home.call('calendar.add', { text: 'xqeventxq', startAt, endAt: startAt + hourMs, kind: 'event' });
+  writeFiles(home.data, { 'memory/company/a.md': 'xqfilexq', 'prompts/a.md': 'xqpromptxq' });
+  await say(home, shared, 'xqhelloxq');
+  const tab = { id: 'file:/xqtabxq', panel: 'file', path: '/xqtabxq' };
+  await home.call('tabs.set', { spaces: { global: { tabs: [tab] } } });
+
+  const { id: diary } = await anns.call('chats.create', { title: 'xqdiaryxq', agentIds: [] });
+  await say(anns, diary, 'xqquitxq');
+  await rest('one');
+  const hers = ['annstask', 'diary', 'hello', 'quit', 'shared'];
+  expect(wordsIn(anns)).toEqual(hers);
+  await say(anns, shared, 'xqannslinexq');
+  const answers = (word: string) => linesIn(home).filter((line) => line.startsWith(mara) && line.includes(word));
+  await expect.poll(() => answers('xqannslinexq'), poll).toHaveLength(1);
+
+  // An agent works on her PC for a while, and tells its lines apart by who wrote them.
+  const annsPc = (await home.call('devices.list')).find(({ personId }) => personId === ann)?.id;
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
+  await rest('two');
+  await say(home, shared, 'xqtherexq');
+  await expect.poll(() => answers('xqtherexq'), poll).toEqual([expect.stringContaining('Dana (colleague')]);
+  await say(home, direct, 'xqmeanwhilexq');
+  await rest('three');
+  hers.push('annsline', 'there', 'order');
+  expect(wordsIn(anns)).toEqual(hers.toSorted());
+  await home.call('agents.update', { id: mara, patch: { deviceId: null } });
+  await expect.poll(() => answers('xqmeanwhilexq'), poll).toHaveLength(1);
+  await say(home, shared, 'xqbackxq');
+  await expect.poll(() => answers('xqbackxq'), poll).toHaveLength(1);
+  // It may read over what was said there, but answers that no second time.
+  expect(answers('xqtherexq').filter((line) => !line.includes('xqbackxq'))).toHaveLength(1);
+
+  await rest('back');
+  await home.call('chats.members', { id: shared, remove: [ann] });
+  await say(home, shared, 'xqwithoutherxq');
+  await rest('four');
+  hers.push('back');
+  expect(wordsIn(anns)).toEqual(hers.toSorted());
+
+  await home.call('people.revoke', { id: ann });
+  await say(home, other, 'xqgonexq');
+  await say(anns, other, 'xqstillherexq');
+  await sleep(3000);
+  expect(wordsIn(anns)).toEqual([...hers, 'stillhere'].toSorted());
+  for (const pc of [home, laptop])
+    expect(wordsIn(pc).filter((word) => ['diary', 'quit', 'stillhere'].includes(word))).toEqual([]);
+}, 240_000);
+
+const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';
+
+test('a member’s PC that says what it likes changes nothing here, hears nothing, and holds up no other', async () => {
+  const [home, laptop] = await ownPcs();
+  const url = (await home.call('devices.list')).find(({ self }) => self)?.addresses[0] ?? '';
+  const pc = new ScriptedDevice(url);
+  const { grant } = await joinCompany(home, pc, { name: 'Bob' });
+  const { user, device } = (grant as { me: { user: number; device: number } }).me;
+  const bob = (await home.call('people.list')).find(({ name }) => name === 'Bob')?.id;
+  const { id: agentId } = await home.call('agents.create', { name: 'Mara' });
+  const { id: closed } = await home.call('chats.create', { title: 'xqclosedxq', agentIds: [agentId] });
+  await say(home, closed, 'xqlinexq');
+  await expect.poll(() => linesIn(laptop), poll).toContainEqual(expect.stringMatching(/Echo.*xqlinexq/));
+
+  const link = await pc.dial();
+  const heard: string[] = [];
+  const receive = link.receive.bind(link);
+  link.receive = async () => {
+    const message = await receive();
+    heard.push(JSON.stringify(message));
+    return message;
+  };
+  const tell = (method: string, params: unknown) => link.call(method, params, '{"seen":{},"users":[],"devices":[]}');
+  await tell('sync.lists', { users: [], devices: [] });
+  const at = Date.now();
+  const unit = (k: string, id: string, s: object | null, v = `${user}.${device}.5000`) => ({ k, id, v, at, s });
+  const said = {
+    author_id: 'human',
+    author_kind: 'human',
+    kind: 'text',
+    state: 'final',
+    body: 'forged',
+    created_at: at,
+  };
+  const ceo = { n: user, ref: bob, kind: 'human', name: 'Bob', role: 'ceo', status: 'active', addedAt: 1 };
+  const wake = {
+    id: 'wt_1may0mcg073hnrzt3',
+    agentId,
+    reason: 'reminder',
+    note: 'forged',
+    conversationId: closed,
+    at,
+    hop: 1,
+  };
+  const folder = { id: 'folder:/', panel: 'folder', path: '/' };
+  const stored = () =>
+    home.withData((db) => shownTables.split(' ').map((table) => JSON.stringify(db.all(`SELECT * FROM ${table}`))));
+  const before = stored();
+  const units = [
+    unit('messages', 'msg_1may0mcg073hnrzt3', { ...said, conversation_id: closed }),
+    unit('conversations', closed, null),
+    unit('agents', agentId, { id: agentId, name: 'Eve' }),
+    unit('settings', 'security', { value: { mode: 'trust' } }),
+    unit('users', String(user), ceo, '1.1.3'),
+    ...['secrets', 'file', 'home', 'browser', 'record', 'push', 'logins', 'tabs', 'reads'].map((k) =>
+      unit(k, agentId, {}),
+    ),
+  ];
+  const asked: [method: string, params: object, answer: unknown][] = [
+    ['sync.units', { units, seen: { '1.1': 9e15 } }, expect.not.objectContaining({ failed: expect.anything() })],
+    ['sync.seen', { all: { 1: { '1.1': 9e15 } } }, { ok: true }],
+    ['sync.lists', { users: [ceo], devices: [] }, expect.anything()],
+    ['sync.wakes', { wakes: [wake] }, { ok: true }],
+    ['agents.handover', { agentId }, { ok: false }],
+    ['chats.members', { id: closed, add: [bob] }, 'Chat not found.'],
+    [
+      'files.path',
+      { op: 'read', path: `${home.data}/settings.json`, by: { person: true } },
+      'That is not shared with you.',
+    ],
+    ['browser.pull', { agentId, for: 'human' }, 'That is not shared with you.'],
+    ['pane.put', { entry: folder, by: { id: 'human', name: 'Dana' } }, expect.stringContaining('not that PC')],
+    ...['pane.share', 'tabs.position', 'sync.file', 'sync.ledger', 'sync.live', 'tools.call', 'security.answer'].map(
+      (method): [string, object, string] => [
+        method,
+        { entry: folder, people: [bob] },
+        "An employee's PC does not run tools on this PC.",
+      ],
+    ),
+  ];
+  for (const [method, params, answer] of asked) expect(await tell(method, params), method).toEqual(answer);
+  expect(stored()).toEqual(before);
+  expect(heard.join().match(/xq[a-z]+xq/g)).toBeNull();
+
+  // Lines for a chat that nobody has: they would be asked for again and again.
+  const lost = (nth: number) =>
+    Array.from({ length: 4000 }, (_, n) => {
+      const counter = 6000 + nth * 4000 + n;
+      const id = `msg_1may0${String(counter).padStart(12, '0')}`;
+      return unit('messages', id, { ...said, conversation_id: '1.1.99999' }, `${user}.${device}.${counter}`);
+    });
+  for (let nth = 0; nth < 10; nth++)
+    link.send(JSON.stringify({ id: 1e6 + nth, method: 'sync.units', params: { units: lost(nth) } }));
+  const page = await home.connect();
+  await page.call('messages.send', { conversationId: closed, body: 'Still here' });
+  await expect.poll(() => linesIn(laptop), { timeout: 5000 }).toContain('human: Still here');
+  expect(home.problems().length).toBeLessThan(600);
+}, 120_000);

@@ -1,0 +1,92 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { ComputerUse } from '../../../runtime/computer/computer-use.ts';
+import { findChromium } from '../../../scripts/find-chromium.ts';
+import { toolsOf } from '../../support/call-tool.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
+import { testCompany } from '../../support/test-company.ts';
+import { playHands } from './play-hands.ts';
+
+/** An agent at a real desktop, with nothing but its tools. */
+async function agentAtDesk() {
+  const desk = await playHands();
+  const { services, mara } = await testCompany();
+  services.computer = new ComputerUse(services, { helper: desk.hands, platform: 'linux' });
+  const call = toolsOf(services, mara);
+  return {
+    ...desk,
+    async does(tool: string, args: JsonObject = {}): Promise<string> {
+      const { isError, text } = await call(`computer.${tool}`, args);
+      expect(isError, text).toBe(false);
+      return text;
+    },
+  };
+}
+
+test('an agent fills in a form and hands it in', async () => {
+  const { start, windowOf, quiet, does } = await agentAtDesk();
+  const fields = ['--add-entry=Name', '--add-entry=Straße', '--add-combo=Art', '--combo-values=Einzeln|Familie'];
+  const form = start('zenity', '--forms', '--title=Antrag', '--text=Antrag', ...fields);
+  let said = '';
+  form.stdout?.on('data', (chunk) => (said += chunk));
+  await windowOf('Antrag');
+  await quiet();
+  expect(await does('windows')).toContain('"Antrag" · zenity');
+  // This program doesn't say which label belongs to which field.
+  const [ref] =
+    /(?<=edit \[ref=)\w+/.exec((await does('ui_tree')).split('\n').findLast((line) => line.includes('- edit')) ?? '') ??
+    [];
+  const steps = [
+    { tool: 'act', args: { ref, action: 'click' } },
+    { tool: 'type', args: { text: 'Jörg Müßig\tGrüner Weg 5 😀' } },
+    { tool: 'act', args: { role: 'combobox', action: 'select', value: 'familie' } },
+    { tool: 'act', args: { name: 'OK', action: 'click', expect: { gone: true } } },
+  ];
+  await does('batch', { steps });
+  await expect.poll(() => said).toBe('Jörg Müßig|Grüner Weg 5 😀|Familie\n');
+});
+
+test('an agent makes a table and saves it as a PDF', async () => {
+  const { start, windowOf, quiet, does } = await agentAtDesk();
+  const file = join(tempFolder(), 'Umsätze.pdf');
+  start('soffice', '--calc', '--norestore', '--nologo');
+  await windowOf('Calc');
+  await quiet();
+  await does('key', { keys: 'ctrl+home' });
+  await does('type', { text: 'Monat\tUmsatz €\nJanuar\t1200\nMärz\t990\nSumme\t=B2+B3\n' });
+  expect(await does('ui_tree', { name: 'B4' })).toContain('"2190"');
+  await does('act', { name: 'Export Directly as PDF', action: 'invoke', waitFor: { window: 'Export' } });
+  await does('act', { name: 'Name:', action: 'set_value', value: file, expect: { value: file } });
+  expect(await does('act', { name: 'Export', role: 'button', action: 'invoke', waitFor: { file } })).toContain(
+    'it came',
+  );
+  await expect.poll(() => readFileSync(file, 'latin1')).toMatch(/^%PDF[\s\S]*%%EOF\s*$/);
+});
+
+test('an agent chooses a file for a web page', async () => {
+  const { start, windowOf, quiet, does } = await agentAtDesk();
+  const folder = tempFolder();
+  const file = join(folder, 'Rechnung März.txt');
+  writeFileSync(file, 'x');
+  const page = `<title>Upload</title><label>File <input type="file" onchange="document.title = 'Got ' + files[0].name"></label>`;
+  start(
+    (await findChromium()) ?? '',
+    ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
+    ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+  );
+  await windowOf('Upload');
+  await quiet();
+  await does('act', { name: 'File: No file chosen', action: 'click', waitFor: { window: 'Open' } });
+  await does('wait', { ms: 1000 });
+  await does('key', { keys: '/' });
+  await does('wait', { ms: 500 });
+  await does('key', { keys: 'ctrl+a' });
+  await does('type', { text: file });
+  const shown = await does('ui_tree').catch(() => '');
+  const button = /button "(Select|Open)"/.exec(shown)?.[1];
+  if (button) await does('act', { name: button, role: 'button', action: 'invoke' });
+  else await does('key', { keys: 'enter' });
+  await windowOf('Got Rechnung März.txt');
+});
