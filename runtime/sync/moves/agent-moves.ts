@@ -184,11 +184,11 @@ export class AgentMoves {
     const isThere = pc !== undefined && pc.revokedAt === undefined && devices.isOnline(from);
     const isOwn = !pc || linkRole(pc) === 'ceo';
     const isRemoved = pc?.revokedAt !== undefined;
+    const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
     db.tx(() => {
       note();
       kv.set(comingNamespace, agent.id, isThere, clock.now());
       dropAgentSessions(db, agent.id);
-      const line = arrivalLine(services, pc, isRemoved ? 'removed' : isOwn && (isThere || 'away'));
       keepMoveLine(services, agent.id, line, 'arrival');
       noteApart(kv, agent.id, !isThere && !isRemoved, clock.now());
       if (!isThere) services.sync.ledger.leaveRoom(agent.id);
