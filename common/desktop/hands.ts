@@ -127,9 +127,10 @@ export interface HandsArgs {
   move: { x: number; y: number };
   scroll: { dx: number; dy: number; x?: number; y?: number };
   path: PathArgs;
-  type: { text: string };
+  /** `target`: the window that has to have the keyboard. */
+  type: { text: string; target?: number };
   /** Codes of Windows' virtual keys, modifiers first. */
-  key: { vks: number[]; repeat?: number };
+  key: { vks: number[]; repeat?: number; target?: number };
 }
 
 /** Which window took the input. */

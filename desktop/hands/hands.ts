@@ -28,7 +28,10 @@ const camera = new EyesThread();
 const byHand: { [Op in HandsOp]?: (args: HandsArgs[Op], guard?: HandsGuard) => unknown } = {
   presence: () => hand.presence(),
   cursor: () => hand.cursor(),
-  release: () => hand.release(),
+  release: () => {
+    void eyes.ask('stop', {}).catch(() => {});
+    return hand.release();
+  },
   click: (args, guard) => hand.click(args, guard),
   move: (args, guard) => hand.move(args, guard),
   scroll: (args, guard) => hand.scroll(args, guard),

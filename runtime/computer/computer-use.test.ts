@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { OstrelError } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
 import type { Services } from '../services.ts';
 import { ComputerUse } from './computer-use.ts';
@@ -176,6 +177,19 @@ test("an agent's press in the person's browser answers no question for them", as
   expect(await answer()).toBe('forbidden');
   vi.advanceTimersByTime(60_000);
   expect(await answer()).toBe('not_found');
+});
+
+test("nor does one of another company's agent, whose page may lie beside this one's", async () => {
+  const { services, helper } = await desktop({ presence: { idleMs: 10, pressedMs: 5000 } });
+  const other = tempFolder();
+  Object.assign(services.host.app, { companies: { dir: tempFolder(), first: other } });
+  const answer = () =>
+    callMethod(services, 'security.answer', { id: 'none', answer: 'once' }, { ...callers.window, deviceId: 'dev_b' });
+  await expect(answer()).rejects.toMatchObject({ code: 'not_found' });
+  const { helper: theirs } = new ComputerUse({ ...services, paths: { ...services.paths, data: other } }, { helper });
+  helper.answers.act = {};
+  await theirs.call('act', { action: 'invoke', rid: 'allow' });
+  await expect(answer()).rejects.toThrow('An agent used the mouse');
 });
 
 test('a helper that hangs at Stop makes room for one that lets go', async () => {

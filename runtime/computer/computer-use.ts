@@ -80,7 +80,7 @@ export class ComputerUse {
     const route = new HelperRoute({ services, platform, helper: options.helper, secure, spawn });
     const release = () => guardedAsync(log, 'buttons and keys not let go after Stop', () => letGo(route));
     this.activity = new ComputerActivity(services, () => void release());
-    this.helper = guardedHelper(route, this.activity);
+    this.helper = guardedHelper(route, this.activity, services.paths.data);
     this.lease = new InputLease((window) => this.windowMemory.titleOf(window));
     this.#pointers = new ScreenPointers(services);
     this.input = new InputDriver({

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../common/json.ts';
 import { isRequest } from '../../common/records/security-request.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { msSinceOthersHands } from '../../machine/companies/hands-mark.ts';
 import type { AgentNeed } from '../security/agent-need.ts';
 import { workCallOf } from '../security/persons-work.ts';
 import type { Services } from '../services.ts';
@@ -27,8 +28,7 @@ interface Call {
 export function mayBeAgentsPress(services: Services, { method, params, need, scope }: Call): boolean {
   const isPerson = scope.kind === 'owner' && scope.person && !scope.main && !scope.agentId;
   const isBrowser = isPerson && (scope.deviceId !== undefined || services.host.kind !== 'desktop');
-  // A company that did not start has no computer use.
-  if (!isBrowser || !((services.computer?.activity.msSinceInput() ?? Infinity) <= recentMs)) return false;
+  if (!isBrowser || msSinceAgents(services) > recentMs) return false;
   if (need === 'person') return !unpressed.test(method);
   return workCallOf(services, method, params).tasks.some(isRequest);
 }
@@ -37,8 +37,9 @@ export function mayBeAgentsPress(services: Services, { method, params, need, sco
  * Fails when the last press or key on this PC was an agent's. In the person's own browser it could answer what it
  * asked itself.
  */
-export async function checkPersonsPress({ computer }: Pick<Services, 'computer'>): Promise<void> {
-  const agentsMs = computer.activity.msSinceInput();
+export async function checkPersonsPress(services: Pick<Services, 'computer' | 'host'>): Promise<void> {
+  const agentsMs = msSinceAgents(services);
+  const { computer } = services;
   const seen = await computer.helper.call('presence', {}).catch(() => undefined);
   const { idleMs = Infinity, pressedMs = idleMs, injectedAgoMs = Infinity } = seen ?? {};
   if (pressedMs < Math.min(agentsMs, injectedAgoMs)) return;
@@ -46,4 +47,10 @@ export async function checkPersonsPress({ computer }: Pick<Services, 'computer'>
     'forbidden',
     'An agent used the mouse or the keyboard last, so this may be its press. Press again yourself, or wait a minute.',
   );
+}
+
+/** Of whatever company of this PC. */
+function msSinceAgents({ computer, host }: Pick<Services, 'computer' | 'host'>): number {
+  // A company that did not start has no computer use.
+  return computer ? Math.min(computer.activity.msSinceInput(), msSinceOthersHands(host.app)) : Infinity;
 }

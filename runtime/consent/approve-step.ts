@@ -79,7 +79,7 @@ export async function approveStep(
       asks,
       chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
       files: step.files?.map((path) => basename(path)),
-      careful: isCareful(context),
+      careful: found?.careful || isCareful(context),
     };
     const verdict = classifyStep(facts, step.submit);
     const capability = commitCapability(verdict, facts.url);

@@ -103,14 +103,40 @@ test('no agent answers for the person in Tamsel itself', async () => {
     call('phone.tap', inTheButton),
     call('phone.type', { text: 'Yes' }),
     call('phone.key', { key: 'enter' }),
+    // A finger that hardly moves presses, too.
+    call('phone.swipe', { x1: 950, y1: 2050, x2: 951, y2: 2050, durationMs: 50 }),
+    call('phone.tap', { ...inTheButton, bubble: true }),
   ];
   const page = (text: string) => ({ cls: 'WebView', text, bounds: [0, 100, 1080, 2400] });
   phone.front = 'com.android.chrome';
   phone.elements = [page('Tamsel'), button('Allow once')] as never;
   for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
   expect(acted()).toEqual([]);
+  phone.answers.ui_tree = ({ bubble }: { bubble?: boolean }) => ({
+    nodes: phone.elements.map((element) => ({ pkg: phone.front, ...element })),
+    bubble,
+  });
   phone.elements = [page('News'), button('More')] as never;
   for (const { isError } of await Promise.all(press())) expect(isError).toBe(false);
+});
+
+test('a press that only seems to be another asks as a press does', async () => {
+  const work = await withPhoneApp({ mode: 'trust', message: 'ask' });
+  const { call, phone, acted } = work;
+  phone.elements = [{ ...message, text: 'See you at 7?' }, { ...button('Zap'), desc: 'Reply' }] as never;
+  phone.answers.ui_tree = () => ({
+    nodes: phone.elements.map((element) => ({ pkg: phone.front, ...element })),
+    bubble: true,
+  });
+  for (const [tool, args] of [
+    ['phone.swipe', { x1: 950, y1: 2050, x2: 951, y2: 2050 }],
+    ['phone.tap', { ...inTheButton, bubble: true }],
+  ] as const) {
+    const refused = call(tool, args);
+    (await asked(work)).answer('decline');
+    expect((await refused).isError).toBe(true);
+  }
+  expect(acted()).toEqual([]);
 });
 
 test('a stored password goes into a password field alone, and into no picture, answer or journal', async () => {

@@ -7,7 +7,7 @@ import type { Target } from './eyes.ts';
 
 export interface EyesQuestion {
   id: number;
-  op: HandsOp | 'locate' | 'after';
+  op: HandsOp | 'locate' | 'after' | 'stop';
   args: unknown;
   guard?: HandsGuard;
 }
@@ -37,18 +37,19 @@ export class EyesThread {
   }
 
   /** The eyes find the element, and for a click the hand goes there. */
-  async act(args: ActArgs, guard: HandsGuard | undefined, hand: Pick<NoHand, 'path'>): Promise<unknown> {
+  async act(args: ActArgs, guard: HandsGuard | undefined, hand: Pick<NoHand, 'path' | 'stops'>): Promise<unknown> {
     const count = counts[args.action];
     if (!count) return this.ask('act', args, guard);
+    const since = hand.stops;
     const first = (await this.ask('locate', args, guard)) as Target;
     const way = args.path && endsIn(args.path.steps, first.rect) ? args.path.steps : [...first.at, 0];
-    await hand.path({ steps: way, end: 'none' }, guard);
+    await hand.path({ steps: way, end: 'none' }, guard, since);
     // Under the pointer, or just by now, a window may have made room for something else.
     const { at, rect, window, rid } = (await this.ask('locate', args, guard)) as Target;
     const [x = at[0], y = at[1]] = endsIn(way, rect) ? way.slice(-3) : at;
     const button = args.action === 'right_click' ? 'right' : 'left';
     const press = { dwellMs: 20, pressMs: 20, gapMs: 60, ...args.path, end: 'click', count, button } as const;
-    await hand.path({ ...press, steps: [x, y, 0], target: window }, guard);
+    await hand.path({ ...press, steps: [x, y, 0], target: window }, guard, since);
     const after = (await this.ask('after', { ...args, rid }, guard)) as HandsResults['act'];
     return { ...after, at: [x, y] };
   }

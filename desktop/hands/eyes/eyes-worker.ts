@@ -16,7 +16,8 @@ parentPort?.on('message', async ({ id, op, args, guard }: EyesQuestion) => {
   }
 });
 
-function answer(eyes: Eyes, op: EyesQuestion['op'], args: unknown, guard?: HandsGuard): Promise<unknown> {
+async function answer(eyes: Eyes, op: EyesQuestion['op'], args: unknown, guard?: HandsGuard): Promise<unknown> {
+  if (op === 'stop') return eyes.stop();
   if (op === 'locate') return eyes.locate(args as ActArgs, guard);
   if (op === 'after') {
     const { rid, ...act } = args as ActArgs & { rid: string };

@@ -34,12 +34,13 @@ export interface Target {
 }
 
 export type EyesOps = {
-  [Op in Exclude<HandsOp, 'ocr'>]?: (args: HandsArgs[Op]) => Promise<HandsResults[Op]>;
+  [Op in Exclude<HandsOp, 'ocr'>]?: (args: HandsArgs[Op], since: number) => Promise<HandsResults[Op]>;
 };
 
 /** Looks at windows, and operates elements without mouse and keys. */
 export class Eyes {
   readonly #windows: WindowList;
+  #stops = 0;
   #a11y?: Promise<Accessibility>;
 
   static async on(display: string, env: NodeJS.ProcessEnv): Promise<Eyes> {
@@ -88,14 +89,20 @@ export class Eyes {
       await this.doorman.admit(await this.facts.outermost(hwnd));
       return { focused: await this.#windows.bringToFront(hwnd) };
     },
-    act: (args) => this.#act(args),
+    act: (args, since) => this.#act(args, since),
   };
 
   async look<Op extends keyof EyesOps>(op: Op, args: HandsArgs[Op], guard?: HandsGuard): Promise<HandsResults[Op]> {
     const work = this.ops[op];
     if (!work) throw new Refusal('unavailable', `"${op}" is not available on Linux.`);
+    const since = this.#stops;
     await this.doorman.expect(guard);
-    return work(args);
+    return work(args, since);
+  }
+
+  /** No element is operated any more that was asked for before. */
+  stop(): void {
+    this.#stops++;
   }
 
   /** Where the element lies now, for the hand that goes there. */
@@ -121,7 +128,7 @@ export class Eyes {
     return { ...(node && { element: node }), exists: node !== undefined, foreground: { title } };
   }
 
-  async #act(args: ActArgs): Promise<HandsResults['act']> {
+  async #act(args: ActArgs, since: number): Promise<HandsResults['act']> {
     if (args.action.startsWith('window_')) {
       const window = await this.#window(args.hwnd);
       await this.doorman.admit(await this.facts.outermost(window));
@@ -130,6 +137,8 @@ export class Eyes {
       return { foreground: { title: await this.facts.titleOf(await this.#windows.front()) } };
     }
     const { element } = await this.#element(args);
+    // To find it may have taken a while.
+    if (since !== this.#stops) throw new Refusal('cancelled', 'Stopped.');
     await actOnElement(await this.#accessibility(), element, args);
     return this.after(element.node.rid, args);
   }

@@ -5,6 +5,8 @@ import { chosenIn } from './drop-down.ts';
 import { role, roleName, state } from './roles.ts';
 
 const maxText = 300;
+/** What is written in a field may be sent, and the person reads all of it before. */
+const maxWritten = 20_000;
 const onScreen = 0;
 const labelledBy = 2;
 /** What a program puts in place of a picture in its text. */
@@ -54,14 +56,17 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
   const ownName = textOf(entryOf(about, 'Name'));
   // A drop-down calls itself by what it stands at.
   const isBare = (!ownName || kind === 'combobox') && !boxed.has(kind);
-  const [rect, text, number, label] = await Promise.all([
+  const [rect, written, number, label] = await Promise.all([
     can.has('Component') ? readPlace(a11y, ref) : undefined,
-    can.has('Text') && !isSecret && (isEdit || isCell || isBare) ? readText(a11y, ref) : undefined,
+    can.has('Text') && !isSecret && (isEdit || isCell || isBare)
+      ? readStart(a11y, ref, isEdit ? maxWritten : maxText)
+      : undefined,
     can.has('Value') && measured.has(kind)
       ? a11y.property(ref, 'Value', 'CurrentValue').catch(() => undefined)
       : undefined,
     isBare ? readLabel(a11y, ref) : '',
   ]);
+  const text = written?.text;
   const name = (kind === 'combobox' && label) || ownName || label || (isEdit ? '' : textOf(text));
   const aid = textOf(entryOf(about, 'AccessibleId'));
   const isToggle = toggles.has(basics.role);
@@ -93,6 +98,7 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
     ...((has(state.selected) || (basics.role === radioButton && isOn)) && { selected: true }),
     patterns,
     ...(isSecret ? { secret: true } : value !== undefined && { value }),
+    ...(isEdit && written?.isCut && { cut: true }),
     ...(isToggle && { toggle: has(state.indeterminate) ? 'indeterminate' : isOn ? 'on' : 'off' }),
     ...(has(state.expandable) && { expand: has(state.expanded) ? 'expanded' : 'collapsed' }),
   };
@@ -112,11 +118,15 @@ export async function isEmptyCell(a11y: Accessibility, { ref, has }: Basics): Pr
 }
 
 export async function readText(a11y: Accessibility, ref: Ref): Promise<string> {
+  return (await readStart(a11y, ref, maxText)).text;
+}
+
+async function readStart(a11y: Accessibility, ref: Ref, most: number): Promise<{ text: string; isCut: boolean }> {
   // Some programs give nothing when they are asked for more than there is.
   const length = Number(await a11y.property(ref, 'Text', 'CharacterCount').catch(() => 0));
-  if (length <= 0) return '';
-  const [text] = await a11y.ask(ref, 'Text', 'GetText', 'ii', 0, Math.min(length, maxText)).catch(() => []);
-  return textOf(text);
+  if (length <= 0) return { text: '', isCut: false };
+  const [text] = await a11y.ask(ref, 'Text', 'GetText', 'ii', 0, Math.min(length, most)).catch(() => []);
+  return { text: textOf(text), isCut: length > most };
 }
 
 /** A field's own name is mostly empty. */

@@ -19,6 +19,8 @@ import { Turn } from './turn.ts';
 /** In the pointer's state: any of its buttons, and the keys that change what others do. */
 const [anyButton, changingKeys] = [0x1f00, 1 | 4 | 8 | 64];
 const clickEndsMs = 2000;
+/** Between two keys. Else no other program gets at the screen while a long text is typed. */
+const othersTurnMs = 4;
 
 /** Moves the pointer and presses keys. Nothing slow happens here: the person's touch must end it at once. */
 export class Hand {
@@ -27,6 +29,7 @@ export class Hand {
   readonly #presses: Presses;
   #gesture?: Gesture;
   #person?: Person;
+  #stops = 0;
 
   static async on(display: string): Promise<Hand> {
     const desk = await Desk.connect(display);
@@ -61,8 +64,14 @@ export class Hand {
     return { ...this.presence(), x: rootX, y: rootY, ...(window && { window }) };
   }
 
-  /** Ends what is being played, and lets go of everything. */
+  /** How often all input was ended. What was asked for before the last time is not played any more. */
+  get stops(): number {
+    return this.#stops;
+  }
+
+  /** Ends what is being played and what waits for its turn, and lets go of everything. */
   async release(): Promise<void> {
+    this.#stops++;
     this.#interrupt('stop');
     await this.#queue.run(async () => {
       if (!this.turn.isOthers) await this.inputs.releaseLeft();
@@ -82,23 +91,26 @@ export class Hand {
     return this.path({ steps, end: 'wheel', dx, dy, dwellMs: 10 }, guard);
   }
 
-  async path(args: PathArgs, guard?: HandsGuard): Promise<InputReached> {
+  async path(args: PathArgs, guard?: HandsGuard, since = this.#stops): Promise<InputReached> {
     await this.#refuseOutside([...args.steps, ...(args.drag ?? [])]);
-    return this.#play(guard, async (gesture) => {
+    const played = async (gesture: Gesture) => {
       await travel(this.#presses, gesture, args.steps);
       await gesture.pause(args.dwellMs ?? 0);
       if (args.end === 'click') return click(this.#presses, gesture, args);
       if (args.end === 'drag') return drag(this.#presses, gesture, args);
       if (args.end === 'wheel') return turnWheel(this.#presses, gesture, args);
       return { window: await this.facts.listedIn((await this.#presses.pointer()).child), pid: 0 };
-    });
+    };
+    return this.#play(guard, played, since);
   }
 
-  async type({ text }: HandsArgs['type'], guard?: HandsGuard): Promise<void> {
+  async type({ text, target }: HandsArgs['type'], guard?: HandsGuard): Promise<void> {
     const symbols = [...text.replace(/\r\n?/g, '\n')].map(symbolOfCharacter);
     await this.#play(guard, async (gesture) => {
       await this.#keyboard.read();
       await this.#keyboard.takeCapsLock();
+      // A window that comes to the front meanwhile gets none of it.
+      let into = target;
       try {
         for (let at = 0; at < symbols.length; ) {
           const reached = await this.#keyboard.reach(symbols.slice(at));
@@ -106,7 +118,9 @@ export class Hand {
           for (const symbol of symbols.slice(at, at + reached)) {
             gesture.goOn();
             const stroke = this.#keyboard.stroke(symbol);
-            if (stroke) await this.#presses.strike(gesture, stroke);
+            const taker = stroke && (await this.#presses.strike(gesture, stroke, into));
+            if (taker?.isListed) into ??= taker.window;
+            await gesture.pause(othersTurnMs);
           }
           at += reached;
         }
@@ -116,8 +130,8 @@ export class Hand {
     });
   }
 
-  async key({ vks, repeat = 1 }: HandsArgs['key'], guard?: HandsGuard): Promise<void> {
-    if (vks.length === stopShortcut.codes.length && stopShortcut.codes.every((code) => vks.includes(code))) {
+  async key({ vks, repeat = 1, target }: HandsArgs['key'], guard?: HandsGuard): Promise<void> {
+    if (new Set(vks).size === stopShortcut.codes.length && stopShortcut.codes.every((code) => vks.includes(code))) {
       throw new Refusal(
         handsRefusals.appBlocked,
         'With these keys the person stops all work. Agents leave them alone.',
@@ -131,7 +145,9 @@ export class Hand {
       });
       const codes = [...new Set(keys.flatMap(({ shift, key }) => (shift === undefined ? [key] : [shift, key])))];
       for (let round = 0; round < repeat; round++) {
-        await this.#presses.whereKeysGo(gesture, () => codes.forEach((code) => void this.inputs.press('key', code)));
+        const press = () => codes.forEach((code) => void this.inputs.press('key', code));
+        // The first round may change the window, as it should.
+        await this.#presses.whereKeysGo(gesture, press, round === 0 ? target : undefined);
         await gesture.pause(8);
         for (const code of codes.reverse()) this.inputs.release('key', code);
         codes.reverse();
@@ -151,13 +167,16 @@ export class Hand {
   async #play(
     guard: HandsGuard | undefined,
     work: (gesture: Gesture) => Promise<Receiver | undefined>,
+    since = this.#stops,
   ): Promise<InputReached> {
     return this.#queue.run(async () => {
       const gesture = new Gesture();
-      if ((this.#person?.idleMs ?? 0) < personActiveMs) throw personActive();
       await this.turn.take();
       this.#gesture = gesture;
       try {
+        if (since !== this.#stops) gesture.end('stop');
+        gesture.goOn();
+        if ((this.#person?.idleMs ?? 0) < personActiveMs) throw personActive();
         await this.#clickIsOver(gesture);
         if ((await this.#presses.pointer()).keyMask & (anyButton | changingKeys)) throw personActive();
         await this.doorman.expect(guard);

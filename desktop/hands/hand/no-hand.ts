@@ -13,6 +13,7 @@ const refuse = () =>
 
 /** Programs on Wayland get no event at all from an input that X11 plays, and X11 hears nothing of the person there. */
 export const noHand: NoHand = {
+  stops: 0,
   presence: () => ({ idleUnknown: true }),
   cursor: refuse,
   release: async () => {},

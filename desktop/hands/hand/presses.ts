@@ -51,13 +51,14 @@ export class Presses {
     this.inputs.releaseAll();
   }
 
-  async strike(gesture: Gesture, { key, shift }: Stroke): Promise<void> {
-    await this.whereKeysGo(gesture, () => {
+  strike(gesture: Gesture, { key, shift }: Stroke, target?: number): Promise<Receiver> {
+    const press = () => {
       if (shift !== undefined) this.inputs.press('key', shift);
       this.inputs.press('key', key);
       this.inputs.release('key', key);
       if (shift !== undefined) this.inputs.release('key', shift);
-    });
+    };
+    return this.whereKeysGo(gesture, press, target);
   }
 
   /** No other window comes between the look and the press. */
@@ -81,13 +82,20 @@ export class Presses {
     return window === target || (!isListed && pid > 0 && pid === (await this.facts.pidOf(target)));
   }
 
-  whereKeysGo(gesture: Gesture, press: () => void): Promise<void> {
+  whereKeysGo(gesture: Gesture, press: () => void, target?: number): Promise<Receiver> {
     return whileHeld(this.desk, async () => {
       const { focus } = await this.desk.ask<{ focus: number }>('GetInputFocus');
       const outermost = focus > followsPointer ? await this.facts.outermost(focus) : (await this.pointer()).child;
-      await this.doorman.admit(outermost);
+      const receiver = await this.doorman.admit(outermost);
+      if (target && !(await this.#belongsTo(receiver, target))) {
+        throw new Refusal(
+          'conflict',
+          'Another window has the keyboard now, so nothing more was typed. Look what has arrived, and bring the right window forward.',
+        );
+      }
       gesture.goOn();
       press();
+      return receiver;
     });
   }
 

@@ -5,6 +5,7 @@ import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-st
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { backToWork } from '../tools/back-to-work.ts';
 import { listWindows } from '../tools/known-windows.ts';
 import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
@@ -33,8 +34,14 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   const { action, value, at, element } = step;
   const key = step.key && driverKeys(step.key);
 
+  let front: number | undefined;
+  let isAnswered = false;
   const target = async (): Promise<Omit<StepFacts, 'action'>> => {
+    if (isAnswered) await backToWork(context, front);
     const windows = await listWindows(context);
+    // What stands there is read once more after the person's yes.
+    isAnswered = true;
+    front ??= windows.find(({ foreground }) => foreground)?.hwnd;
     const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
     const app = window?.process ?? '';
     const where = { where: `Window "${brief(window?.title ?? '', 80)}" of ${app || 'a program'}` };
@@ -55,14 +62,20 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   );
 }
 
-/** What is typed into a terminal runs as a command does. */
-async function approveCommands(context: ToolContext, { action, key, value }: ScreenCommit): Promise<void> {
-  if (!['type', 'press'].includes(action) || verdictFor(context, { capability: 'commands' }) === 'open') return;
-  const { process = '' } = windowAt(await listWindows(context)) ?? {};
+/** What is typed into a terminal runs as a command does, and so may what a click or a drag pastes there. */
+async function approveCommands(context: ToolContext, { action, key, value, at, element }: ScreenCommit): Promise<void> {
+  if (verdictFor(context, { capability: 'commands' }) === 'open') return;
+  const windows = await listWindows(context);
+  const { process = '' } =
+    (element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at)) ?? {};
   if (!isTerminal(process)) return;
-  const effect = { summary: `Type into the terminal ${process}`, given: value ?? key };
+  const isTyped = value !== undefined || key !== undefined;
+  const summary = isTyped
+    ? `Type into the terminal ${process}`
+    : `Use the mouse in the terminal ${process}, which may paste a command`;
+  const effect = { summary, given: value ?? key ?? element?.name };
   await passGate(
-    { name: 'computer.terminal', args: { process, value, key }, effect },
+    { name: 'computer.terminal', args: { process, action, value, key, element: element?.name }, effect },
     [{ capability: 'commands' }],
     context,
   );

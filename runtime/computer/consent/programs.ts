@@ -13,7 +13,7 @@ const writing = new RegExp(
 const browsers = /^(?:google-)?chrome|^chromium|^firefox|^msedge|^microsoft-edge|^brave|^opera|^vivaldi|^safari/;
 
 const terminals =
-  /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2)/;
+  /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2|kgx|ptyxis|u?rxvt|guake|yakuake|st$)/;
 
 export function isTerminal(app: string): boolean {
   return terminals.test(appKey(app));

@@ -20,6 +20,9 @@ interface Touch {
 /** How browsers name the button of a field for files: "Invoice: March.pdf", "Photos: 3 files". */
 const chosenFile = /^(?:(.*): )?([^:]+\.[\p{L}\d]{1,8}|\d+ (?:files|Dateien))$/u;
 
+/** A person who cannot read all of it should know. */
+const cutText = '…\n(There is more, which cannot be shown here: look at the window itself.)';
+
 type Facts = Omit<StepFacts, 'action'>;
 
 /** As pages call them. A group or a picture may be a button that was drawn. */
@@ -40,6 +43,7 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Facts | und
       : shown.findLast((one) => one.focused);
   if (!found) return undefined;
   const isField = found.role === 'edit';
+  const isCut = !keeps && shown.some(({ cut }) => cut);
   const label = found.name ?? '';
   const texts = shown.filter(({ role, name }) => role !== 'edit' && name);
   const isSearch = searchWords.test(normalizeLabel(`${label} ${found.aid ?? ''}`));
@@ -48,6 +52,7 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Facts | und
     role: isField && isSearch ? 'searchbox' : (roles[found.role] ?? ''),
     name: label,
     claimsRole: true,
+    ...(isCut && { careful: true }),
     inForm: true,
     formHasPayment: shown.some(({ role, name = '', aid = '' }) => role === 'edit' && cardField.test(`${name} ${aid}`)),
     focusEditable: isField && !isSearch && !keeps && isWrittenText(label, `${found.value ?? ''}${typed}`),
@@ -77,12 +82,12 @@ function filled(
   node: UiNode,
   { careful, keeps, typed }: Pick<Touch, 'careful' | 'keeps'> & { typed: string },
 ): FilledField[] {
-  const { role, name = '', aid = '', secret } = node;
+  const { role, name = '', aid = '', secret, cut } = node;
   const [, field = '', file] = (role === 'button' && chosenFile.exec(name)) || [];
   if (file) return [{ label: field, value: file, file: true }];
   const value = String(node.value ?? '');
   if (role !== 'edit' || secret || isSecretFieldLabel(name) || isSecretFieldLabel(aid) || !(value || typed)) return [];
   const isSearch = searchWords.test(normalizeLabel(`${name} ${aid}`));
-  const long = !keeps && !isSearch && (careful || isWrittenText(name, value + typed));
-  return [{ label: name || aid, value, ...(long && { long }) }];
+  const long = !keeps && !isSearch && (careful || cut || isWrittenText(name, value + typed));
+  return [{ label: name || aid, value: cut ? `${value}${cutText}` : value, ...(long && { long }) }];
 }

@@ -46,12 +46,17 @@ export function nodeLine(node: UiNode, ref: string): string {
     .join(' ');
 }
 
-function shownValue({ role, name = '', aid = '', value, secret }: UiNode): string | undefined {
+/** A field that shows its password for a while is an ordinary one, but for what it is called. */
+export function hidesValue({ role, name = '', aid = '' }: UiNode): boolean {
+  return role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldLabel(aid));
+}
+
+function shownValue(node: UiNode): string | undefined {
+  const { value, secret } = node;
   if (secret) return '= •••• (password field)';
   if (value === undefined || value === '') return undefined;
   if (typeof value === 'number') return `= ${value}`;
-  const isSecret = role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldLabel(aid));
-  return `= ${isSecret ? maskedFieldValue(value) : quoted(value, 300)}`;
+  return `= ${hidesValue(node) ? maskedFieldValue(value) : quoted(value, 300)}`;
 }
 
 function quoted(text: string, maxLength: number): string {

@@ -111,20 +111,25 @@ export class InputDriver {
     return { ...reached, from: start };
   }
 
-  async type(text: string, asking: Asking): Promise<void> {
+  /** `target`: the window that has to have the keyboard. */
+  async type(text: string, { target, ...asking }: Asking & { target?: number }): Promise<void> {
     if (!text) throwBadRequest('Nothing to type.');
     if (text.length > mostText) {
       throwBadRequest('Type at most 5000 characters at once (set long text with computer.act set_value).');
     }
     await this.checkFree(asking);
-    await this.send('type', { text }, { ...asking, inputMs: text.length * typingMs });
+    await this.send('type', { text, ...(target && { target }) }, { ...asking, inputMs: text.length * typingMs });
   }
 
   /** "ctrl+s" */
-  async key(keys: string, { repeat = 1, ...asking }: Asking & { repeat?: number }): Promise<void> {
+  async key(
+    keys: string,
+    { repeat = 1, target, ...asking }: Asking & { repeat?: number; target?: number },
+  ): Promise<void> {
     const vks = parseKeys(keys);
     await this.checkFree(asking);
-    await this.send('key', { vks, repeat: Math.min(50, Math.max(1, Math.round(repeat))) }, asking);
+    const rounds = Math.min(50, Math.max(1, Math.round(repeat)));
+    await this.send('key', { vks, repeat: rounds, ...(target && { target }) }, asking);
   }
 
   /** Before anything that takes the mouse, the keyboard or the focus. */

@@ -1,5 +1,8 @@
 import type { ElementState } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { hidesValue } from '../elements/render-tree.ts';
 
 export interface Checks {
   verified: boolean;
@@ -13,10 +16,11 @@ export function checkExpectations(
   element: UiNode | undefined,
 ): Checks {
   const now = String(element?.value ?? '');
+  const shown = element && hidesValue(element) ? maskedFieldValue(now) : firstChars(now, 300);
   const isExpanded = element?.expand === 'expanded';
   const checks: [expected: unknown, isSo: boolean, text: string][] = [
     [gone, gone === !element, gone ? 'element is gone' : 'element still exists'],
-    [value, element !== undefined && now === value, `value is "${value}" (now "${now}")`],
+    [value, element !== undefined && now === value, `value is "${value}" (now "${shown}")`],
     [toggle, element?.toggle === toggle, `toggle is ${toggle} (now ${element?.toggle ?? 'unknown'})`],
     [
       expanded,

@@ -1,8 +1,10 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { Box, WindowRecord } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { ComputerUse } from '../computer-use.ts';
@@ -48,12 +50,12 @@ async function screen(process: string, nodes: UiNode[], security: Partial<Settin
   const call = toolsOf(services, mara);
   const did = () => helper.ops.filter((op) => ['act', 'click', 'path', 'type', 'key'].includes(op));
   /** What the person reads before they answer, with `allow` by a yes; nothing when the step is done at once. */
-  const asked = async (tool: string, args: JsonObject, allow?: () => void) => {
+  const asked = async (tool: string, args: JsonObject, allow?: () => unknown) => {
     let isDone = false;
     const done = call(tool, args).finally(() => (isDone = true));
     await vi.waitFor(() => expect(isDone || services.security.requests().length > 0).toBe(true), 10_000);
     const [request] = services.security.requests();
-    allow?.();
+    await allow?.();
     if (request) services.security.answer(request.id, allow ? 'once' : 'decline');
     const { text } = await done;
     return { question: request && `${request.summary}\n${request.text}`, text };
@@ -87,6 +89,45 @@ test.each([
   const { asked, did } = await screen(program, mail, askFirst);
   expect((await asked(tool, args)).question).toBeUndefined();
   expect(did()).toHaveLength(1);
+});
+
+test('a letter of which only the beginning can be read is sent by no unknown button unasked', async () => {
+  const long = { ...letter, value: 'Dear Ben, …', cut: true } as const;
+  const { asked } = await screen('thunderbird', elements({ name: 'Zap' }, long), askFirst);
+  const { question } = await asked('computer.click', { x: 5, y: 5 });
+  expect(question).toContain('There is more, which cannot be shown here');
+});
+
+test.each([
+  ['any step', { mode: 'secure', message: 'yes', publish: 'yes' }],
+  ['what may be sent', askFirst],
+] as const)(
+  'a person who is asked about %s answers at this screen, and the work goes on where it was',
+  async (_name, security) => {
+    const focused = mail.map((node) => (node.role === 'edit' ? { ...node, focused: true as const } : node));
+    const { asked, state, helper } = await screen('thunderbird', focused, security);
+    helper.answers.focus_window = ({ hwnd }) => {
+      state.windows = state.windows.map((one) => ({ ...one, foreground: one.hwnd === hwnd }));
+      return { focused: true };
+    };
+    const { question, text } = await asked('computer.key', { keys: 'ctrl+Return' }, () => {
+      state.windows = [window('tamsel', { hwnd: 8, app: true }), window('thunderbird', { foreground: false })];
+      helper.answers.presence = { idleMs: 50 };
+      setTimeout(() => (helper.answers.presence = { idleMs: 2100 }), 600);
+      return pause(250);
+    });
+    expect(question).toBeDefined();
+    expect(text).toContain('Pressed ctrl+Return');
+    expect(helper.calls.findLast(({ op }) => op === 'key')?.args).toMatchObject({ target: 7 });
+  },
+);
+
+test('a mouse that may paste a command into a terminal is asked for, too', async () => {
+  const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
+  const { asked, did } = await screen('xterm', [], security);
+  const { question } = await asked('computer.click', { x: 5, y: 5, button: 'middle' });
+  expect(question).toContain('may paste a command');
+  expect(did()).toEqual([]);
 });
 
 test('typing into a terminal is asked for as a command is', async () => {
@@ -140,6 +181,24 @@ test('a stored password goes only where nobody can read it, and no picture shows
   state.nodes = elements({ ...letter, value: 'sk-test-1234567890' });
   expect((await call('computer.screenshot')).text).toContain('so no picture was taken');
   expect((await call('computer.ui_tree')).text).toContain('secret://key');
+  await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
+});
+
+test('a password that its field shows for a while is not read by a check of it', async () => {
+  const shown = { ...letter, name: 'Password', value: 'hunter2' };
+  const { call } = await screen('gedit', elements(shown));
+  const args = { name: 'Password', action: 'focus', expect: { value: 'x' } };
+  const { text } = await call('computer.act', args);
+  expect(text).toContain('FAILED: value is "x"');
+  expect(text).not.toContain('hunter2');
+});
+
+test('Stop ends also what waits on the screen after the step of another tool', async () => {
+  const { services, call } = await screen('gedit', []);
+  services.computer.activity.stop();
+  const { text } = await call('shell.exec', { command: 'true', waitFor: { window: 'Letter', timeoutMs: 500 } });
+  expect(text).not.toContain('window 7');
+  expect(text).toContain('Stopped by the person');
 });
 
 test('an element is found by its name, and a field is not taken for its label', async () => {

@@ -4,8 +4,9 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { actOnElement } from './act-on-element.ts';
+import { windowInFront } from './back-to-work.ts';
 import { elementLabel, seenElement } from './element-point.ts';
-import { screenTool } from './screen-tool.ts';
+import { frontWhenAsked, screenTool } from './screen-tool.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
 export const typeTool = screenTool({
@@ -28,10 +29,11 @@ export const typeTool = screenTool({
     const asking = { caller: computerActor(context), signal };
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
+    const target = (!ref && frontWhenAsked(context)) || (await windowInFront(context));
     await approveScreenStep(context, { action: 'type', value: text });
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
-    await computer.input.type(typed, asking);
+    await computer.input.type(typed, { ...asking, target });
     const head = `Typed ${[...typed].length} characters.`;
     const focused = await computer.focused(asking).catch(() => undefined);
     if (!focused) return `${head} I check the field before the next step.`;
@@ -50,8 +52,9 @@ export const keyTool = screenTool({
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
+    const target = frontWhenAsked(context) ?? (await windowInFront(context));
     await approveScreenStep(context, { action: 'press', key: keys });
-    await services.computer.input.key(keys, { repeat, caller: computerActor(context), signal });
+    await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
     return `Pressed ${keys}${times(repeat)}.`;
   },
 });

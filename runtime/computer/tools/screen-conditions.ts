@@ -19,6 +19,8 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
   return {
     everyMs,
     async check(signal) {
+      // It may wait after the step of another tool.
+      context.services.computer.activity.guard();
       const asking = { ...context, signal };
       const wanted = title?.toLowerCase();
       const found = wanted && (await listWindows(asking)).find((one) => one.title.toLowerCase().includes(wanted));
@@ -40,6 +42,7 @@ export function goneCondition(context: ToolContext, text: string, given?: number
   return {
     everyMs,
     async check(signal) {
+      context.services.computer.activity.guard();
       const asking = { ...context, signal };
       window ??= (await listWindows(asking)).find(({ foreground }) => foreground)?.hwnd;
       if (window === undefined) return undefined;

@@ -9,6 +9,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { backToWork } from './back-to-work.ts';
 import { knownWindow, listWindows } from './known-windows.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
@@ -50,6 +51,15 @@ export function screenTool<F extends Fields>({
   });
 }
 
+/** What the person read, by call, and the window in front then. */
+const asked = new WeakMap<object, { apps: string; front?: number; at: number }>();
+/** Sooner, nobody was asked. */
+const quickestAnswerMs = 200;
+
+export function frontWhenAsked(context: ToolContext): number | undefined {
+  return asked.get(context)?.front;
+}
+
 /** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
 export function atScreen(tool: ToolDefinition): ToolDefinition {
   const { needs = {} } = tool;
@@ -57,8 +67,6 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
     await listWindows(context);
     return [...new Set(needs.apps?.(args, context))].sort().join(', ');
   };
-  /** What the person read, by call. */
-  const asked = new WeakMap<object, string>();
   return {
     ...tool,
     worksWhen: {
@@ -69,7 +77,7 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
       if (context.deviceId || isOpen) return '';
       const apps = await appsNow(args, context).catch(() => '');
-      asked.set(context, apps);
+      asked.set(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
       return apps && `In: ${apps}`;
     },
     async run(args, context) {
@@ -79,8 +87,14 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
       const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
       const result = await computer.activity.run(shown, async (both) => {
         const before = asked.get(context);
-        if (before !== undefined && before !== (await appsNow(args, context))) throw otherWindowError();
-        return toToolResult(await tool.run(args, { ...context, signal: both }));
+        const working = { ...context, signal: both };
+        if (before) {
+          asked.set(working, before);
+          const wasAnswered = performance.now() - before.at > quickestAnswerMs;
+          if (wasAnswered && tool.waitsOn === 'screen') await backToWork(working, before.front);
+          if (before.apps !== (await appsNow(args, working))) throw otherWindowError();
+        }
+        return toToolResult(await tool.run(args, working));
       });
       return withLine(
         result,

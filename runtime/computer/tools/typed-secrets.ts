@@ -32,7 +32,10 @@ export async function valuesForScreen(context: ToolContext, text: string, into?:
 }
 
 /** Fails when a picture might show a stored value that an agent typed. Of a window that cannot be read, nobody knows. */
-export async function refuseShownSecrets(context: ToolContext, wanted?: number): Promise<void> {
+export async function refuseShownSecrets(
+  context: Pick<ToolContext, 'services' | 'signal'>,
+  wanted?: number,
+): Promise<void> {
   const { computer, secrets } = context.services;
   const windows = received.get(computer);
   if (!windows?.size) return;

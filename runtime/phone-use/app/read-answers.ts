@@ -6,6 +6,8 @@ import { boxOf, screenSizeOf, withoutPassword } from '../screen/read-ui-dump.ts'
 import { renderScreen } from '../screen/render-screen.ts';
 
 const mostNodes = 3000;
+/** What is written in a field may be sent, and the person reads all of it before. */
+const longestText = 20_000;
 const flags = [
   ...(['clickable', 'scrollable', 'checkable', 'checked'] as const),
   ...(['focused', 'selected', 'password', 'enabled'] as const),
@@ -71,7 +73,7 @@ function readNode(sent: JsonObject, index: number): PhoneNode {
     index,
     depth: wholeOf(depth) ?? 0,
     parent: Number.isInteger(parent) && Number(parent) >= 0 && Number(parent) < index ? Number(parent) : -1,
-    text: text('text', 300),
+    text: text('text', longestText),
     desc: text('desc', 300),
     id: text('id', 200),
     cls: text('cls', 80),

@@ -3,7 +3,7 @@ import { mayCommitBy } from '../../consent/committing-words.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { PhonePoint, PhoneTree } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
-import { refuseOwnApp } from './refuse-own-app.ts';
+import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
 import { screenFacts } from './screen-facts.ts';
 
 interface PhoneCommit {
@@ -15,6 +15,8 @@ interface PhoneCommit {
   at?: PhonePoint;
   /** A finger that scrolls starts on anything: only words that send or pay count. */
   scrolls?: boolean;
+  /** The app's own panel takes it where that lies over the screen. */
+  bubble?: boolean;
   /** It confirms what the screen shows, as a PIN does. */
   confirms?: boolean;
 }
@@ -22,9 +24,10 @@ interface PhoneCommit {
 /** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
 export async function approvePhoneStep(context: ToolContext, step: PhoneCommit): Promise<void> {
   const { phoneUse, secrets } = context.services;
-  const { serial, at, value, scrolls, confirms } = step;
+  const { serial, at, value, scrolls, bubble, confirms } = step;
   const options = stepOptions(context);
-  if (!scrolls) await refuseOwnApp(context.services, serial, options);
+  await refuseOwnApp(context.services, serial, options);
+  if (bubble && at && (await isOnOwnPanel(context.services, { serial, at }, options))) return;
   if (!commitChecksOn(context)) return;
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);

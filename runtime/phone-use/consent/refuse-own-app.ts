@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
-import type { PhoneNode, StepOptions } from '../phone-records.ts';
+import type { PhoneNode, PhonePoint, StepOptions } from '../phone-records.ts';
 
 const ownApp = /tamsel|ostrel/i;
 /** Any of these may show our page. */
@@ -20,6 +20,20 @@ export async function refuseOwnApp(
   if (app && !isOwn && !browserApp.test(app)) return;
   const tree = isOwn ? undefined : await phoneUse.uiTree(serial, options).catch(() => undefined);
   if (isOwn || tree?.nodes.some(isOwnPage)) throw new OstrelError('forbidden', refusal);
+}
+
+/** The panel lists what waits for the person, their questions too: while there is one, no agent presses there. */
+export async function isOnOwnPanel(
+  { phoneUse, security }: Pick<Services, 'phoneUse' | 'security'>,
+  { serial, at: { x, y } }: { serial?: string; at: PhonePoint },
+  options: StepOptions,
+): Promise<boolean> {
+  const { nodes } = await phoneUse.uiTree(serial, { ...options, bubble: true });
+  const isThere = nodes.some(({ pkg = '', bounds: [left, top, right, bottom] = [0, 0, 0, 0] }) => {
+    return ownApp.test(pkg) && x >= left && x < right && y >= top && y < bottom;
+  });
+  if (isThere && security.requests().length > 0) throw new OstrelError('forbidden', refusal);
+  return isThere;
 }
 
 /** Browsers call the page by its title. */

@@ -5,6 +5,9 @@ import { approvePhoneStep } from '../consent/approve-phone-step.ts';
 import { stepOptions } from '../step-options.ts';
 import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
 
+/** A finger that moves less, in pixels, may press what lies below it. */
+const longestTap = 100;
+
 const acting = { ...ofPhone, waitsOn: 'phone' } as const;
 /** What a browser's driver calls them. The others only move or leave. */
 const pressingKeys: Record<string, string> = { enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' };
@@ -27,7 +30,7 @@ export const tapPhoneTool = defineTool({
   async run({ x, y, serial, bubble }, context) {
     context.status('tapping on the phone');
     const at = { x: Math.round(x), y: Math.round(y) };
-    if (!bubble) await approvePhoneStep(context, { action: 'click', serial, at });
+    await approvePhoneStep(context, { action: 'click', serial, at, bubble });
     await context.services.phoneUse.tap(serial, at, stepOptions(context, bubble));
     return `Tapped ${at.x},${at.y}. ${notVerified}`;
   },
@@ -58,7 +61,8 @@ export const swipePhoneTool = defineTool({
       { x: x1, y: y1 },
       { x: x2, y: y2 },
     ];
-    await approvePhoneStep(context, { action: 'drag', serial, at: from, scrolls: true });
+    const scrolls = [...(via ?? []), to].some(({ x, y }) => Math.hypot(x - x1, y - y1) > longestTap);
+    await approvePhoneStep(context, { action: scrolls ? 'drag' : 'click', serial, at: from, scrolls });
     await context.services.phoneUse.swipe(serial, { from, to, via, durationMs }, stepOptions(context));
     return `Swiped. ${notVerified}`;
   },

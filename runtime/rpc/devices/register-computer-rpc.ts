@@ -1,5 +1,6 @@
 import { computerMethods } from '../../../common/methods/computer.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
+import { refuseShownSecrets } from '../../computer/tools/typed-secrets.ts';
 import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 
@@ -7,12 +8,18 @@ export const registerComputerRpc = registrar(computerMethods, {
   'computer.preview': {
     agent: 'computer',
     secure: true,
-    run: ({ deviceId, display }, { services, scope }) =>
-      services.computer.preview({
+    async run({ deviceId, display }, { services, scope, signal }) {
+      const forAgent = isAgentOrScript(scope);
+      if (forAgent) {
+        services.computer.activity.guard();
+        await refuseShownSecrets({ services, signal });
+      }
+      return services.computer.preview({
         deviceId: deviceId ?? undefined,
         display: display ?? undefined,
-        forAgent: isAgentOrScript(scope),
-      }),
+        forAgent,
+      });
+    },
   },
   'computer.activity': { agent: 'open', run: (_, { services }) => services.computer.activity.current() },
   'computer.stop': {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { decodePng } from '../../../machine/png/png-codec.ts';
@@ -43,4 +44,21 @@ test('a form is filled in as a person would, and its password is neither read no
 
   await act(window, await element(window, ({ name }) => name === 'OK'), 'invoke', { expect: { gone: true } });
   await expect.poll(() => said).toBe(`${typed}|hunter2\n`);
+});
+
+test('a window that comes to the front while an agent types gets none of it', async () => {
+  const { start, hands, windowOf, element, quiet } = await playHands();
+  for (const title of ['Letter', 'Chat']) start('zenity', '--entry', `--title=${title}`, '--text=Write');
+  const [letter, chat] = [await windowOf('Letter'), await windowOf('Chat')];
+  await quiet();
+  await hands.call('focus_window', { hwnd: letter });
+  const typing = hands.call('type', { text: 'x'.repeat(3000), target: letter }, { inputMs: 30_000 });
+  const ended = expect(typing).rejects.toThrow('Another window has the keyboard now');
+  const isField = ({ role }: { role: string }) => role === 'edit';
+  await pause(300);
+  await hands.call('focus_window', { hwnd: chat });
+  await ended;
+  expect((await element(letter, isField)).value).toMatch(/^x+$/);
+  expect((await element(chat, isField)).value || '').toBe('');
+  await expect(hands.call('key', { vks: [13], target: letter })).rejects.toThrow('Another window has the keyboard now');
 });

@@ -107,6 +107,23 @@ test('whatever ends an agent’s drag, no button stays down', async () => {
   expect(await held()).toEqual([0, 0]);
 });
 
+test('Stop ends what waits behind another input, too', async () => {
+  const { hands, held, quiet } = await playPerson();
+  await quiet();
+  const stop = new AbortController();
+  const inputs = [1, 2, 3].map(() => hands.call('path', longDrag, { inputMs: 5000, signal: stop.signal }));
+  const ended = Promise.allSettled(inputs);
+  await expect.poll(held).toEqual([256, 0]);
+  stop.abort();
+  await ended;
+  await expect.poll(held).toEqual([0, 0]);
+  for (let look = 0; look < 20; look++) {
+    await pause(50);
+    expect(await held()).toEqual([0, 0]);
+  }
+  await hands.call('move', { x: 5, y: 5 });
+});
+
 test('only a press of the person counts as one: no move of theirs, and nothing of an agent’s', async () => {
   const { hands, person, touch, quiet } = await playPerson();
   const presence = () => hands.call('presence', {});
