@@ -48,9 +48,13 @@ test('both PCs say the same of what the person has read, though their lines stan
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const say = ({ chats }: Services, authorId: string) =>
+    chats.send({ conversationId, authorId, body: 'Hello', deliver: false });
+  say(home, mara);
+  say(home, humanId);
   await meet();
-  home.chats.send({ conversationId, authorId: mara, body: 'Done', deliver: false });
-  laptop.chats.send({ conversationId, authorId: humanId, body: 'Hello', deliver: false });
+  say(home, mara);
+  say(laptop, humanId);
   await meet();
   const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
   expect(readsOn(home)?.h).toBeDefined();
