@@ -123,7 +123,10 @@ test('no agent answers for the person in Tamsel itself', async () => {
 test('a press that only seems to be another asks as a press does', async () => {
   const work = await withPhoneApp({ mode: 'trust', message: 'ask' });
   const { call, phone, acted } = work;
-  phone.elements = [{ ...message, text: 'See you at 7?' }, { ...button('Zap'), desc: 'Reply' }] as never;
+  phone.elements = [
+    { ...message, text: 'See you at 7?' },
+    { ...button('Zap'), desc: 'Reply' },
+  ] as never;
   phone.answers.ui_tree = () => ({
     nodes: phone.elements.map((element) => ({ pkg: phone.front, ...element })),
     bubble: true,

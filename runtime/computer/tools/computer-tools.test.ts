@@ -122,6 +122,17 @@ test.each([
   },
 );
 
+test('text for an element of a window that lies behind goes there, not into the one in front', async () => {
+  const { state, call, helper } = await screen('gedit', elements(letter));
+  const { text } = await call('computer.ui_tree');
+  const [, ref] = /edit "Text" \[ref=(e\d+)\]/.exec(text) ?? [];
+  state.windows = [window('chat', { hwnd: 8 }), window('gedit', { foreground: false })];
+  helper.answers.focus_window = { focused: true };
+  await call('computer.type', { ref, text: 'Hello' });
+  expect(helper.calls.find(({ op }) => op === 'focus_window')?.args).toEqual({ hwnd: 7 });
+  expect(helper.calls.findLast(({ op }) => op === 'type')?.args).toMatchObject({ target: 7 });
+});
+
 test('a mouse that may paste a command into a terminal is asked for, too', async () => {
   const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
   const { asked, did } = await screen('xterm', [], security);

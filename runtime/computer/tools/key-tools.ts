@@ -27,9 +27,12 @@ export const typeTool = screenTool({
     const { services, signal, status } = context;
     const { computer } = services;
     const asking = { caller: computerActor(context), signal };
+    const window = ref && seenElement(context, ref)?.hwnd;
+    // An element behind another window takes the focus, but no keys.
+    if (window && window !== (await windowInFront(context))) await computer.focusWindow(window, asking);
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
-    const target = (!ref && frontWhenAsked(context)) || (await windowInFront(context));
+    const target = window || (frontWhenAsked(context) ?? (await windowInFront(context)));
     await approveScreenStep(context, { action: 'type', value: text });
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
