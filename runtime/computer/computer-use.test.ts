@@ -179,6 +179,17 @@ test("an agent's press in the person's browser answers no question for them", as
   expect(await answer()).toBe('not_found');
 });
 
+test('what a killed runtime left held down is let go at the next start', async () => {
+  const { helper, computer, restart } = await desktop({ release: undefined });
+  restart();
+  expect(helper.ops).not.toContain('release');
+  delete helper.answers.path;
+  void computer.input.drag({ from: { x: 1, y: 1 }, to: { x: 9, y: 9 }, caller: cody });
+  await vi.waitFor(() => expect(helper.ops).toContain('path'));
+  restart();
+  await vi.waitFor(() => expect(helper.ops.at(-1)).toBe('release'));
+});
+
 test("nor does one of another company's agent, whose page may lie beside this one's", async () => {
   const { services, helper } = await desktop({ presence: { idleMs: 10, pressedMs: 5000 } });
   const other = tempFolder();

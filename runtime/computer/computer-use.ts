@@ -2,6 +2,7 @@ import type { ScreenRecord, WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
+import { wereHandsBusy } from '../../machine/companies/hands-mark.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { LeaseOptions } from '../../machine/processes/process-lease.ts';
 import type { Services } from '../services.ts';
@@ -80,6 +81,7 @@ export class ComputerUse {
     const route = new HelperRoute({ services, platform, helper: options.helper, secure, spawn });
     const release = () => guardedAsync(log, 'buttons and keys not let go after Stop', () => letGo(route));
     this.activity = new ComputerActivity(services, () => void release());
+    if (this.canControl() && wereHandsBusy(services.paths.data)) void release();
     this.helper = guardedHelper(route, this.activity, services.paths.data);
     this.lease = new InputLease((window) => this.windowMemory.titleOf(window));
     this.#pointers = new ScreenPointers(services);
