@@ -17,6 +17,8 @@ export interface ScreenCommit {
   /** What is typed. */
   value?: string;
   at?: Point;
+  /** It confirms what the window shows, as a PIN does. */
+  confirms?: boolean;
   /** Without it and without a point, the step goes to whatever has the keyboard. */
   element?: { rid: string; window: number; name: string; role: string };
 }
@@ -31,7 +33,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   await approveCommands(context, step);
   if (!commitChecksOn(context)) return;
   const { services, signal } = context;
-  const { action, value, at, element } = step;
+  const { action, value, at, element, confirms } = step;
   const key = step.key && driverKeys(step.key);
 
   let front: number | undefined;
@@ -51,6 +53,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
     const careful = isCareful(context);
     const facts = tree && windowFacts(tree.nodes, { rid: element?.rid, at, typed: value, careful, keeps });
+    if (facts && confirms) return { ...facts, ...where, role: 'button', name: 'confirm' };
     if (facts) return { ...facts, ...where };
     if (element) return { ...where, role: 'button', name: element.name, claimsRole: true };
     return keeps ? where : { ...where, unread: true };

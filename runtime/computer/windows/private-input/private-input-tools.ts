@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WindowRecord } from '../../../../common/desktop/hands.ts';
+import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { withSecretNames } from '../../../security/secrets/tools/use-secrets.ts';
@@ -7,6 +8,7 @@ import type { Services } from '../../../services.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { computerActor } from '../../computer-actor.ts';
+import { approveScreenStep } from '../../consent/approve-screen-step.ts';
 import { replayRecording } from '../../recordings/replay-recording.ts';
 import { recordingField, recordingIdOf, storeRecording } from '../../recordings/store-recording.ts';
 import { listWindows } from '../../tools/known-windows.ts';
@@ -114,11 +116,21 @@ export const enterInputTool = screenTool({
         return windowLayout(computer.helper, window, asking.signal);
       },
       async enter(strokes) {
-        if (window) await enterInWindow(computer, window, strokes, asking);
+        if (!window) return;
+        await approveEntry(context, window);
+        await enterInWindow(computer, window, strokes, asking);
       },
     });
   },
 });
+
+/** A PIN may be the last step of a payment. */
+async function approveEntry(context: ToolContext, { rect: [x, y, width, height] = [0, 0, 0, 0] }: WindowRecord) {
+  const at = { x: x + width / 2, y: y + height / 2 };
+  await approveScreenStep(context, { action: 'click', at, confirms: true }).catch((error) => {
+    throw new OstrelError('conflict', `Nothing was touched. ${errorText(error)}`);
+  });
+}
 
 function whyNotRecorded(result: string, message = result): string {
   if (result === 'cancelled') return `The person clicked ✕ (or the task stopped). ${nothing}`;

@@ -86,6 +86,29 @@ test('the person records a PIN; the agent enters it without ever seeing it, and 
   expect((await call('computer.type', { text: `secret://${id}` })).text).toContain('is an input recording');
 });
 
+test('a PIN that would confirm a payment is entered only when the person has read the amount', async () => {
+  const { services, screen, record, enter } = await windowsPc(one);
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  const total: UiNode = {
+    d: 1,
+    p: 0,
+    rid: 't',
+    role: 'text',
+    name: 'Total 20.00 €',
+    rect: [110, 60, 200, 20],
+    patterns: [],
+  };
+  screen.nodes = [...keypad(), total];
+  const { text } = await record();
+  const entered = enter(text);
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  const [{ id, summary } = { id: '', summary: '' }] = services.security.requests();
+  expect(summary).toContain('Total 20.00 €');
+  services.security.answer(id, 'decline');
+  expect((await entered).text).toContain('Nothing was touched.');
+  expect(screen.pressed).toBe(0);
+});
+
 test.each([
   ['another window lies there', new OstrelError('conflict', 'x', { details: { covered: true } }), 'lay over', 'ready'],
   [
