@@ -191,7 +191,7 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
   const path = joinPath(home.data, 'workspace', 'inbox', 'Scripted', 'x.bin');
   expect(await bobs.call('files.put', { id, ...piece })).toEqual({ ok: true, path });
   expect(await bobs.call('files.put', { id, begin: { name: 'x', size: 1e18 } })).toContain('free where it would land');
-  expect(await bobs.call('computer.preview')).toContain('Not built yet');
+  expect(await bobs.call('computer.preview')).toContain('has no screen to use');
   expect(await bobs.call('system.update')).toContain('without its app window');
 
   await home.call('settings.update', { security: { otherPcs: 'ask' } });
