@@ -92,7 +92,7 @@ export class Hand {
   }
 
   async path(args: PathArgs, guard?: HandsGuard, since = this.#stops): Promise<InputReached> {
-    await this.#refuseOutside([...args.steps, ...(args.drag ?? [])]);
+    await this.#refuseOutside(args.steps, args.drag ?? []);
     const played = async (gesture: Gesture) => {
       await travel(this.#presses, gesture, args.steps);
       await gesture.pause(args.dwellMs ?? 0);
@@ -208,15 +208,17 @@ export class Hand {
     }
   }
 
-  async #refuseOutside(points: number[]): Promise<void> {
-    if (points.length > 2 * 3 * maxPathPoints) throw new Refusal('bad_request', 'This path has too many points.');
+  /** On its way the pointer may swing past the edge, where the screen holds it. Where it arrives must be on a screen. */
+  async #refuseOutside(...paths: number[][]): Promise<void> {
+    const tooMany = paths.some((points) => points.length > 3 * maxPathPoints);
+    if (tooMany) throw new Refusal('bad_request', 'This path has too many points.');
     const screens = await askExtension<{ x: number; y: number; width: number; height: number }[]>(
       this.desk,
       'xinerama',
       'QueryScreens',
     );
-    for (let at = 0; at + 2 < points.length; at += 3) {
-      const [px = 0, py = 0] = points.slice(at, at + 2);
+    for (const points of paths.filter(({ length }) => length >= 3)) {
+      const [px = 0, py = 0] = points.slice(-3);
       const isInside = screens.some(
         ({ x, y, width, height }) => px >= x && py >= y && px < x + width && py < y + height,
       );

@@ -58,7 +58,8 @@ export async function playApp(display: string, data = tempFolder()) {
       const { port } = JSON.parse(readFileSync(join(data, 'runtime.json'), 'utf8'));
       const response = await fetch(`http://127.0.0.1:${port}/rpc`, {
         method: 'POST',
-        headers: { authorization: `Bearer ${personToken}`, 'content-type': 'application/json' },
+        // An idle connection that is used again may just be closing.
+        headers: { authorization: `Bearer ${personToken}`, 'content-type': 'application/json', connection: 'close' },
         body: JSON.stringify({ id: 1, method, params }),
       });
       const { result, error } = (await response.json()) as { result: Answer<Name>; error?: { message: string } };

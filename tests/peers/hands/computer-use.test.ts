@@ -66,4 +66,7 @@ test('what lets go of everything also ends the inputs that wait behind another',
   await hands.call('release', {});
   await Promise.all(ended);
   await play();
+  // A hand's way to the edge swings past it.
+  expect(await hands.call('path', { steps: [200, 5, 0, 100, -3, 20, 5, 5, 40], end: 'none' })).toBeDefined();
+  await expect(hands.call('path', { steps: [5, -1, 0], end: 'none' })).rejects.toThrow('outside every screen');
 });
