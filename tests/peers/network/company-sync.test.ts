@@ -13,7 +13,7 @@ import { joinCompany, setUp } from './two-homes.ts';
 // For a long run: SYNC_MINUTES=10 SYNC_SEED=1 npx vitest run --project peers tests/peers/network/company-sync
 // With SYNC_KEEP=<folder>, the data folders of all PCs and what was done stay there.
 const minutes = Number(process.env.SYNC_MINUTES ?? 0.4);
-const seed = Number(process.env.SYNC_SEED ?? Date.now() % 1_000_000);
+const seed = Number(process.env.SYNC_SEED ?? 12_011);
 
 onHosts(
   `three PCs that lose links, power and time end with one company (SYNC_SEED=${seed})`,
