@@ -199,7 +199,8 @@ test('a phone that is away from home links through the meeting server, until it 
 
   const channel = await dial();
   const closed = new Promise((resolve) => channel.onClose(resolve));
-  const answer = new Promise((resolve) => channel.onMessage(resolve));
+  // The PC asks something, too: its sync begins as soon as the phone is linked.
+  const answer = new Promise((resolve) => channel.onMessage((said) => 'result' in Object(said) && resolve(said)));
   channel.send({ id: 1, method: 'session.info' });
   expect(await answer).toMatchObject({ id: 1, result: { kind: 'device', secure: true } });
   const traffic = { deviceId: away.id, via: 'relay', direct: 0, relay: expect.any(Number) };
