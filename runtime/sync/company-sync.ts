@@ -1,5 +1,5 @@
 import { notBuilt } from '../not-built.ts';
-import type { PieceServer } from './files/pieces/piece-servers.ts';
+import type { PieceServer } from './files/pieces/file-piece-servers.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
 import type { AgentMoves } from './moves/agent-moves.ts';

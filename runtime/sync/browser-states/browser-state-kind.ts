@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
+import { registerPieceServer } from '../files/pieces/file-piece-servers.ts';
 import { holdersOf } from '../files/pieces/own-holders.ts';
-import { registerPieceServer } from '../files/pieces/piece-servers.ts';
 import { pullBytes } from '../files/pieces/pull-file.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../kinds/sync-kind.ts';
 import { otherHomes } from '../moves/home-pcs.ts';

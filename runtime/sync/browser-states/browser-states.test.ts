@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { webSites } from '../../browser/browser.test-support.ts';
-import { serveFilePiece } from '../files/pieces/piece-servers.ts';
+import { serveFilePiece } from '../files/pieces/file-piece-servers.ts';
 import { type TestPc, twoPcs } from '../kinds/two-pcs.test-support.ts';
 
 /** Shows whether it knows the visitor, by a cookie that ends with the browser and by what it stored there. */

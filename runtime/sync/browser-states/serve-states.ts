@@ -3,7 +3,7 @@ import { asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { bufferPiece } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
-import type { PieceServer } from '../files/pieces/piece-servers.ts';
+import type { PieceServer } from '../files/pieces/file-piece-servers.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import type { BrowserStates } from './browser-states.ts';
 

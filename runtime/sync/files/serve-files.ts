@@ -1,6 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
-import { registerPieceServer, serveFilePiece, storedFileServer } from './pieces/piece-servers.ts';
+import { registerPieceServer, serveFilePiece, storedFileServer } from './pieces/file-piece-servers.ts';
 
 /** Gives the person's other PCs the bytes of files. */
 export function serveFiles(services: Services): () => void {

@@ -3,7 +3,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { flushAgentFiles } from '../files/pieces/piece-servers.ts';
+import { flushAgentFiles } from '../files/pieces/file-piece-servers.ts';
 import { leftNote } from './move-lines.ts';
 
 /** Longer than a turn gets to come to the end of its step. */

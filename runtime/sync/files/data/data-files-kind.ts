@@ -15,7 +15,7 @@ import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
-import { type PieceServer, registerPieceServer } from '../pieces/piece-servers.ts';
+import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
 import { isObeyed, isSkillPath } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { watchDataFiles } from './watch-data-files.ts';

@@ -21,7 +21,7 @@ import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { twoPcs } from '../../kinds/two-pcs.test-support.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
-import { serveFilePiece } from '../pieces/piece-servers.ts';
+import { serveFilePiece } from '../pieces/file-piece-servers.ts';
 import { DataFilesKind } from './data-files-kind.ts';
 
 test('what was written on one PC takes effect on the other at once, and so does its removal', async () => {

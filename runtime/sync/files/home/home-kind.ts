@@ -12,7 +12,7 @@ import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
-import { registerPieceServer } from '../pieces/piece-servers.ts';
+import { registerPieceServer } from '../pieces/file-piece-servers.ts';
 import { type HomeFolder, HomeHolder } from './home-holder.ts';
 import { parseHomeKey } from './home-key.ts';
 import { partEnding } from './home-path.ts';

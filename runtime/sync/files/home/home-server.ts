@@ -4,7 +4,7 @@ import { readChunk } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { StandingFiles } from '../mirror/standing-files.ts';
-import type { PieceServer } from '../pieces/piece-servers.ts';
+import type { PieceServer } from '../pieces/file-piece-servers.ts';
 import type { HomeHolder } from './home-holder.ts';
 import { homeTree } from './home-tree.ts';
 
