@@ -1,6 +1,7 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
 import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 import { askDesktop } from './ask-desktop.ts';
@@ -80,7 +81,7 @@ export function install(shell: PageShell): void {
     openExternal: (address) => ask('shell:open-external', address),
     onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
     voiceLive: (live) => shell.send('voice:live', live === true),
-    bubbleState: () => ask('bubble:state-get') as Promise<{ wayland?: boolean }>,
+    bubbleState: () => ask('bubble:state-get') as Promise<BubbleState>,
     broker: {
       state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
       setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,

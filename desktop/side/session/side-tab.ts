@@ -1,0 +1,53 @@
+import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { DevtoolsSession } from './devtools-session.ts';
+
+/** What a page wrote to its console and asked of the network. Texts come out without what stands in secret fields. */
+export interface PageLog {
+  text(options: { pattern?: string; errorsOnly?: boolean; limit?: number }, redact: (text: string) => string): string;
+}
+
+export interface PageDialog {
+  /** "alert", "confirm", "prompt" or "beforeunload". */
+  type: string;
+  message: string;
+}
+
+/** One of the person's tabs, as agents and other devices work in it. */
+export interface SideTab {
+  readonly id: string;
+  readonly cdp: DevtoolsSession;
+  /** What stands in its secret fields. */
+  readonly hidden: HiddenBySite;
+  /** Grows with each new document. */
+  readonly doc: number;
+  readonly navigating: boolean;
+  readonly domReady: boolean;
+  dialog?: PageDialog;
+  /** When the person last used it, here or on another device; 0 for never. */
+  personAt: number;
+  /** When somebody on another device last used it. */
+  watcherAt: number;
+  watcherView?: { width: number; height: number };
+  /** The person pressed or typed in it on this PC. */
+  localPress?: () => void;
+  /** Of the last outline, with what it showed. */
+  readonly refs: Map<string, { role: string; name: string }>;
+  /** Where each agent's pointer is. */
+  readonly cursors: Map<string, Point>;
+  personActive(withinMs?: number): boolean;
+  refreshHidden(): Promise<void>;
+  /** Each gives the function that ends it. */
+  onEvent(listener: () => void): () => void;
+  onMutation(listener: () => void): () => void;
+  /** Counts those who need to hear of changes of the page. */
+  watch(on: boolean): void;
+  /** An agent's own mouse and keys, which the page reports as it does the person's. */
+  agentPoint(x: number, y: number): void;
+  agentDrag(begins: boolean): void;
+  agentKey(): void;
+  setPicking(on: boolean): Promise<boolean>;
+  /** The person's element picker rests while others act. */
+  holdPicking(hold: boolean): Promise<void>;
+  dispose(): void;
+}
