@@ -7,8 +7,6 @@ export function newStepGroup(): string {
   return `ot-side-step-${++last}`;
 }
 
-export async function releaseGroup({ cdp, frames }: SideTab, objectGroup: string): Promise<void> {
-  await Promise.allSettled(
-    [cdp, ...frames.values()].map((session) => session.raw('Runtime.releaseObjectGroup', { objectGroup })),
-  );
+export async function releaseGroup({ cdp }: SideTab, objectGroup: string): Promise<void> {
+  await cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
 }

@@ -17,8 +17,6 @@ export interface PageDialog {
 export interface SideTab {
   readonly id: string;
   readonly cdp: DevtoolsSession;
-  /** Frames of other sites have sessions of their own, by the name in their refs: "f2" in "f2s12". */
-  readonly frames: ReadonlyMap<string, DevtoolsSession>;
   /** What stands in its secret fields. */
   readonly hidden: HiddenBySite;
   /** Grows with each new document. */
