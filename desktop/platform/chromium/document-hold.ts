@@ -13,8 +13,8 @@ const documents = [{ urlPattern: '*', resourceType: 'Document', requestStage: 'R
 export class DocumentHold {
   #mayLoad?: MayLoad;
   #session?: Promise<string>;
-  /** Tabs that have not been let through to anything yet. */
-  readonly #blank = new Set<string>();
+  /** Tabs that have shown nothing yet, and whether they have begun to load their first page. */
+  readonly #blank = new Map<string, { loads: boolean }>();
 
   constructor(private readonly browser: Pick<BrowserPipe, 'call' | 'on'>) {}
 
@@ -47,12 +47,15 @@ export class DocumentHold {
     await this.browser.call('Target.setDiscoverTargets', { discover: true }, session);
     on('Target.targetCreated', ({ targetInfo }) => {
       const { type, targetId } = asObject(targetInfo);
-      if (type === 'page') this.#blank.add(asText(targetId));
+      if (type === 'page') this.#blank.set(asText(targetId), { loads: false });
     });
     return session;
   }
 
-  async #answer(session: string, { requestId, frameId, request }: JsonObject): Promise<void> {
+  async #answer(
+    session: string,
+    { requestId, frameId, request, redirectedRequestId: redirected }: JsonObject,
+  ): Promise<void> {
     const frame = asText(frameId);
     const { targetInfo } = await this.browser
       .call('Target.getTargetInfo', { targetId: frame }, session)
@@ -60,8 +63,10 @@ export class DocumentHold {
     const { type, openerId } = asObject(targetInfo);
     // A frame within a page loads what it likes.
     const isHeld = type === 'page' && this.#mayLoad?.(documentOf(frame, openerId, request)) === false;
+    const blank = this.#blank.get(frame);
+    if (blank?.loads && redirected === undefined) this.#blank.delete(frame);
     if (!isHeld) {
-      this.#blank.delete(frame);
+      if (blank) blank.loads = true;
       await this.browser.call('Fetch.continueRequest', { requestId }, session);
       return;
     }

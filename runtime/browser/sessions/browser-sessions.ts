@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -19,7 +20,6 @@ import { PageQuestions } from './page-questions.ts';
 import { profileFolder } from './profile-folder.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
-import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { openWindow, type WindowPlace } from './window-place.ts';
 
 const keptDownloads = 20;
