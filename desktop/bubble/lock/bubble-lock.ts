@@ -96,7 +96,7 @@ class SocketLock implements BubbleLock {
       this.options.log(heldElsewhere);
     });
     holder.on('error', (error) => {
-      const isNobody = ['ECONNREFUSED', 'ENOENT'].includes(systemErrorCode(error) ?? '');
+      const isNobody = ['ECONNREFUSED', 'ECONNRESET', 'ENOENT'].includes(systemErrorCode(error) ?? '');
       if (isNobody && waitMs !== holderGoneMs) waitMs = nobodyAnswersMs;
     });
     holder.once('close', () => {
