@@ -1,7 +1,8 @@
+import { attempt } from '../../common/attempt.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
-import type { AgentTabs } from './agent-tabs.ts';
+import type { PersonTabs } from '../tabs/person-tabs.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import { type SideTabListeners, SideTabSession } from './session/side-tab-session.ts';
@@ -17,13 +18,13 @@ export class SideTabs {
   lastUsed?: string;
 
   constructor(
-    private readonly window: () => AgentTabs | undefined,
+    private readonly personTabs: () => PersonTabs | undefined,
     private readonly listeners: SideTabListeners,
     private readonly gone: (tab: SideTab) => void,
   ) {}
 
-  get agentTabs(): AgentTabs {
-    const tabs = this.window();
+  get inWindow(): PersonTabs {
+    const tabs = this.personTabs();
     if (!tabs) throw new SideError(none);
     return tabs;
   }
@@ -53,27 +54,25 @@ export class SideTabs {
   }
 
   /** For somebody who only watches; nothing when it is not open. */
-  async watched(id: string): Promise<SideTab | undefined> {
-    const web = await this.window()
-      ?.sideContents(id, true)
-      .catch(() => undefined);
+  watched(id: string): SideTab | undefined {
+    const web = attempt(() => this.personTabs()?.page(id, { watching: true }));
     return web && web.state.gone !== 'closed' ? this.sessionOf(id, web) : undefined;
   }
 
   /** The tab that the agent names; else the one it works in, or what the person shows it. */
-  async choose({ agent, tab: named, space = GLOBAL_SPACE }: SideRequest): Promise<SideTab> {
-    const { pages, active, last } = this.agentTabs.sideTabs(space);
+  choose({ agent, tab: named, space = GLOBAL_SPACE }: Pick<SideRequest, 'agent' | 'tab' | 'space'>): SideTab {
+    const { inWindow } = this;
+    const pages = inWindow.list();
     const here = pages.filter((page) => page.space === space).map(({ id }) => id);
     const key = `${agent.id}|${space}`;
-    const candidates = [this.#chosen.get(key), active, last, this.lastUsed, here[0]];
+    const shown = [inWindow.shownIn(space), inWindow.lastShownIn(space)];
+    const candidates = [this.#chosen.get(key), ...shown, this.lastUsed, here[0]];
     const id = named ?? candidates.find((one) => one !== undefined && here.includes(one));
     if (id === undefined) throw new SideError('This browser has no open tab – open a page first (action open).');
     if (!pages.some((page) => page.id === id)) {
       throw new SideError(`There is no side-browser tab ${id} – list the tabs (action tabs).`);
     }
-    const web = await this.agentTabs.sideContents(id).catch(() => {
-      throw new SideError(none);
-    });
+    const web = inWindow.page(id);
     if (!web || web.state.gone === 'closed') {
       throw new SideError(`The tab ${id} cannot be reached right now – try again.`);
     }
