@@ -1,5 +1,6 @@
-// What the app's page and the desktop process tell each other of the websites in the window.
-import type { WorkspaceLayout } from '../records/side-tabs.ts';
+// What the app's page and the desktop process tell each other of the websites in the window: what they show, and what is
+// to become of them. Which tabs there are, and where they stand, the runtime keeps, and every page has it from there
+// (`tabs.get`, `tabs.set`). In that layout a website of this window is a remote tab of this PC: its `tab` is the `id` here.
 
 /** A website as the page hears of it. `restored`: it has an address, and loads when somebody looks or works there. */
 export interface WebTabRecord {
@@ -38,7 +39,6 @@ interface Bounds {
 
 export type WebTabCommand =
   | { action: 'list' }
-  | { action: 'layout'; spaces: WorkspaceLayout }
   | { action: 'reopen'; space: string }
   | { action: 'open'; id: string; url: string; space?: string }
   | { action: 'show'; id: string; bounds: Bounds }
@@ -109,8 +109,6 @@ type Listen<Value> = (listener: (value: Value) => void) => () => void;
 export interface WorkspaceBrowserBridge {
   command(command: WebTabCommand): Promise<WebTabRecord[]>;
   onChanged: Listen<WebTabRecord[]>;
-  layout(): Promise<WorkspaceLayout>;
-  onLayout: Listen<WorkspaceLayout>;
   capture(id: string): Promise<WebTabPicture>;
   history(request: { query: string; limit: number } | { clear: true }): Promise<HistoryEntry[]>;
   onKey: Listen<WebTabKey>;
