@@ -16,7 +16,7 @@ export async function describeStep(tab: SideTab, { steps = [] }: SideRequest, { 
     const others = tabs.all.filter((one) => one !== tab && one.usedAt > 0);
     const described: DescribedStep = {
       target,
-      asks: tab.dialog?.message ?? '',
+      ...(tab.dialog && { dialog: tab.dialog }),
       hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
       others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),
     };
