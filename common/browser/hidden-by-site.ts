@@ -46,6 +46,10 @@ export class HiddenBySite {
     return this.#hide(text, url, (values, shown) => values.redactLong(shown));
   }
 
+  redactWords(text: string, url?: string): string {
+    return this.#hide(text, url, (values, shown) => values.redactWords(shown));
+  }
+
   #hide(text: string, url: string | undefined, hide: (values: HiddenValues, shown: string) => string): string {
     const sites = url === undefined ? [...this.#sites.values()] : [this.#at(url)];
     return [...sites, this.#everywhere].reduce((shown, values) => hide(values, shown), text);

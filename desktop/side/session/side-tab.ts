@@ -13,6 +13,13 @@ export interface PageDialog {
   message: string;
 }
 
+export interface ShownElement {
+  role: string;
+  name: string;
+  /** In which it is. */
+  frame?: string;
+}
+
 /** One of the person's tabs, as agents and other devices work in it. */
 export interface SideTab {
   readonly id: string;
@@ -34,8 +41,8 @@ export interface SideTab {
   watcherView?: { width: number; height: number };
   /** The person pressed or typed in it on this PC. */
   localPress?: () => void;
-  /** Of the last outline, with what it showed. */
-  readonly refs: Map<string, { role: string; name: string }>;
+  /** Of this document's outlines, with what they showed. */
+  readonly refs: Map<string, ShownElement>;
   /** Where each agent's pointer is. */
   readonly cursors: Map<string, Point>;
   personActive(withinMs?: number): boolean;

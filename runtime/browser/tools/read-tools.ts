@@ -1,12 +1,12 @@
+import { findLines } from '../../../common/browser/find-lines.ts';
 import { is } from '../../../common/fields/is.ts';
-import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { maskSetupKeys, type PageFacts, tabLine, tabReport, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, tabField, useOf } from './tool-parts.ts';
 
-const shownMatches = 40;
 /** A search reads further than an agent is shown. */
 const searchedChars = 500_000;
 const reading = { category: 'read', ...ofBrowser, needs: inTab } as const;
@@ -79,15 +79,11 @@ export const findOnPageTool = defineTool({
     const { browsers } = context.services;
     const { session, page } = await browsers.tabOf(context.agent.id, tab, useOf(context));
     const state = await browsers.reader.state(session, page, searchedChars);
-    const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-    const matches = state.snapshot
-      .split('\n')
-      .map((line) => line.trim().replace(/^- /, ''))
-      .filter((line) => line && words.every((word) => line.toLowerCase().includes(word)));
-    const shown = matches.slice(0, shownMatches).map((line) => cutText(line, 240));
-    if (matches.length > shownMatches) shown.push(`… ${matches.length - shownMatches} more – narrow the query`);
+    const { lines, more } = findLines(state.snapshot.split('\n'), query);
+    const shown = lines.map((line) => line.replace(/^- /, ''));
+    if (more > 0) shown.push(`… ${more} more – narrow the query`);
     const text = shown.join('\n') || `Nothing on the page matches "${query}".`;
-    return ofPage(state, tabReport(context, state, text), { matches: matches.length });
+    return ofPage(state, tabReport(context, state, text), { matches: lines.length + more });
   },
 });
 
