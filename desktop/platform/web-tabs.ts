@@ -44,9 +44,23 @@ export interface WebDownload {
   done: Promise<'saved' | 'failed'>;
 }
 
+/** A document that a tab is about to load. */
+export interface AskedDocument {
+  /** The tab's top frame. */
+  frame: string;
+  /** That of the tab which opened this one. */
+  opener?: string;
+  url: string;
+}
+
 export interface WebTabs {
   /** At once; what is asked of the tab waits until its page is there. */
   open(): WebTab;
+  /**
+   * From now on each document is asked about before a tab loads it: that of a redirect, and the first one of a tab that a
+   * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.
+   */
+  holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void>;
   /** Ends the browser. */
   close(): Promise<void>;
 }
