@@ -1,14 +1,52 @@
 import type { ElementFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { pageParts, readTouched } from '../../../common/in-page/touched-element.ts';
+import { SideError } from '../session/side-error.ts';
+import { aimPress } from './aim.ts';
+import { findElement } from './find-element.ts';
+import { Hand, PageAsks, personText } from './hand.ts';
+import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
+import { keyTouched, pointTouched, type Touched } from './touched.ts';
+
+const presses = ['click', 'double_click', 'right_click', 'drag'];
+const keys = ['press', 'type'];
 
 /**
- * What the step would press, or what its keys would go to; null when that is nothing, or when the page waits for an answer
- * in a window of its own (`tab.dialog`).
+ * What the step would press, or what its keys would go to; null when that is nothing, or when the page asks something in a
+ * window of its own (`tab.dialog`). The pointer or the keyboard goes there first, as in the step itself: some elements
+ * change then. So the person comes first here too.
  */
 export async function describeTarget(
-  _context: Pick<StepContext, 'tab' | 'group'>,
-  { action }: SideStep,
+  context: Pick<StepContext, 'tab' | 'group'>,
+  step: SideStep,
 ): Promise<ElementFacts | null> {
-  throw new Error(`The target of ${action} can't be read yet.`);
+  const { tab } = context;
+  if (tab.dialog) return null;
+  if (tab.personActive()) throw new SideError(personText, { personActive: true });
+  await tab.cdp.ready();
+  const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
+  try {
+    const touched = await touchedBy(hand, step);
+    return touched
+      ? await hand.until(touched.session.callOn(touched.objectId, readTouched, touched.touch, pageParts))
+      : null;
+  } catch (error) {
+    if (error instanceof PageAsks) return null;
+    throw error;
+  }
+}
+
+async function touchedBy(hand: Hand, step: SideStep): Promise<Touched | undefined> {
+  const { action, ref, x } = step;
+  if (presses.includes(action) && (ref !== undefined || x !== undefined)) {
+    const point = await aimPress(hand, step, 'click');
+    await hand.until(hand.arrived);
+    return hand.until(pointTouched(hand.context, point));
+  }
+  if (ref !== undefined && !keys.includes(action)) {
+    return { ...(await hand.until(findElement(hand.context, ref))), touch: {} };
+  }
+  if (ref !== undefined) await focus(hand, ref);
+  return hand.until(keyTouched(hand.context));
 }

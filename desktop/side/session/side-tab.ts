@@ -28,8 +28,11 @@ export interface SideTab {
   readonly hidden: HiddenBySite;
   /** Grows with each new document. */
   readonly doc: number;
+  /** It is the answer to a form: loading it again would send that again. */
+  readonly answersForm: boolean;
   readonly navigating: boolean;
-  readonly domReady: boolean;
+  /** Whoever loads another document here sets it to false first. */
+  domReady: boolean;
   dialog?: PageDialog;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
@@ -49,10 +52,12 @@ export interface SideTab {
   onMutation(listener: () => void): () => void;
   /** Counts those who need to hear of changes of the page. */
   watch(on: boolean): void;
-  /** An agent's own mouse and keys, which the page reports as it does the person's. */
-  agentPoint(x: number, y: number): void;
-  agentDrag(begins: boolean): void;
-  agentKey(): void;
+  /**
+   * A key ("char" for any that types one) or "wheel" of an agent is on its way, and the page will tell of it as if it were
+   * the person's. Gives what to call with the page's answer, or without one. Agents' mouse needs none of it: its `twist`
+   * is 1.
+   */
+  agentSends(what: string): (answered: boolean) => void;
   setPicking(on: boolean): Promise<boolean>;
   /** The person's element picker rests while others act. */
   holdPicking(hold: boolean): Promise<void>;

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
+import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.ts';
 import type { BrowserManager } from '../browser-manager.ts';
 import type { BrowserUse, PageReview } from '../reading/page-state.ts';
 import { actionError } from '../steps/action-error.ts';
-import { addressMatcher } from './address-matcher.ts';
 
 /** One of them. */
 export interface PageCondition {
