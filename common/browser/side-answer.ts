@@ -12,9 +12,9 @@ export interface SideTabLine {
 
 /** What a step would touch, and what the person must know before they say yes to it. */
 export interface DescribedStep {
+  /** Nothing, too, while the page asks something in a window of its own. */
   target: ElementFacts | null;
-  /** The page asks this in a window of its own. */
-  asks: string;
+  dialog?: { type: string; message: string };
   /** What stands in secret fields. The person, and the agent that is refused, read the page without it. */
   hidden: string[];
   /** The host that gets what the step enters; empty when nobody can say. */
@@ -40,6 +40,8 @@ export interface SideAnswer {
   humanCheck?: true;
   /** How many steps ran to their end. */
   done?: number;
+  /** The next one failed, and may have had its effect all the same. */
+  mayHaveRun?: true;
   /** The rest of the steps would have taken too long for one call. */
   timeUp?: true;
   step?: DescribedStep;

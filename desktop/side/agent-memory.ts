@@ -1,6 +1,6 @@
-import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
-import { keepNewest } from '../../common/keep-newest.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
+import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
 import type { Look } from './reading/compare-looks.ts';
 import type { SideTab } from './session/side-tab.ts';
 

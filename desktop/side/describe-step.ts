@@ -18,7 +18,7 @@ export async function describeStep(tab: SideTab, { steps = [] }: SideRequest, { 
     const described: DescribedStep = {
       target,
       host: await receiverOf({ tab, group }, step),
-      asks: tab.dialog?.message ?? '',
+      ...(tab.dialog && { dialog: tab.dialog }),
       hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
       others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),
     };

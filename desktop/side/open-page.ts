@@ -6,8 +6,8 @@ import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { webUrl } from '../../common/web-address.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
-import { dialogError } from './reading/dialog-error.ts';
 import { readAnew } from './read-page.ts';
+import { dialogError } from './reading/dialog-error.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
@@ -30,7 +30,9 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     tab.domReady = false;
   };
   try {
-    const tab = await (request.newTab === false ? openHere(url, prepare, request, work) : openTab(url, prepare, request, work));
+    const tab = await (request.newTab === false
+      ? openHere(url, prepare, request, work)
+      : openTab(url, prepare, request, work));
     const isLoaded = await waitUntilLoaded(tab, loadMs);
     const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
     if (failure) return { ok: false, ...tabFacts(tab), error: failure };
@@ -64,7 +66,12 @@ async function openTab(url: string, prepare: Prepare, request: SideRequest, { ta
   return tabs.choose({ ...request, tab: opened });
 }
 
-async function openHere(url: string, prepare: Prepare, request: SideRequest, { tabs, guard }: SideWork): Promise<SideTab> {
+async function openHere(
+  url: string,
+  prepare: Prepare,
+  request: SideRequest,
+  { tabs, guard }: SideWork,
+): Promise<SideTab> {
   const tab = tabs.choose(request);
   if (tab.personActive()) throw new SideError(personText, { personActive: true });
   await prepare(tab);

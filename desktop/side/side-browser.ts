@@ -20,7 +20,6 @@ import type { PointerReport } from './show-motion.ts';
 import { SideTabs } from './side-tabs.ts';
 import type { SideWork } from './side-work.ts';
 import { tabActions } from './tab-actions.ts';
-import { tabFacts } from './tab-facts.ts';
 import { validateSideRequest } from './waits/validate-side-request.ts';
 
 interface Parts {
@@ -149,7 +148,13 @@ export class SideBrowser {
 /** What the steps have done stays told; where they led is not for the agent. */
 function withoutPage({ ok, tab, done }: SideAnswer, site: string): SideAnswer {
   const { message } = new ClosedSiteError(site);
-  return { ok: ok && done !== undefined, tab, done, closedSite: site, ...(done ? { changes: message } : { error: message }) };
+  return {
+    ok: ok && done !== undefined,
+    tab,
+    done,
+    closedSite: site,
+    ...(done ? { changes: message } : { error: message }),
+  };
 }
 
 function refusal(error: unknown): SideAnswer {

@@ -41,7 +41,10 @@ export class SideTabs {
       this.gone(known.tab);
       known.tab.dispose();
     }
-    if (web) this.sessionOf(id, web).cdp.ready().catch(() => {});
+    if (web)
+      this.sessionOf(id, web)
+        .cdp.ready()
+        .catch(() => {});
   }
 
   sessionOf(id: string, web: WebTab): SideTab {

@@ -16,11 +16,12 @@ const plainFieldText =
   'This field shows what is typed, and stored passwords and card data go into secret fields only; nothing was entered. I look for the field that the page means for it, or ask the person to enter it.';
 const noFieldText = 'A stored secret goes into a field that takes text, and this is none; nothing was entered.';
 
-/** The host that gets what the step enters; empty when nobody can say. */
+/** The host that gets what the step enters; empty when nobody can say, as while the page asks something itself. */
 export async function receiverOf(
   { tab, group }: Pick<StepContext, 'tab' | 'group'>,
   { ref }: Pick<SideStep, 'ref'>,
 ): Promise<string> {
+  if (tab.dialog) return '';
   const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(tab, ref, group);
   return field ? hostOf(field) : '';
 }
