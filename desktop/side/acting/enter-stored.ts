@@ -1,5 +1,5 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
-import { enterText } from '../../../common/in-page/enter-text.ts';
+import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { SidePage } from '../page/side-page.ts';
 import { elementOf, type PageElement } from '../reading/page-element.ts';
@@ -7,6 +7,7 @@ import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import type { Hand } from './hand.ts';
 import type { StepContext } from './step-context.ts';
+import { writeInto } from './write-into.ts';
 
 type Field = Pick<PageElement, 'session' | 'frame'>;
 
@@ -42,7 +43,11 @@ export async function enterStored(
   hand.checkFree();
   const covers = secret.care !== 'shown';
   if (covers) tab.hidden.learnStored(value, session.worlds.siteOf(frame));
-  const entered = session.callOn(objectId, enterCovered, enterText, value, secret.care);
+  const entered = session.callOn(objectId, enterCovered, secret.care, writeInto, {
+    text: value,
+    replaces: true,
+    hasKeyboard,
+  });
   hand.isDone = true;
   const done = await hand.until(entered);
   if (done !== 'entered') throw new SideError(done === 'plain' ? plainFieldText : noFieldText);
@@ -58,14 +63,14 @@ function hostOf({ session, frame }: Field): string {
 /** Runs in the page. */
 function enterCovered(
   field: Element | null,
-  enter: typeof enterText,
-  value: string,
   care: string,
+  write: typeof writeInto,
+  given: Parameters<typeof writeInto>[1],
 ): 'entered' | 'plain' | 'no field' {
   const { __otSide: page } = globalThis as unknown as { __otSide: SidePage };
   if (care === 'secret-field' && !page.judge(field).isSecret) return 'plain';
   if (field && care !== 'shown') page.cover(field);
-  const entered = enter(field, value);
+  const written = write(field, given);
   if (field && care !== 'shown') page.cover(field);
-  return entered ? 'entered' : 'no field';
+  return written === 'written' ? 'entered' : 'no field';
 }
