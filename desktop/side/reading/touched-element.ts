@@ -28,7 +28,8 @@ export interface AgreedPress {
   end(): Promise<boolean>;
 }
 
-interface Touched extends Pick<PageElement, 'session' | 'objectId'> {
+/** In the innermost frame; a point is one of that frame's window. */
+export interface Touched extends Pick<PageElement, 'session' | 'frame' | 'objectId'> {
   touch: Touch;
 }
 
@@ -68,9 +69,10 @@ export async function guardElement(
   };
 }
 
-async function touchedBy(cdp: DevtoolsSession, aim: StepAim, group: string): Promise<Touched | undefined> {
+export async function touchedBy(cdp: DevtoolsSession, aim: StepAim, group: string): Promise<Touched | undefined> {
   if ('element' in aim && aim.element) return { ...aim.element, touch: {} };
-  const top = { session: cdp, objectId: await documentElement(cdp, cdp.mainFrame, group) };
+  const frame = cdp.mainFrame;
+  const top = { session: cdp, frame, objectId: await documentElement(cdp, frame, group) };
   if (!('point' in aim) || !aim.point) return focusedIn(cdp, top, group);
   return pressedIn(cdp, { ...top, touch: { click: { at: aim.point, inView: true } } }, group);
 }
@@ -90,14 +92,14 @@ type Under = ReturnType<typeof frameUnder>;
 
 async function focusedIn(
   cdp: DevtoolsSession,
-  { session, objectId }: Omit<Touched, 'touch'>,
+  { session, frame, objectId }: Omit<Touched, 'touch'>,
   group: string,
 ): Promise<Touched | undefined> {
   const focused = await session.objectOf(objectId, focusedElement);
   if (!focused) return undefined;
   const isEditor = await session.callOn(focused, isEditorFrame, editorIn);
   const inner = isEditor ? undefined : await pageIn(cdp, session, focused, group);
-  return inner ? focusedIn(cdp, inner, group) : { session, objectId: focused, touch: {} };
+  return inner ? focusedIn(cdp, inner, group) : { session, frame, objectId: focused, touch: {} };
 }
 
 /** The document in a frame element, whoever draws it. */
@@ -110,7 +112,7 @@ async function pageIn(
   const { node } = await outer.raw('DOM.describeNode', { objectId });
   const frame = asText(asObject(node).frameId);
   const session = frame ? cdp.sessionOf(frame) : undefined;
-  return session && { session, objectId: await documentElement(session, frame, group) };
+  return session && { session, frame, objectId: await documentElement(session, frame, group) };
 }
 
 async function documentElement(session: DevtoolsSession, frame: string, objectGroup: string): Promise<string> {
