@@ -25,7 +25,8 @@ export interface SidePage {
   places(): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
-  addUnseen(field: Element | null): void;
+  /** False for one of another document. */
+  addUnseen(field: Element | null): boolean;
 }
 
 export interface ReportedElement {
