@@ -51,7 +51,7 @@ export interface SideStep {
   dy?: number;
   /** What the person said yes to: the step is taken only while the page still says so. */
   expect?: AgreedFacts;
-  /** What the page asks in a window of its own, when the yes covers its answer. */
+  /** What the page asked in a window of its own when the step was judged; empty for nothing. */
   asks?: string;
 }
 

@@ -1,6 +1,7 @@
 import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest, SideStep } from '../../common/browser/side-request.ts';
 import { describeTarget } from './acting/describe-target.ts';
+import { receiverOf } from './acting/enter-stored.ts';
 import { newStepGroup, releaseGroup } from './acting/step-groups.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
@@ -16,6 +17,7 @@ export async function describeStep(tab: SideTab, { steps = [] }: SideRequest, { 
     const others = tabs.all.filter((one) => one !== tab && one.usedAt > 0);
     const described: DescribedStep = {
       target,
+      host: await receiverOf({ tab, group }, step),
       ...(tab.dialog && { dialog: tab.dialog }),
       hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
       others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),

@@ -1,14 +1,14 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { PageElement } from '../reading/page-element.ts';
+import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { coverOf } from './cover-of.ts';
 import { measure, type Place, placeOf, scrollToMiddle } from './element-place.ts';
-import { type FoundElement, findElement } from './find-element.ts';
 import type { Hand } from './hand.ts';
 import { movePointer } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
-import { pointTouched } from './touched.ts';
 
 const defaultSize = 24;
 const mostTries = 3;
@@ -24,7 +24,7 @@ export async function aimAt(hand: Hand, { ref, x, y }: Target, action: PointerAc
     await movePointer(hand, place, action);
     return place.point;
   }
-  const element = await hand.until(findElement(hand.context, ref));
+  const element = await hand.until(hand.element(ref));
   const place = await seenPlace(hand, element, offset);
   await movePointer(hand, place, action, ref);
   return place.point;
@@ -35,7 +35,7 @@ export async function aimPress(hand: Hand, target: Target, action: PointerAction
   const { ref, x, y } = target;
   if (ref === undefined) return aimAt(hand, target, action);
   const offset = x === undefined || y === undefined ? undefined : { x, y };
-  const element = await hand.until(findElement(hand.context, ref));
+  const element = await hand.until(hand.element(ref));
   let place = await seenPlace(hand, element, offset);
   for (let tries = 1; ; tries++) {
     await movePointer(hand, place, action, ref);
@@ -49,7 +49,7 @@ export async function aimPress(hand: Hand, target: Target, action: PointerAction
   }
 }
 
-export async function seenPlace(hand: Hand, element: FoundElement, offset?: Point): Promise<Place> {
+export async function seenPlace(hand: Hand, element: PageElement, offset?: Point): Promise<Place> {
   return (await hand.until(placeOf(hand, element, offset))) ?? notVisible(element.ref);
 }
 
@@ -65,11 +65,13 @@ export async function pagePoint(hand: Hand, point: Point, what: string): Promise
   throw new SideError(`The ${what} ${x},${y} is outside the visible page (${wide}×${high}).`);
 }
 
-async function coverThere(hand: Hand, element: FoundElement, point: Point): Promise<string | undefined> {
+async function coverThere(hand: Hand, element: PageElement, point: Point): Promise<string | undefined> {
   const { session, frame, objectId } = element;
   const isInner = session !== hand.tab.cdp || frame !== session.mainFrame;
   if (!isInner) return session.callOn(objectId, coverOf, point, elementName);
-  const touched = await pointTouched(hand.context, point);
-  if (touched.session !== session || touched.frame !== frame) return 'something else';
-  return session.callOn(objectId, coverOf, touched.at, elementName);
+  // What lies over the frame covers it too.
+  const touched = await touchedBy(hand.tab.cdp, { point }, hand.context.group);
+  const at = touched?.touch.click?.at;
+  if (!at || touched.session !== session || touched.frame !== frame) return 'something else';
+  return session.callOn(objectId, coverOf, at, elementName);
 }

@@ -1,8 +1,8 @@
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import { guardPress } from '../../../common/in-page/guard-press.ts';
 import { pageParts, readTouched } from '../../../common/in-page/touched-element.ts';
+import type { PageElement } from '../reading/page-element.ts';
 import { changedError } from './as-agreed.ts';
-import type { FoundElement } from './find-element.ts';
 import type { Hand } from './hand.ts';
 
 type Change<Given, Result> = (element: Element | null, given: Given) => Result;
@@ -10,7 +10,7 @@ type Change<Given, Result> = (element: Element | null, given: Given) => Result;
 /** Has the page change a field, in the same breath in which it is seen to be what was agreed to. */
 export async function changeField<Given, Result>(
   hand: Hand,
-  { session, objectId }: FoundElement,
+  { session, objectId }: PageElement,
   agreed: AgreedFacts | undefined,
   change: Change<Given, Result>,
   given: Given,
@@ -19,7 +19,7 @@ export async function changeField<Given, Result>(
   const run = session.callOn(objectId, changeIfAgreed, change, given, agreed ?? {}, guardPress, readTouched, pageParts);
   hand.isDone = true;
   const { done, found } = await hand.until(run);
-  if (found !== undefined) throw changedError(agreed ?? {}, found ?? undefined);
+  if (found !== undefined) throw changedError(agreed ?? {}, found);
   return done as Result;
 }
 

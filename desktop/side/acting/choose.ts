@@ -1,16 +1,15 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { chooseOptions, setChecked } from '../page/field-functions.ts';
+import type { PageElement } from '../reading/page-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
 import { placeOf } from './element-place.ts';
-import { type FoundElement, findElement } from './find-element.ts';
 import type { Hand } from './hand.ts';
 import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
-import { pointTouched } from './touched.ts';
 
 export async function select(hand: Hand, { ref = '', value = '', values = [], expect }: SideStep): Promise<void> {
   const list = await pointAt(hand, ref, 'select');
@@ -38,12 +37,7 @@ export async function check(hand: Hand, { action, ref = '', expect }: SideStep):
       hand.isDone = false;
       const point = await aimPress(hand, { ref }, 'click');
       await restBefore(hand, point);
-      return asAgreed(
-        hand,
-        expect,
-        () => pointTouched(hand.context, point),
-        () => pressAt(hand, point, click),
-      );
+      return asAgreed(hand, expect, { element: box }, () => pressAt(hand, point, click));
     }
     case 'not-checkbox':
       throw new SideError(`The element ${ref} is not a checkbox, switch or radio button – click it instead.`);
@@ -57,8 +51,8 @@ export async function check(hand: Hand, { action, ref = '', expect }: SideStep):
 }
 
 /** Shows the person what changes next. */
-async function pointAt(hand: Hand, ref: string, action: PointerAction): Promise<FoundElement> {
-  const element = await hand.until(findElement(hand.context, ref));
+async function pointAt(hand: Hand, ref: string, action: PointerAction): Promise<PageElement> {
+  const element = await hand.until(hand.element(ref));
   const place = await hand.until(placeOf(hand, element));
   if (place) await movePointer(hand, place, action, ref);
   return element;

@@ -26,5 +26,5 @@ export function coverOf(element: Element | null, { x, y }: Point, nameOf: typeof
   }
   const around = hit.closest('dialog, [role=dialog], [role=alertdialog], [aria-label], button, a') ?? hit;
   const words = nameOf(around).replace(/\s+/g, ' ').trim().slice(0, 60);
-  return words ? JSON.stringify(words) : `a ${around.tagName.toLowerCase()}`;
+  return words ? JSON.stringify(words) : `<${around.tagName.toLowerCase()}>`;
 }

@@ -1,13 +1,11 @@
 import type { ElementFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
-import { pageParts, readTouched } from '../../../common/in-page/touched-element.ts';
+import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
-import { findElement } from './find-element.ts';
 import { Hand, PageAsks, personText } from './hand.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
-import { keyTouched, pointTouched, type Touched } from './touched.ts';
 
 const presses = ['click', 'double_click', 'right_click', 'drag'];
 const keys = ['press', 'type'];
@@ -27,26 +25,22 @@ export async function describeTarget(
   await tab.cdp.ready();
   const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
   try {
-    const touched = await touchedBy(hand, step);
-    return touched
-      ? await hand.until(touched.session.callOn(touched.objectId, readTouched, touched.touch, pageParts))
-      : null;
+    const aim = await aimOf(hand, step);
+    return await hand.until(describeElement(tab.cdp, aim));
   } catch (error) {
     if (error instanceof PageAsks) return null;
     throw error;
   }
 }
 
-async function touchedBy(hand: Hand, step: SideStep): Promise<Touched | undefined> {
+async function aimOf(hand: Hand, step: SideStep): Promise<StepAim> {
   const { action, ref, x } = step;
   if (presses.includes(action) && (ref !== undefined || x !== undefined)) {
     const point = await aimPress(hand, step, 'click');
     await hand.until(hand.arrived);
-    return hand.until(pointTouched(hand.context, point));
+    return { point };
   }
-  if (ref !== undefined && !keys.includes(action)) {
-    return { ...(await hand.until(findElement(hand.context, ref))), touch: {} };
-  }
+  if (ref !== undefined && !keys.includes(action)) return { element: await hand.until(hand.element(ref)) };
   if (ref !== undefined) await focus(hand, ref);
-  return hand.until(keyTouched(hand.context));
+  return {};
 }

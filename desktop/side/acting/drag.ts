@@ -9,10 +9,8 @@ import { pagePoint, seenPlace } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { openDialogText } from './dialog-text.ts';
 import { measure, type Place } from './element-place.ts';
-import { findElement } from './find-element.ts';
 import { type Hand, PageAsks } from './hand.ts';
 import { movePointer } from './move-pointer.ts';
-import { pointTouched } from './touched.ts';
 
 const onTheWay =
   'The person used this tab on the way to the drag start, so nothing was pressed – wait a moment, then try again.';
@@ -27,12 +25,7 @@ export async function drag(hand: Hand, step: SideStep): Promise<void> {
   } catch (error) {
     throw isPersons(error) ? new SideError(onTheWay, { personActive: true }) : error;
   }
-  await asAgreed(
-    hand,
-    step.expect,
-    () => pointTouched(hand.context, from.point),
-    () => dragAlong(hand, from.point, path, step.ref),
-  );
+  await asAgreed(hand, step.expect, { point: from.point }, () => dragAlong(hand, from.point, path, step.ref));
 }
 
 async function dragAlong(hand: Hand, from: Point, path: TimedPoint[], ref?: string): Promise<void> {
@@ -95,8 +88,8 @@ function dragPath({ context: { motion, pace } }: Hand, from: Point, { point: to,
 /** Both as they lie on the page at the same time: to show one may scroll the other away. */
 async function endsOf(hand: Hand, { ref, x, y, toRef, toX, toY }: SideStep): Promise<{ from: Place; to: Place }> {
   const offset = x === undefined || y === undefined ? undefined : { x, y };
-  const source = ref === undefined ? undefined : await hand.until(findElement(hand.context, ref));
-  const goal = toRef === undefined ? undefined : await hand.until(findElement(hand.context, toRef));
+  const source = ref === undefined ? undefined : await hand.until(hand.element(ref));
+  const goal = toRef === undefined ? undefined : await hand.until(hand.element(toRef));
   const given = async (point: Point, what: string) => ({ point: await pagePoint(hand, point, what), size: 24 });
   const to = goal ? await seenPlace(hand, goal) : await given({ x: toX ?? 0, y: toY ?? 0 }, 'end point');
   const from = source ? await seenPlace(hand, source, offset) : await given(offset ?? { x: 0, y: 0 }, 'start point');

@@ -1,10 +1,12 @@
 import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { PageElement } from '../reading/page-element.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
-import type { FoundElement } from './find-element.ts';
 import type { Hand } from './hand.ts';
+
+const frameGone = 'The frame of this element is not on the page any more – take a new snapshot.';
 
 /** A point of the page's window, and how large what lies there is. */
 export interface Place {
@@ -13,7 +15,7 @@ export interface Place {
 }
 
 /** Where an element can be pressed, once it was scrolled into view; nothing for one without a size. */
-export async function placeOf(hand: Hand, element: FoundElement, offset?: Point): Promise<Place | undefined> {
+export async function placeOf(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
   const { session, objectId, backendNodeId } = element;
   const scrolled = session.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).then(
     () => true,
@@ -28,7 +30,7 @@ export async function placeOf(hand: Hand, element: FoundElement, offset?: Point)
 }
 
 /** The same without scrolling. */
-export async function measure(hand: Hand, element: FoundElement, offset?: Point): Promise<Place | undefined> {
+export async function measure(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
   const { session, backendNodeId } = element;
   const [{ quads }, toPage, view] = await Promise.all([
     session.send('DOM.getContentQuads', { backendNodeId }).catch(() => ({ quads: [] })),
@@ -57,20 +59,17 @@ export function scrollToMiddle(element: Element | null): void {
 async function outward(tab: SideTab, session: DevtoolsSession): Promise<(point: Point) => Point> {
   if (session === tab.cdp) return (point) => point;
   const frameId = session.mainFrame;
-  for (const outer of tab.cdp.all().filter((one) => one !== session)) {
-    const owner = await outer.send('DOM.getFrameOwner', { frameId }).catch(() => undefined);
-    if (!owner) continue;
-    const { model } = await outer.send('DOM.getBoxModel', { backendNodeId: owner.backendNodeId });
-    const { content, border, width, height } = asObject(model) as unknown as FrameBox;
-    const [[from], [corner, right, , below]] = [cornersOf(content), cornersOf(border)];
-    if (!from || !corner || !right || !below) break;
-    // The frame may be shown smaller than it takes itself for, or turned.
-    const across = { x: (right.x - corner.x) / width, y: (right.y - corner.y) / width };
-    const down = { x: (below.x - corner.x) / height, y: (below.y - corner.y) / height };
-    const further = await outward(tab, outer);
-    return ({ x, y }) => further({ x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y });
-  }
-  throw new SideError('The frame of this element is not on the page any more – take a new snapshot.');
+  const outer = tab.cdp.sessionOf(session.worlds.parentOf(frameId));
+  const owner = await outer?.send('DOM.getFrameOwner', { frameId });
+  const { model } = (await outer?.send('DOM.getBoxModel', { backendNodeId: owner?.backendNodeId })) ?? {};
+  const { content, border, width, height } = asObject(model) as unknown as FrameBox;
+  const [[from], [corner, right, , below]] = [cornersOf(content), cornersOf(border)];
+  if (!outer || !from || !corner || !right || !below) throw new SideError(frameGone);
+  // The frame may be shown smaller than it takes itself for, or turned.
+  const across = { x: (right.x - corner.x) / width, y: (right.y - corner.y) / width };
+  const down = { x: (below.x - corner.x) / height, y: (below.y - corner.y) / height };
+  const further = await outward(tab, outer);
+  return ({ x, y }) => further({ x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y });
 }
 
 interface FrameBox {

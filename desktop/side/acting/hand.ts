@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import { elementOf, type PageElement } from '../reading/page-element.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
 import type { StepContext } from './step-context.ts';
@@ -53,6 +54,10 @@ export class Hand {
     return Promise.race([answer, asked]).finally(stop);
   }
 
+  element(ref: string): Promise<PageElement> {
+    return elementOf(this.tab, ref, this.context.group);
+  }
+
   async rest(ms: number): Promise<void> {
     const end = performance.now() + ms;
     for (let left = ms; left > 0 && !this.isStopped; left = end - performance.now()) {
@@ -94,6 +99,7 @@ export class Hand {
   /** `told`: what the page will tell of it, as if it were the person's. */
   #send(method: string, params: JsonObject, told?: string): Promise<unknown> {
     const end = told === undefined ? undefined : this.tab.agentSends(told);
+    if (params.type !== 'mouseMoved') this.tab.usedAt = Date.now();
     const sent = this.tab.cdp.raw(method, params);
     // Whoever waits for it hears of a failure too.
     sent.then(

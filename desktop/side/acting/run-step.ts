@@ -1,17 +1,16 @@
 import type { SideStep, SideStepAction } from '../../../common/browser/side-request.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimAt, aimPress, seenPlace } from './aim.ts';
-import { asAgreed } from './as-agreed.ts';
+import { asAgreed, changedError } from './as-agreed.ts';
 import { check, select } from './choose.ts';
 import { openDialogText } from './dialog-text.ts';
 import { drag } from './drag.ts';
+import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
-import { findElement } from './find-element.ts';
 import { Hand, PageAsks } from './hand.ts';
 import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
-import { keyTouched, pointTouched } from './touched.ts';
 import { goThroughHistory, reload } from './travel.ts';
 
 const wheelRestMs = 250;
@@ -30,7 +29,7 @@ const acts: Record<SideStepAction, Act> = {
   check,
   uncheck: check,
   scroll,
-  scroll_into_view: async (hand, { ref = '' }) => seenPlace(hand, await hand.until(findElement(hand.context, ref))),
+  scroll_into_view: async (hand, { ref = '' }) => seenPlace(hand, await hand.until(hand.element(ref))),
   back: (hand) => goThroughHistory(hand, -1),
   forward: (hand) => goThroughHistory(hand, 1),
   reload,
@@ -47,7 +46,8 @@ export async function runStep(context: StepContext, step: SideStep): Promise<voi
   await tab.cdp.ready();
   const hand = new Hand(context);
   try {
-    await acts[step.action](hand, step);
+    if (step.secret) await enterStored(hand, step, step.secret);
+    else await acts[step.action](hand, step);
   } catch (error) {
     if (!(error instanceof PageAsks)) throw error;
     // What the page asks may be the very effect of the step.
@@ -58,30 +58,21 @@ export async function runStep(context: StepContext, step: SideStep): Promise<voi
 async function press(hand: Hand, step: SideStep, how: Parameters<typeof pressAt>[2]): Promise<void> {
   const point = await aimPress(hand, step, 'click');
   await restBefore(hand, point);
-  await asAgreed(
-    hand,
-    step.expect,
-    () => pointTouched(hand.context, point),
-    () => pressAt(hand, point, how),
-  );
+  await asAgreed(hand, step.expect, { point }, () => pressAt(hand, point, how));
 }
 
 async function pressKey(hand: Hand, step: SideStep): Promise<void> {
   const { ref, key = '', expect } = step;
   const combo = readCombo(key);
   if (hand.tab.dialog) return answerDialog(hand, combo, step);
+  if (step.asks) throw changedError({ name: step.asks }, null);
   if (ref !== undefined) await focus(hand, ref);
-  await asAgreed(
-    hand,
-    expect,
-    () => keyTouched(hand.context),
-    () => pressKeys(hand, combo),
-  );
+  await asAgreed(hand, expect, {}, () => pressKeys(hand, combo));
 }
 
 /** What takes no focus leaves the keys to whatever has it. */
 export async function focus(hand: Hand, ref: string): Promise<void> {
-  const { session, backendNodeId } = await hand.until(findElement(hand.context, ref));
+  const { session, backendNodeId } = await hand.until(hand.element(ref));
   hand.checkFree();
   const focused = session.send('DOM.focus', { backendNodeId }).catch((error: unknown) => {
     if (error instanceof SideError) throw error;

@@ -27,6 +27,8 @@ export interface SidePage {
   judge(field: Element | null): JudgedField;
   /** False for one of another document. */
   addUnseen(field: Element | null): boolean;
+  /** A stored value goes there. */
+  cover(field: Element): void;
 }
 
 export interface ReportedElement {
@@ -56,7 +58,7 @@ export interface ReportedPick {
 export type PageReport =
   /** What stands in secret fields; `typing`: in place of what was told of that field before. */
   | { k: 'hidden'; values: string[]; typing: boolean }
-  /** Somebody used the page: the person, or an agent by the same events. */
+  /** The person used the page, or an agent's keys or wheel did. */
   | {
       k: 'in';
       e: 'move' | 'click' | 'scroll' | 'type' | 'up';

@@ -4,6 +4,8 @@ import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../..
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
+import { ConsoleLog } from '../logs/console-log.ts';
+import { NetworkLog } from '../logs/network-log.ts';
 import { reportBinding } from '../page/side-page-script.ts';
 import { learnHidden } from '../reading/hidden-fields.ts';
 import { AgentInput } from './agent-input.ts';
@@ -32,12 +34,13 @@ const longestReport = 4000;
 const longestHidden = 1_000_000;
 /** A viewer's input reaches the page so soon. */
 const viewerMs = 1000;
-const consoleCallsHeld = 100;
 
 /** What a tab's page says of itself, and who uses it. */
 export class SideTabSession implements SideTab {
   readonly cdp: DevtoolsSession;
   readonly hidden = new HiddenBySite();
+  readonly console: ConsoleLog;
+  readonly network: NetworkLog;
   readonly refs = new Map<string, { role: string; name: string }>();
   readonly cursors = new Map<string, Point>();
   doc = 0;
@@ -45,6 +48,7 @@ export class SideTabSession implements SideTab {
   navigating = false;
   domReady = false;
   dialog?: PageDialog;
+  usedAt = 0;
   personAt = 0;
   watcherAt = 0;
   watcherView?: { width: number; height: number };
@@ -54,7 +58,6 @@ export class SideTabSession implements SideTab {
   readonly #mutationListeners = new Set<() => void>();
   /** How the last document of the top frame was asked for. */
   #request = { loader: '', method: 'GET' };
-  #consoleCalls = 0;
   #watchers = 0;
   #picking = false;
   #picks = 0;
@@ -67,6 +70,8 @@ export class SideTabSession implements SideTab {
     private readonly heard: SideTabListeners,
   ) {
     this.cdp = new DevtoolsSession(tab);
+    this.console = new ConsoleLog(this.cdp);
+    this.network = new NetworkLog(this.cdp);
     this.#hearPage();
     this.#hearLoading();
     this.cdp.onAll('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
@@ -133,11 +138,6 @@ export class SideTabSession implements SideTab {
       this.dialog = undefined;
       this.#kick();
     });
-    // A page that writes without end would fill the browser.
-    this.cdp.onAll('Runtime.consoleAPICalled', (_, session) => {
-      if (++this.#consoleCalls % consoleCallsHeld > 0) return;
-      session.raw('Runtime.releaseObjectGroup', { objectGroup: 'console' }).catch(() => {});
-    });
     this.cdp.onAll('Runtime.executionContextCreated', ({ context }, session) => {
       const world = asObject(context).id;
       const frame = session.worlds.frameOf(world);
@@ -173,13 +173,13 @@ export class SideTabSession implements SideTab {
       this.answersForm = this.#request.loader === loaderId && this.#request.method !== 'GET';
       this.#kick();
     });
-    this.cdp.on('Network.requestWillBeSent', ({ type, frameId, loaderId, request }) => {
+    this.cdp.onAll('Network.requestWillBeSent', ({ type, frameId, loaderId, request }) => {
       if (type === 'Document' && frameId === this.cdp.mainFrame) {
         this.#request = { loader: asText(loaderId), method: asText(asObject(request).method) };
       }
       this.#kick();
     });
-    for (const ended of ['Network.loadingFinished', 'Network.loadingFailed']) this.cdp.on(ended, () => this.#kick());
+    for (const ended of ['Network.loadingFinished', 'Network.loadingFailed']) this.cdp.onAll(ended, () => this.#kick());
   }
 
   #kick(): void {
@@ -203,26 +203,24 @@ export class SideTabSession implements SideTab {
     if (payload.length > (isHidden ? longestHidden : longestReport)) return;
     const report = asObject(tryParseJson(payload));
     const isTop = session === this.cdp && session.isTopWorld(world);
-    switch (report.k) {
-      case 'hidden': {
-        const frame = session.worlds.frameOf(world) ?? session.mainFrame;
-        const values = Array.isArray(report.values) ? report.values : [];
-        return this.hidden.learn(values, session.worlds.siteOf(frame), report.typing === true);
-      }
-      case 'mut':
-        for (const listener of [...this.#mutationListeners]) listener();
-        return this.#kick();
-      case 'pick':
-        return isTop ? this.#picked(report) : undefined;
-      case 'in':
-        return this.#used(report, isTop);
+    if (report.k === 'hidden') {
+      const frame = session.worlds.frameOf(world) ?? session.mainFrame;
+      const values = Array.isArray(report.values) ? report.values : [];
+      this.hidden.learn(values, session.worlds.siteOf(frame), report.typing === true);
     }
+    if (report.k === 'mut') {
+      for (const listener of [...this.#mutationListeners]) listener();
+      this.#kick();
+    }
+    if (report.k === 'pick' && isTop) this.#picked(report);
+    if (report.k === 'in') this.#used(report, isTop);
   }
 
   #picked(report: JsonObject): void {
     if (report.off === 1) {
       this.#picking = false;
-      return this.heard.onPick(this, null);
+      this.heard.onPick(this, null);
+      return;
     }
     const picked = pickedElement(report);
     if (!picked) return;
@@ -241,6 +239,7 @@ export class SideTabSession implements SideTab {
     if (action === 'type' && this.#agentInput.has(asText(key))) return;
     if (action === 'scroll' && this.#agentInput.has('wheel')) return;
     this.personAt = Date.now();
+    if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type' && isHere) this.localPress?.();
     const [x, y] = isTop ? [asNumber(report.x), asNumber(report.y)] : [];
     const target = isTop ? targetOf(asObject(report.target)) : undefined;

@@ -1,5 +1,7 @@
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { ConsoleLog } from '../logs/console-log.ts';
+import type { NetworkLog } from '../logs/network-log.ts';
 import type { DevtoolsSession } from './devtools-session.ts';
 
 /** What a page wrote to its console and asked of the network. Texts come out without what stands in secret fields. */
@@ -26,6 +28,8 @@ export interface SideTab {
   readonly cdp: DevtoolsSession;
   /** What stands in its secret fields. */
   readonly hidden: HiddenBySite;
+  readonly console: ConsoleLog;
+  readonly network: NetworkLog;
   /** Grows with each new document. */
   readonly doc: number;
   /** It is the answer to a form: loading it again would send that again. */
@@ -34,6 +38,8 @@ export interface SideTab {
   /** Whoever loads another document here sets it to false first. */
   domReady: boolean;
   dialog?: PageDialog;
+  /** When somebody last pressed or entered something in it, an agent too; 0 for never. */
+  usedAt: number;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
   /** When somebody on another device last used it. */
