@@ -143,6 +143,7 @@ export class WorkspaceBrowser {
 
   /** Before the app ends. */
   flush(): void {
+    void this.#tabs.kept.refresh();
     this.#history.flush();
     this.#zoom.flush();
   }
