@@ -1,13 +1,15 @@
 import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
+import { lazyView } from '../controls/lazy.tsx';
 import { Spinner } from '../controls/spinner.tsx';
 import { session } from '../foundation/link/session.ts';
 import { fullAreaSpace } from '../foundation/page-signals.ts';
 import { PaneNote } from './contents/pane-content.tsx';
 import { NewTabPage } from './new-tab/new-tab-page.tsx';
-import { onPaneKey } from './pane-keys.ts';
+import { followWebsiteKeys, onPaneKey } from './pane-keys.ts';
 import { PaneSpace } from './pane-space.ts';
 import { paneViews } from './pane-views.ts';
+import { regionSource } from './pointing/mark-region.ts';
 import { TabStrip } from './strip/tab-strip.tsx';
 import { keepTabs } from './tabs/keep-tabs.ts';
 import { showNewTab } from './tabs/tab-actions.ts';
@@ -22,6 +24,8 @@ import type { FunctionComponent } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { route } from '../foundation/routes/router.ts';
 
+const LazyRegionDialog = lazyView(async () => (await import('./pointing/region-dialog.tsx')).RegionDialog);
+
 /** The strip, the toolbar and the shown tab of one space. */
 export function WorkspacePane({ space }: { space: string }) {
   const pane = useRef<HTMLDivElement>(null);
@@ -31,6 +35,7 @@ export function WorkspacePane({ space }: { space: string }) {
   const tab = shownTab(space);
 
   useLayoutEffect(keepTabs, [session.value]);
+  useLayoutEffect(followWebsiteKeys, []);
   useLayoutEffect(() => {
     if (ready && tabsOf(space).length === 0) showNewTab(space);
   }, [ready, tabs.length, space]);
@@ -56,6 +61,7 @@ export function WorkspacePane({ space }: { space: string }) {
             <Spinner />
           </Centered>
         )}
+        {regionSource.value && <LazyRegionDialog />}
       </div>
     </PaneSpace.Provider>
   );

@@ -32,7 +32,7 @@ export function NewTabPage({ id }: { id: string }) {
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
   const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
   const openFiles = async (device?: string) =>
-    become({ kind: 'folder', path: (await rpc.call('system.root', { device })).path, device });
+    become({ kind: 'folder', path: (await rpc.call('system.root', { device })).workspace, device });
   const chatId = currentChatId.value;
 
   if (choosing)
@@ -69,7 +69,7 @@ export function NewTabPage({ id }: { id: string }) {
   );
 }
 
-/** Each leads to the data folder of that PC. */
+/** Each leads to the folder that agents write to on that PC. */
 function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> }) {
   const pcs = companyPcs(deviceList.use()).filter((pc) => isOwnPc(pc) && !pc.self);
   return (

@@ -53,7 +53,7 @@ function TabListRow({ tab, selected, onChoose }: { tab: WorkspaceTab; selected: 
   return (
     <div class="menu-row" {...useContextMenu(() => tabMenu(tab, space))}>
       <button type="button" class="menu-item" role="menuitemradio" aria-checked={selected} onClick={onChoose}>
-        <TabIcon tab={tab} />
+        <TabIcon tab={tab} sound />
         <span class="grow">
           <span class="ellipsis">{title}</span>
           {tabHost(tab) !== title && <small>{tabHost(tab)}</small>}

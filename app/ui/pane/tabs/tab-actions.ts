@@ -1,14 +1,13 @@
 import { signal } from '@preact/signals';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
+import { isHere, tellBrowser, windowBrowser } from '../websites/websites-here.ts';
 import { newWebTabId } from './open-website.ts';
+import { addressAsk, findRequest } from './tab-asks.ts';
 import { tabAfterClose, tabByCommand } from './tab-order.ts';
 import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 import { isPanelTab } from './workspace-tab.ts';
-
-/** The space whose address or path field is to take the focus; the field clears it. */
-export const addressAsk = signal<string | null>(null);
 
 /** The last closed first. They last as long as the page. */
 const closedTabs = signal<readonly { space: string; tab: PanelTab; place: number }[]>([]);
@@ -41,18 +40,26 @@ export function closeOthers(id: string, space: string): void {
 function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {
   const closed = tabsOf(space).flatMap((tab, place) => (isPanelTab(tab) && !stays(tab) ? { space, tab, place } : []));
   closedTabs.value = [...closed, ...closedTabs.peek()].slice(0, maxRemembered);
-  for (const { tab } of closed) if (tab.kind === 'remote') forgetRemoteTab(tab.device, tab.tab);
+  for (const { tab } of closed) {
+    if (isHere(tab)) void tellBrowser({ action: 'close', id: tab.tab });
+    else if (tab.kind === 'remote') forgetRemoteTab(tab.device, tab.tab);
+  }
   changeSpace(space, { tabs: tabsOf(space).filter(stays), shown });
 }
 
-export function lastClosed(space: string) {
+function lastClosed(space: string) {
   return closedTabs.value.find((closed) => closed.space === space && !tabIdsOf(space).includes(closed.tab.id));
+}
+
+/** The window's browser also knows what was closed before this page began. */
+export function canReopen(space: string): boolean {
+  return windowBrowser !== undefined || lastClosed(space) !== undefined;
 }
 
 export function reopenClosed(space: string): void {
   const closed = lastClosed(space);
-  if (!closed) return;
   closedTabs.value = closedTabs.peek().filter((other) => other !== closed);
+  if (!closed || isHere(closed.tab)) return void (windowBrowser && tellBrowser({ action: 'reopen', space }));
   changeSpace(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });
 }
 
@@ -61,6 +68,14 @@ export function moveTab(id: string, place: number, space: string): void {
   const moved = tabs.find((tab) => tab.id === id);
   if (moved && tabs[place])
     changeSpace(space, { tabs: tabs.filter((tab) => tab !== moved).toSpliced(place, 0, moved) });
+}
+
+/** False unless the shown tab is a website in this window. */
+export function openFind(space: string): boolean {
+  const tab = shownTab(space);
+  if (!isHere(tab)) return false;
+  findRequest.value = { tab: tab.id };
+  return true;
 }
 
 export function showByCommand(command: string, space: string): void {
