@@ -12,6 +12,7 @@ import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { AgentsTabs } from './agents-tabs.ts';
 import { Downloads } from './downloads.ts';
 import { TabKeys } from './keys/tab-keys.ts';
+import { fillLogin } from './login/fill-login.ts';
 import { OpenTabs } from './open-tabs.ts';
 import type { OpenPage } from './page/open-page.ts';
 import { BrowserHistory } from './past/browser-history.ts';
@@ -143,6 +144,7 @@ export class WorkspaceBrowser {
 
   /** Before the app ends. */
   flush(): void {
+    void this.#tabs.kept.refresh();
     this.#history.flush();
     this.#zoom.flush();
   }
@@ -199,6 +201,8 @@ export class WorkspaceBrowser {
         return controls.zoomBy(command.step);
       case 'find':
         return controls.find(command.text, command);
+      case 'fill':
+        return fillLogin(command.login, tab, this.parts.rpc);
       case 'find-stop':
         return controls.stopFind();
       case 'pick':

@@ -47,6 +47,10 @@ export class TabKeys {
       if (feedback === 'up') focusApp();
       return true;
     }
+    if (isDown && shift && !alt && (isMac ? meta : ctrl) && key.toLowerCase() === 'l') {
+      send('workspace-browser:key', { id, action: 'fill-login' } satisfies WebTabKey);
+      return true;
+    }
     const found = tabKeyCommand(press, isMac, tab.state.loading);
     if (!found) return false;
     const { command } = found;
