@@ -8,6 +8,7 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
   ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
   ['analyze.js', 'desktop/media/page/analyze.ts'],
+  ['float-page.js', 'desktop/bubble/page/float-page.ts'],
   ['media-preview-page.js', 'desktop/media/page/make-preview.ts'],
 ];
 

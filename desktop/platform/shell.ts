@@ -3,7 +3,7 @@
 import type { Readable } from 'node:stream';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import type { Port } from '../../common/desktop/port.ts';
-import type { DesktopServices } from './services.ts';
+import type { DesktopServices, MenuEntry } from './services.ts';
 import type { WebTabs, WebTabsOptions } from './web-tabs.ts';
 
 export interface Shell {
@@ -125,6 +125,10 @@ export interface FloatingWindow {
   hide(): void;
   /** Runs in its page, and gives what comes out. */
   run(expression: string): Promise<unknown>;
+  /** Where the person's pointer is. */
+  cursor(): Promise<{ x: number; y: number }>;
+  /** Beside the pointer, until something is chosen or the person turns to something else. */
+  menu(entries: MenuEntry[]): void;
   onGone(listener: () => void): () => void;
   destroy(): void;
 }

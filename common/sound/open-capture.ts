@@ -1,5 +1,5 @@
-import { attempt } from '../../../../common/attempt.ts';
-import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { attempt } from '../attempt.ts';
+import { waitAtMost } from '../time/wait-at-most.ts';
 
 const scriptBlockFrames = 4096;
 const leastBlockFrames = 128;

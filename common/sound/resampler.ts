@@ -1,5 +1,5 @@
-import { audioLimits, clampSample } from '../../../../common/sound/pcm.ts';
 import { LowPass } from './low-pass.ts';
+import { audioLimits, clampSample } from './pcm.ts';
 
 /** Turns a microphone's blocks into 16-bit PCM of another rate, as they come. */
 export class Resampler {

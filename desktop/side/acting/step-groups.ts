@@ -1,0 +1,12 @@
+import type { SideTab } from '../session/side-tab.ts';
+
+let last = 0;
+
+/** A name for what one call holds of a page. */
+export function newStepGroup(): string {
+  return `ot-side-step-${++last}`;
+}
+
+export async function releaseGroup({ cdp }: SideTab, objectGroup: string): Promise<void> {
+  await cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+}
