@@ -66,7 +66,13 @@ function windowBrowser() {
       records.set(id, { id, url, space, title, loading: false, back: records.has(id), forward: false });
     } else if (command.action === 'show') {
       const { x, y, width, height } = command.bounds;
-      const place = { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px`, boxSizing: 'border-box' };
+      const place = {
+        left: `${x}px`,
+        top: `${y}px`,
+        width: `${width}px`,
+        height: `${height}px`,
+        boxSizing: 'border-box',
+      };
       Object.assign(sheetOf(command.id).style, place);
     } else if (command.action === 'hide' || command.action === 'close') document.getElementById(command.id)?.remove();
     if (command.action === 'close') records.delete(command.id);

@@ -13,7 +13,8 @@ test('shots', async () => {
   await page.goto(`${runtime.url}/#/chat/${chatId}`);
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   let n = 0;
-  const shot = async (name: string) => page.screenshot({ path: `/tmp/pane-shots/${String(n++).padStart(2, '0')}-${name}.png` });
+  const shot = async (name: string) =>
+    page.screenshot({ path: `/tmp/pane-shots/${String(n++).padStart(2, '0')}-${name}.png` });
   await button('Browser').click();
   await page.getByLabel('Website address').waitFor();
   await page.evaluate(() => {
