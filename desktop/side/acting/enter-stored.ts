@@ -42,7 +42,7 @@ export async function enterStored(
   if (hostOf(field) !== secret.host) throw new SideError(movedText);
   hand.checkFree();
   const covers = secret.care !== 'shown';
-  if (covers) tab.hidden.learnStored(value, session.worlds.siteOf(frame));
+  if (covers) tab.hidden.learnStored(value, session.siteOf(frame));
   const entered = session.callOn(objectId, enterCovered, secret.care, writeInto, {
     text: value,
     replaces: true,
@@ -55,9 +55,8 @@ export async function enterStored(
 
 /** A frame without an address may have been written by a site that is not its parent's. */
 function hostOf({ session, frame }: Field): string {
-  const { worlds } = session;
-  const url = worlds.urlOf(frame);
-  return urlHost(url === 'about:srcdoc' ? worlds.siteOf(frame) : url);
+  const url = session.worlds.urlOf(frame);
+  return urlHost(url === 'about:srcdoc' ? session.siteOf(frame) : url);
 }
 
 /** Runs in the page. */
