@@ -12,7 +12,11 @@ export const placeFields = {
 export const limitField = { limit: is.integer(1, 200).maybe() };
 
 /** Every tool that works in a browser: on the PC where that is. */
-export const ofBrowser = { remote: true, requires: 'device' } as const;
+export const ofBrowser = {
+  remote: true,
+  requires: 'device',
+  windowArgs: ['where', 'toRef', 'toX', 'toY'],
+} as const;
 /** In a tab that is open already. */
 export const inTab: ToolNeeds = { gate: 'web', web: 'tab' };
 
