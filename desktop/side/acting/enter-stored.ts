@@ -55,7 +55,8 @@ export async function enterStored(
 
 /** A frame without an address may have been written by a site that is not its parent's. */
 function hostOf({ session, frame }: Field): string {
-  const url = session.worlds.urlOf(frame);
+  const { worlds } = session;
+  const url = worlds.urlOf(frame);
   return urlHost(url === 'about:srcdoc' ? session.siteOf(frame) : url);
 }
 

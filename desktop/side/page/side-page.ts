@@ -25,10 +25,10 @@ export interface SidePage {
   places(): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
-  /** False for one of another document. */
-  addUnseen(field: Element | null): boolean;
   /** A stored value goes there. */
   cover(field: Element): void;
+  /** False for one of another document. */
+  addUnseen(field: Element | null): boolean;
 }
 
 export interface ReportedElement {
