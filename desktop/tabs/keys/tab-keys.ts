@@ -1,7 +1,7 @@
+import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
 import type { WebTabCommand, WebTabKey } from '../../../common/desktop/web-tab-record.ts';
 import type { PressedKey, WebTab } from '../../platform/web-tabs.ts';
 import { FeedbackKey } from '../../window/keys/feedback-key.ts';
-import { tabKeyCommand } from '../../window/keys/tab-keys.ts';
 
 interface Parts {
   isMac: boolean;
