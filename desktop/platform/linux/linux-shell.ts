@@ -62,7 +62,7 @@ export class LinuxShell {
     if (!(window instanceof LinuxWindow)) throw new Error('Websites stand only over a window of this shell.');
     const tabs = new LinuxWebTabs(
       window,
-      () => TabsBrowser.start({ ...this.#place(), profile: options.profile }),
+      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, takesMenus: options.onMenu !== undefined }),
       options,
     );
     this.#tabs.add(tabs);

@@ -102,7 +102,8 @@ export class Frame {
 
   /** To the front, wherever the person is, and to the app's own page. */
   async focus(): Promise<void> {
-    this.#active = this.#first;
+    // At once, for what the person types next.
+    this.turnTo(this.#first);
     this.show();
     await this.#tellManager('_NET_ACTIVE_WINDOW', [byPerson, 0, 0]);
     this.#focusActive();

@@ -2,16 +2,24 @@ import { asObject } from '../../../../common/json.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
 import type { Rectangle } from '../../shell.ts';
-import type { WebTab, WebTabChange, WebTabState } from '../../web-tabs.ts';
+import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
+import { type Found, findText } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
 import { type Stand, TabView } from './tab-view.ts';
 import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
 
 interface OpenPage extends PageWindow {
   browser: TabsBrowser;
-  page: Tab;
+  session: Tab;
   view: TabView;
+}
+
+interface Parts {
+  window: LinuxWindow;
+  options: WebTabsOptions;
+  /** For a page that went along with its browser. */
+  another: PageSource;
 }
 
 /** Where a new page comes from. */
@@ -32,29 +40,19 @@ export class LinuxWebTab implements WebTab {
     icons: [],
   };
   readonly devtools = new LateDevtools();
+  /** While there is one. */
+  page?: OpenPage;
   readonly #listeners = new Set<(what: WebTabChange) => void>();
-  #page: Promise<OpenPage>;
-  #now?: OpenPage;
+  #opening: Promise<OpenPage>;
   #stand: Stand = { paints: false };
   #zoom = 1;
   #muted = false;
 
   constructor(
-    private readonly frame: LinuxWindow,
-    /** For a page that crashed along with its browser. */
-    private readonly another: PageSource,
-    first = another,
+    private readonly parts: Parts,
+    first: PageSource,
   ) {
-    this.#page = this.#open(first);
-  }
-
-  /** What the browser calls this tab. */
-  get id(): number | undefined {
-    return this.#now?.id;
-  }
-
-  get target(): string | undefined {
-    return this.#now?.target;
+    this.#opening = this.#open(first);
   }
 
   onChange(listener: (what: WebTabChange) => void): () => void {
@@ -66,26 +64,26 @@ export class LinuxWebTab implements WebTab {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
     this.#tell({ url, loading: true });
-    const { page } = await this.#page;
-    const { errorText } = await page.call('Page.navigate', { url });
+    const { session } = await this.#opening;
+    const { errorText } = await session.call('Page.navigate', { url });
     // A download, or another address that was asked for meanwhile.
     if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(String(errorText));
   }
 
   reload(hard = false): void {
-    if (this.#revive()) void this.load(this.state.url).catch(() => {});
-    else this.#do(({ page }) => page.call('Page.reload', { ignoreCache: hard }));
+    if (this.#revive() || this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
+    else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
   }
 
   stop(): void {
-    this.#do(({ page }) => page.call('Page.stopLoading'));
+    this.#do(({ session }) => session.call('Page.stopLoading'));
   }
 
   go(by: 1 | -1): void {
-    this.#do(async ({ page }) => {
-      const { currentIndex, entries } = await page.call('Page.getNavigationHistory');
+    this.#do(async ({ session }) => {
+      const { currentIndex, entries } = await session.call('Page.getNavigationHistory');
       const entry = (entries as { id: number }[])[Number(currentIndex) + by];
-      if (entry) await page.call('Page.navigateToHistoryEntry', { entryId: entry.id });
+      if (entry) await session.call('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }
 
@@ -113,17 +111,20 @@ export class LinuxWebTab implements WebTab {
     this.#do((page) => this.#applyMuted(page));
   }
 
-  async find(): Promise<{ matches: number; active: number }> {
-    throw new Error('Finding text in a page is not built yet.');
+  async find(text: string, { next = false, forward = true }: { next?: boolean; forward?: boolean }): Promise<Found> {
+    const { session } = await this.#opening;
+    return findText(session, text, next ? (forward ? 1 : -1) : 0);
   }
 
-  stopFind(): void {}
+  stopFind(): void {
+    this.#do(({ session }) => findText(session, '', 0));
+  }
 
   async capture(): Promise<{ jpeg: Uint8Array; width: number; height: number }> {
-    const { page } = await this.#page;
+    const { session } = await this.#opening;
     const [{ data }, { cssVisualViewport }] = await Promise.all([
-      page.call('Page.captureScreenshot', { format: 'jpeg', quality: 80 }),
-      page.call('Page.getLayoutMetrics'),
+      session.call('Page.captureScreenshot', { format: 'jpeg', quality: 80 }),
+      session.call('Page.getLayoutMetrics'),
     ]);
     const { clientWidth, clientHeight } = asObject(cssVisualViewport);
     return {
@@ -150,6 +151,7 @@ export class LinuxWebTab implements WebTab {
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    this.page?.browser.keys.forget(this.page.window);
     this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
 
@@ -160,37 +162,38 @@ export class LinuxWebTab implements WebTab {
   }
 
   async #open(source: PageSource): Promise<OpenPage> {
+    const { window, options } = this.parts;
     const opening = source();
     const attached = opening.then(({ browser, opened }) => Tab.attach(browser.pipe, opened.target));
     this.devtools.bind(attached);
     const { browser, opened } = await opening;
-    const [page] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
-    const view = new TabView(browser, opened.window, this.frame, (focused) => this.#tell({ focused }));
-    const open = { ...opened, browser, page, view };
-    await followPage(page, (change, what) => this.#tell(change, what));
+    const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
+    const view = new TabView(browser, opened.window, window, (focused) => this.#tell({ focused }));
+    await followPage(session, (change, what) => this.#tell(change, what));
+    browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
     view.stand(this.#stand);
-    this.#now = open;
-    return open;
+    this.page = { ...opened, browser, session, view };
+    return this.page;
   }
 
   #browserEnded(): void {
-    this.#now = undefined;
+    this.page = undefined;
     if (this.state.gone === 'closed') return;
     this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
 
   /** Gives whether the page had to begin anew. */
   #revive(): boolean {
-    if (this.state.gone !== 'crashed' || this.#now) return false;
-    this.#page = this.#open(this.another);
+    if (this.state.gone !== 'crashed' || this.page) return false;
+    this.#opening = this.#open(this.parts.another);
     if (this.#muted) this.setMuted(true);
     return true;
   }
 
   #setStand(where: Stand): void {
     this.#stand = where;
-    this.#now?.view.stand(where);
+    this.page?.view.stand(where);
   }
 
   async #applyMuted({ browser, id }: OpenPage): Promise<void> {
@@ -204,7 +207,7 @@ export class LinuxWebTab implements WebTab {
 
   /** A page that is gone meanwhile needs nothing done. */
   #do(step: (page: OpenPage) => Promise<unknown>): void {
-    void this.#page.then(step).catch(() => {});
+    void this.#opening.then(step).catch(() => {});
   }
 
   #tell(change: Partial<WebTabState>, what: WebTabChange = 'state'): void {

@@ -1,14 +1,22 @@
-import { asObject, asObjects, asText } from '../../../../common/json.ts';
-import type { WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
+import { join } from 'node:path';
+import { asObject, asText } from '../../../../common/json.ts';
+import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
+import { pageOfFrame } from './frame-owners.ts';
+import { DocumentHold } from './hold-documents.ts';
 import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
+import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
+
+type MayLoad = (document: AskedDocument) => boolean;
 
 /** The person's websites over the app's window. Their browser starts with the first, and anew after a crash. */
 export class LinuxWebTabs implements WebTabs {
   readonly #tabs = new Set<LinuxWebTab>();
   #browser?: Promise<TabsBrowser>;
+  #hold?: DocumentHold;
+  #mayLoad?: MayLoad;
   #isClosed = false;
 
   constructor(
@@ -18,7 +26,12 @@ export class LinuxWebTabs implements WebTabs {
   ) {}
 
   open(): WebTab {
-    return this.#add(() => this.#openPage());
+    return this.#add(this.#openPage);
+  }
+
+  async holdDocuments(mayLoad?: MayLoad): Promise<void> {
+    this.#mayLoad = mayLoad;
+    await this.#hold?.set(mayLoad);
   }
 
   async close(): Promise<void> {
@@ -36,7 +49,8 @@ export class LinuxWebTabs implements WebTabs {
   };
 
   #add(first: PageSource): LinuxWebTab {
-    const tab = new LinuxWebTab(this.window, this.#openPage, first);
+    const { window, options } = this;
+    const tab = new LinuxWebTab({ window, options, another: this.#openPage }, first);
     this.#tabs.add(tab);
     tab.onChange(() => {
       if (tab.state.gone === 'closed') this.#tabs.delete(tab);
@@ -46,52 +60,61 @@ export class LinuxWebTabs implements WebTabs {
 
   #running(): Promise<TabsBrowser> {
     if (this.#isClosed) return Promise.reject(new Error('The window was closed.'));
-    this.#browser ??= this.#begin();
+    this.#browser ??= this.#begin().catch((error) => {
+      this.#browser = undefined;
+      throw error;
+    });
     return this.#browser;
   }
 
   async #begin(): Promise<TabsBrowser> {
-    try {
-      const browser = await this.start();
-      browser.windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
-      browser.onTab((event) => {
-        if (event.what === 'removed') this.#tabOf(event.id)?.hasClosed();
-        else if (event.what === 'changed') this.#tabOf(event.tab.id)?.hear(event.tab);
-        else void this.#adopt(browser, event.tab).catch(() => {});
-      });
-      void browser.pipe.ended.then(() => {
-        this.#browser = undefined;
-        void browser.close();
-      });
-      return browser;
-    } catch (error) {
+    const browser = await this.start();
+    const { pipe, windows } = browser;
+    void pipe.ended.then(() => {
       this.#browser = undefined;
-      throw error;
-    }
+      void browser.close();
+    });
+    windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
+    browser.onTab((event) => {
+      const tab = this.#tabOf(event.id);
+      if (event.what === 'created') void this.#adopt(browser, event.tab).catch(() => {});
+      else if (event.what === 'changed') tab?.hear(event.tab);
+      else if (event.what === 'removed') tab?.hasClosed();
+      else if (tab) this.options.onMenu?.(tab, event.place);
+    });
+    this.#hold = new DocumentHold(pipe);
+    await Promise.all([
+      this.#mayLoad && this.#hold.set(this.#mayLoad),
+      saveDownloads(pipe, {
+        folder: join(this.options.profile, 'tamsel-downloads'),
+        tabOf: (frame) => this.#ownerOf(browser, frame),
+        onDownload: this.options.onDownload,
+      }),
+    ]);
+    return browser;
   }
 
   #tabOf(id: number | undefined): LinuxWebTab | undefined {
-    return [...this.#tabs].find((tab) => tab.id === id);
+    return [...this.#tabs].find((tab) => id !== undefined && tab.page?.id === id);
+  }
+
+  async #ownerOf({ pipe }: TabsBrowser, frame: string): Promise<LinuxWebTab | undefined> {
+    const tabs = new Map([...this.#tabs].flatMap((tab) => (tab.page ? [[tab.page.session, tab]] : [])));
+    const page = await pageOfFrame(pipe, [...tabs.keys()], frame);
+    return page && tabs.get(page);
   }
 
   /** A page opened it, or the browser itself, whose own pages have no place here. */
-  async #adopt(browser: TabsBrowser, facts: TabFacts): Promise<void> {
-    const opener = this.#tabOf(facts.openerTabId) ?? (await this.#openerOf(browser, facts.id));
-    if (!opener) return void (await browser.ask('tabs.remove', facts.id));
-    const { type } = asObject(await browser.ask('windows.get', facts.windowId));
-    const asked = type === 'normal' ? (facts.active ? 'front' : 'behind') : 'window';
-    const opened = await browser.takeOut(facts.id);
-    const { pendingUrl, url: shown } = asObject(await browser.ask('tabs.get', facts.id));
+  async #adopt(browser: TabsBrowser, { id, windowId, openerTabId, active }: TabFacts): Promise<void> {
+    const opener = this.#tabOf(openerTabId) ?? (await this.#ownerOf(browser, (await browser.targetOf(id)) ?? ''));
+    if (!opener) return void (await browser.ask('tabs.remove', id));
+    const { type } = asObject(await browser.ask('windows.get', windowId));
+    const opened = await browser.takeOut(id);
+    const { pendingUrl, url: shown } = asObject(await browser.ask('tabs.get', id));
     const url = asText(pendingUrl) || asText(shown);
-    if (!isWebsite(url)) return void (await browser.ask('tabs.remove', facts.id));
+    if (!isWebsite(url)) return void (await browser.ask('tabs.remove', id));
+    const inWindow = active ? 'front' : 'behind';
     const tab = this.#add(async () => ({ browser, opened }));
-    this.options.onPopUp(tab, { opener, url, asked });
-  }
-
-  async #openerOf(browser: TabsBrowser, id: number): Promise<LinuxWebTab | undefined> {
-    const target = await browser.targetOf(id);
-    const { targetInfos } = await browser.pipe.call('Target.getTargets');
-    const opener = asObjects(targetInfos).find(({ targetId }) => targetId === target)?.openerId;
-    return [...this.#tabs].find((tab) => opener !== undefined && tab.target === opener);
+    this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });
   }
 }

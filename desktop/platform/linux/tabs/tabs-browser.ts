@@ -2,8 +2,10 @@ import { asObject, asText, type JsonObject, tryParseJson } from '../../../../com
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
 import { Tab } from '../../chromium/tab.ts';
+import type { MenuPlace } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
+import { ViewKeys } from '../../x11/view-keys.ts';
 import { profileFree } from '../window-browser.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
@@ -34,15 +36,18 @@ export interface PageWindow {
 }
 
 export type TabEvent =
-  | { what: 'created' | 'changed'; tab: TabFacts }
-  /** It goes on in a window of its own, or is closed. */
-  | { what: 'removed'; id: number };
+  | { what: 'created'; id: number; tab: TabFacts }
+  | { what: 'changed'; id: number; tab: TabFacts }
+  | { what: 'removed'; id: number }
+  | { what: 'menu'; id: number; place: MenuPlace };
 
 interface Options {
   chromium: string;
   profile: string;
   display: string;
   env: NodeJS.ProcessEnv;
+  /** Menus are ours, and not the browser's. */
+  takesMenus: boolean;
 }
 
 /**
@@ -59,7 +64,7 @@ export class TabsBrowser {
   /** How many of the screen's make a point of its pages. */
   pixels = 1;
 
-  static async start({ chromium, profile, display, env }: Options): Promise<TabsBrowser> {
+  static async start({ chromium, profile, display, env, takesMenus }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     await Promise.all([desk.settled(), profileFree(profile)]);
@@ -74,8 +79,8 @@ export class TabsBrowser {
     ];
     const pipe = startChromium({ program: chromium, profile, env, args });
     const died = pipe.ended.then(() => Promise.reject(new Error('The browser ended as it started.')));
-    const home = await Promise.race([openHome(pipe, writeHomePage(profile)), died]);
-    const browser = new TabsBrowser(desk, windows, pipe, home);
+    const home = await Promise.race([openHome(pipe, writeHomePage(profile, takesMenus)), died]);
+    const browser = new TabsBrowser(desk, windows, pipe, await ViewKeys.open(desk), home);
     await browser.#listen();
     return browser;
   }
@@ -84,6 +89,7 @@ export class TabsBrowser {
     readonly desk: Desk,
     readonly windows: BrowserWindows,
     readonly pipe: BrowserPipe,
+    readonly keys: ViewKeys,
     private readonly home: Tab,
   ) {}
 
@@ -150,10 +156,12 @@ export class TabsBrowser {
       const [name, ...args] = tryParseJson(String(payload)) as [string, ...unknown[]];
       this.#hear(name, args);
     });
+    await this.pipe.call('Target.setDiscoverTargets', { discover: true });
     await this.home.call('Runtime.enable');
     await this.home.call('Runtime.addBinding', { name: binding });
     const expression = `for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
       chrome.tabs[name].addListener((...args) => ${binding}(JSON.stringify([name, ...args])));
+      chrome.runtime.onMessage.addListener((place, { tab }) => ${binding}(JSON.stringify(['menu', place, tab.id])));
       devicePixelRatio`;
     const { result } = await this.home.call('Runtime.evaluate', { expression });
     this.pixels = Number(asObject(result).value) || 1;
@@ -161,14 +169,15 @@ export class TabsBrowser {
 
   #hear(name: string, args: unknown[]): void {
     if (name === 'onRemoved') this.#tell({ what: 'removed', id: Number(args[0]) });
-    else if (name === 'onUpdated') this.#tell({ what: 'changed', tab: args[2] as TabFacts });
+    else if (name === 'menu') this.#tell({ what: 'menu', place: args[0] as MenuPlace, id: Number(args[1]) });
+    else if (name === 'onUpdated') this.#tell({ what: 'changed', id: Number(args[0]), tab: args[2] as TabFacts });
     else void this.#created(args[0] as TabFacts);
   }
 
   /** Which of the new tabs are our own is known only once they are there. */
   async #created(tab: TabFacts): Promise<void> {
     await Promise.allSettled(this.#opening);
-    if (!this.#own.has(tab.id)) this.#tell({ what: 'created', tab });
+    if (!this.#own.has(tab.id)) this.#tell({ what: 'created', id: tab.id, tab });
   }
 
   #tell(event: TabEvent): void {
