@@ -1,0 +1,17 @@
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { SideError } from '../session/side-error.ts';
+import type { SideTab } from '../session/side-tab.ts';
+
+/** While a page asks something in a window of the browser's own, it answers nothing else. */
+export function dialogError({ dialog, hidden, cdp }: SideTab): SideError | undefined {
+  if (!dialog) return undefined;
+  const message = firstChars(JSON.stringify(hidden.redact(dialog.message, cdp.mainUrl)), 160);
+  return new SideError(
+    `A ${dialog.type} dialog is open (${message}) – press Enter to accept or Escape to dismiss it (act with a press step).`,
+  );
+}
+
+export function refuseDialog(tab: SideTab): void {
+  const error = dialogError(tab);
+  if (error) throw error;
+}
