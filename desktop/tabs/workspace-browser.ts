@@ -37,7 +37,7 @@ interface Parts {
 
 const tellMs = 20;
 /** Where the websites keep sign-ins, in the data folder. */
-const profile = 'browser';
+const profile = join('Partitions', 'websites');
 /** With these the person takes over a tab that an agent was bound in. */
 const steering: string[] = ['open', 'back', 'forward', 'reload', 'hard-reload'];
 
