@@ -27,6 +27,11 @@ export class HiddenBySite {
     return this.#sites.get(urlHost(url))?.isEmpty === false;
   }
 
+  /** All that is hidden in a text of this page. */
+  valuesAt(url: string): string[] {
+    return [...this.#at(url).values, ...this.#everywhere.values];
+  }
+
   /** `url`: where it was entered. */
   learnStored(value: string, url: string): void {
     this.#at(url).learnStored(value);

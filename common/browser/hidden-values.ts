@@ -29,6 +29,10 @@ export class HiddenValues {
     return this.#values.size === 0;
   }
 
+  get values(): string[] {
+    return [...this.#values];
+  }
+
   /** `typing`: the values replace what was told of their field a moment before. */
   learn(values: readonly unknown[], typing = false): void {
     this.#pattern = undefined;

@@ -56,6 +56,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,
+    cover: secrets.cover,
     addUnseen: secrets.addUnseen,
   };
   world.__otSide = page;

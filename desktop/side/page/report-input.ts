@@ -23,6 +23,8 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
   let waiting: { report: InputReport; element?: unknown } | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let last = Number.NEGATIVE_INFINITY;
+  /** Agents' mouse is twisted, which a person's never is. Each event of a mouse follows one of its pointer. */
+  let isAgents = false;
 
   const describe = (element: unknown): ReportedElement | undefined => {
     if (!(element instanceof Element)) return undefined;
@@ -44,6 +46,7 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
     tell({ ...report, ...(target && { target }) });
   };
   const queue = (e: InputReport['e'], event: Event, element?: unknown, key?: string, now = false) => {
+    if (isAgents && event.type.startsWith('mouse')) return;
     if (!event.isTrusted || (e === 'move' && waiting && waiting.report.e !== 'move')) return;
     const at = isTop && event instanceof MouseEvent && { x: Math.round(event.clientX), y: Math.round(event.clientY) };
     waiting = { report: { k: 'in', e, ...at, ...(!isTop && { frame: 1 }), ...(key && { key }) }, element };
@@ -60,6 +63,13 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
   ) => {
     for (const name of names) window.addEventListener(name, listener, { capture: true, passive });
   };
+  hear(
+    ['pointermove', 'pointerdown', 'pointerup'],
+    ({ twist, pointerType }) => {
+      isAgents = twist === 1 && pointerType === 'mouse';
+    },
+    true,
+  );
   hear(
     ['mousemove'],
     (event) => {

@@ -69,6 +69,8 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
 
   return {
     judge,
+    /** What stands there now or later is a secret, whatever the page says of it. */
+    cover: remember,
     /** How many fields scripts see here. */
     count: () => fields(pageRoots(document)).length,
     addUnseen(field: Element | null) {

@@ -25,6 +25,8 @@ export interface SidePage {
   places(): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
+  /** A stored value goes there. */
+  cover(field: Element): void;
   /** False for one of another document. */
   addUnseen(field: Element | null): boolean;
 }
@@ -56,7 +58,7 @@ export interface ReportedPick {
 export type PageReport =
   /** What stands in secret fields; `typing`: in place of what was told of that field before. */
   | { k: 'hidden'; values: string[]; typing: boolean }
-  /** Somebody used the page: the person, or an agent by the same events. */
+  /** The person used the page, or an agent's keys or wheel did. */
   | {
       k: 'in';
       e: 'move' | 'click' | 'scroll' | 'type' | 'up';
