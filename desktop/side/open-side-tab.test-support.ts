@@ -1,7 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
-import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
 import { findChromium } from '../../scripts/find-chromium.ts';
@@ -9,9 +8,7 @@ import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { startChromium } from '../platform/chromium/start-chromium.ts';
 import type { Devtools, WebTab } from '../platform/web-tabs.ts';
 import type { PageReport } from './page/side-page.ts';
-import { learnHidden } from './reading/hidden-fields.ts';
-import { DevtoolsSession } from './session/devtools-session.ts';
-import type { SideTab } from './session/side-tab.ts';
+import { type PersonInput, SideTabSession } from './session/side-tab-session.ts';
 
 /** A page of a real browser. "//other/…" in a page leads to another site, which has the same pages. */
 export async function openSideTab(pages: Record<string, string>) {
@@ -41,26 +38,19 @@ export async function openSideTab(pages: Record<string, string>) {
   });
   const devtools = devtoolsOf(asText(sessionId));
   const state = { title: '', developerTools: false };
-  const cdp = new DevtoolsSession({ state, devtools } as unknown as WebTab);
-  const hidden = new HiddenBySite();
-  const tab = { cdp, hidden, refs: new Map(), doc: 0, refreshHidden: () => learnHidden(cdp, hidden) };
+  const heard: PersonInput[] = [];
+  const tab = new SideTabSession('web-1', { state, devtools } as unknown as WebTab, {
+    onPerson: (_, input) => void heard.push(input),
+    onPick() {},
+  });
+  const { cdp } = tab;
   browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
     const info = asObject(targetInfo);
     if (info.targetId === targetId) state.title = asText(info.title);
   });
   await browser.call('Target.setDiscoverTargets', { discover: true });
   const reports: PageReport[] = [];
-  cdp.onAll('Runtime.bindingCalled', ({ payload, executionContextId }, session) => {
-    const report = JSON.parse(asText(payload)) as PageReport;
-    reports.push(report);
-    const frame = session.worlds.frameOf(executionContextId) ?? '';
-    if (report.k === 'hidden') hidden.learn(report.values, session.siteOf(frame), report.typing);
-  });
-  cdp.on('Page.frameNavigated', ({ frame }) => {
-    if (asObject(frame).parentId) return;
-    tab.doc++;
-    tab.refs.clear();
-  });
+  cdp.onAll('Runtime.bindingCalled', ({ payload }) => void reports.push(JSON.parse(asText(payload)) as PageReport));
   await cdp.ready();
 
   const evaluate = async (expression: string): Promise<unknown> => {
@@ -68,7 +58,11 @@ export async function openSideTab(pages: Record<string, string>) {
     return asObject(result).value;
   };
   return {
-    tab: tab as unknown as SideTab,
+    tab,
+    /** What the person did there, as far as the tab knows. */
+    heard,
+    /** The person's own hand, and whatever else speaks with the page. */
+    devtools,
     cdp,
     reports,
     /** In the page's own world, as its scripts. */
