@@ -8,6 +8,7 @@ import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { hostOf } from '../../common/web-address.ts';
 import type { Shell, ShellWindow } from '../platform/shell.ts';
+import type { WebTabs } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { AgentsTabs } from './agents-tabs.ts';
 import { Downloads } from './downloads.ts';
@@ -133,6 +134,13 @@ export class WorkspaceBrowser {
     if (clear !== true) return this.#history.search(firstChars(asText(query), 200), asNumber(limit));
     await this.#history.clear();
     return [];
+  }
+
+  holdDocuments: WebTabs['holdDocuments'] = (mayLoad) => this.#tabs.pages.holdDocuments(mayLoad);
+
+  /** Without the window, somebody's work would be lost. */
+  get isNeeded(): boolean {
+    return this.#tabs.pages.areNeeded;
   }
 
   /** Unloads what nobody needs, and gives how many pages that were. */
