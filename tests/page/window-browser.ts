@@ -13,6 +13,8 @@ declare global {
   var websites: {
     commands: WebTabCommand[];
     history: HistoryEntry[];
+    /** How often a website left its place empty. */
+    flashes: number;
     /** What the desktop tells by itself. */
     change(id: string, fields: Partial<WebTabRecord>): void;
     press(key: WebTabKey): void;
@@ -39,6 +41,7 @@ function windowBrowser() {
   globalThis.websites = {
     commands: [],
     history: [],
+    flashes: 0,
     change(id, fields) {
       const record = records.get(id);
       if (record) records.set(id, { ...record, ...fields });
@@ -66,9 +69,20 @@ function windowBrowser() {
       records.set(id, { id, url, space, title, loading: false, back: records.has(id), forward: false });
     } else if (command.action === 'show') {
       const { x, y, width, height } = command.bounds;
-      const place = { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px`, boxSizing: 'border-box' };
+      const place = {
+        left: `${x}px`,
+        top: `${y}px`,
+        width: `${width}px`,
+        height: `${height}px`,
+        boxSizing: 'border-box',
+      };
       Object.assign(sheetOf(command.id).style, place);
-    } else if (command.action === 'hide' || command.action === 'close') document.getElementById(command.id)?.remove();
+    } else if (command.action === 'hide' || command.action === 'close') {
+      const place = document.querySelector('.window-website > .place');
+      const isLast = document.querySelectorAll('.played-website').length === 1;
+      if (command.action === 'hide' && isLast && place && !place.querySelector('img')?.complete) websites.flashes++;
+      document.getElementById(command.id)?.remove();
+    }
     if (command.action === 'close') records.delete(command.id);
   }
 

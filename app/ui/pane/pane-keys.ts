@@ -3,9 +3,10 @@ import type { SimpleWebTabAction, WebTabKey } from '../../../common/desktop/web-
 import { GLOBAL_SPACE, remoteTabId } from '../../../common/records/side-tabs.ts';
 import { closestTo } from '../controls/listen.ts';
 import { isPcWindow, osName } from '../foundation/platform.ts';
+import { showByCommand } from './pane-space.ts';
 import { pinToChat } from './pointing/pin-to-chat.ts';
 import { sendPageToChat } from './pointing/send-page.ts';
-import { closeTab, newTab, openFind, reopenClosed, showByCommand } from './tabs/tab-actions.ts';
+import { closeTab, newTab, openFind, reopenClosed } from './tabs/tab-actions.ts';
 import { addressAsk, historyAsk } from './tabs/tab-asks.ts';
 import { shownTab, spaceOfTab, tabsOf } from './tabs/tab-store.ts';
 import { tabAddress } from './tabs/tab-titles.ts';
@@ -53,7 +54,7 @@ function paneKeyAction(action: string, space: string): boolean {
   else if (action === 'address' && hasAddressField.has(tab?.kind)) addressAsk.value = space;
   else if (action === 'address' || action === 'new-tab') newTab(space);
   else if (action === 'close-tab') closeTab(tab?.id ?? '', space);
-  else showByCommand(action, space);
+  else showByCommand(action);
   return true;
 }
 

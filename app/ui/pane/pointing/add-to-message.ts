@@ -2,7 +2,7 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../data/drafts/drafts.ts';
-import { composerPrefill, fullAreaSpace } from '../../foundation/page-signals.ts';
+import { composerPrefill, fullPane } from '../../foundation/page-signals.ts';
 
 /** Puts something from the pane into the chat's unsent message, where the person goes on writing. */
 export function addToMessage(conversationId: string, lines: string, files: readonly Attachment[] = []): void {
@@ -10,7 +10,7 @@ export function addToMessage(conversationId: string, lines: string, files: reado
   addAttachments(conversationId, files);
   if (currentChatId.peek() !== conversationId) return;
   // The pane may lie over the composer.
-  fullAreaSpace.value = null;
+  fullPane.value = false;
   composerPrefill.value = { conversationId, text: draftOf(conversationId).text };
 }
 

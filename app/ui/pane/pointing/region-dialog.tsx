@@ -80,13 +80,7 @@ function RegionForm({ src, name, address = '' }: NonNullable<typeof regionSource
         )}
       </div>
       <DialogActions message={error || 'Drag over the part you mean.'} tone={error ? 'error' : 'default'}>
-        <Button
-          large
-          variant="primary"
-          disabled={!region || start.current !== undefined}
-          busy={busy}
-          onClick={() => run(add)}
-        >
+        <Button large variant="primary" disabled={!region} busy={busy} onClick={() => run(add)}>
           Add to message
         </Button>
       </DialogActions>

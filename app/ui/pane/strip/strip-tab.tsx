@@ -2,8 +2,8 @@ import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
-import { usePaneSpace } from '../pane-space.ts';
-import { closeTab, moveTab, showByCommand } from '../tabs/tab-actions.ts';
+import { placedKey, showByCommand, usePaneSpace } from '../pane-space.ts';
+import { closeTab, moveTab, moveToSpace } from '../tabs/tab-actions.ts';
 import { showTab, tabIdsOf } from '../tabs/tab-store.ts';
 import { tabTitle, tabTooltip } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
@@ -31,14 +31,16 @@ export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
     if (event.altKey || event.ctrlKey || event.metaKey) return;
     if (event.key === 'Delete') closeTab(tab.id, space);
     else if (step && event.shiftKey) moveTab(tab.id, place() + step, space);
-    else if (step) showByCommand(step > 0 ? 'next-tab' : 'previous-tab', space);
+    else if (step) showByCommand(step > 0 ? 'next-tab' : 'previous-tab');
     else return;
     event.preventDefault();
   }
 
   function onDrop(event: DragEvent): void {
     event.preventDefault();
-    moveTab(event.dataTransfer?.getData(draggedType) ?? '', place(), space);
+    const [, from = '', id = ''] = /^(\S+) (.+)$/s.exec(event.dataTransfer?.getData(draggedType) ?? '') ?? [];
+    if (from !== space) moveToSpace(id, from, space);
+    moveTab(id, place(), space);
   }
 
   return (
@@ -62,7 +64,7 @@ export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
         onAuxClick={({ button }) => button === 1 && closeTab(tab.id, space)}
         onDblClick={() => page?.transient && tellBrowser({ action: 'keep', id: page.id })}
         onKeyDown={onKeyDown}
-        onDragStart={({ dataTransfer }) => dataTransfer?.setData(draggedType, tab.id)}
+        onDragStart={({ dataTransfer }) => dataTransfer?.setData(draggedType, placedKey({ space, tab }))}
         onDragOver={(event) => event.dataTransfer?.types.includes(draggedType) && event.preventDefault()}
         onDrop={onDrop}
       >

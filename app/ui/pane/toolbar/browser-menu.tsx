@@ -4,14 +4,14 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { fullAreaSpace } from '../../foundation/page-signals.ts';
+import { fullPane } from '../../foundation/page-signals.ts';
 import { isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
-import { usePaneSpace } from '../pane-space.ts';
+import { paneTabs, usePaneSpace } from '../pane-space.ts';
 import { TabListMenu } from '../strip/tab-list-menu.tsx';
 import { openFromHistory } from '../tabs/open-website.ts';
 import { canReopen, reopenClosed } from '../tabs/tab-actions.ts';
 import { historyAsk } from '../tabs/tab-asks.ts';
-import { shownTab, tabsOf } from '../tabs/tab-store.ts';
+import { shownTab } from '../tabs/tab-store.ts';
 import { windowBrowser } from '../websites/websites-here.ts';
 import { HistoryPopover } from './history-popover.tsx';
 import { pageSections } from './page-sections.ts';
@@ -51,7 +51,7 @@ export function BrowserMenu() {
 function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMenu): void }) {
   const space = usePaneSpace();
   const menus = shareMenus(space);
-  const full = fullAreaSpace.value === space;
+  const full = fullPane.value;
 
   async function openShareMenu(name: ShareMenuName): Promise<void> {
     await prepareShareMenu(name, space);
@@ -66,7 +66,7 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
       ),
     ),
     sectionOf([
-      { label: 'All tabs', hint: String(tabsOf(space).length), onSelect: () => onFurther('All tabs') },
+      { label: 'All tabs', hint: String(paneTabs().length), onSelect: () => onFurther('All tabs') },
       windowBrowser && { label: 'History', hint: `${modKeyPrefix}H`, onSelect: () => onFurther('History') },
       {
         label: 'Reopen closed tab',
@@ -78,7 +78,7 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
     sectionOf([
       !compactLayout.value && {
         label: full ? 'Exit full view' : 'Full view',
-        onSelect: () => (fullAreaSpace.value = full ? null : space),
+        onSelect: () => (fullPane.value = !full),
       },
     ]),
   ];

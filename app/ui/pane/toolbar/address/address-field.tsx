@@ -5,6 +5,7 @@ import { addressToUrl, displayUrl } from '../../../../../common/web-address.ts';
 import { openOutside } from '../../../foundation/platform.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import { openWebsite } from '../../tabs/open-website.ts';
+import { keepNewTab } from '../../tabs/tab-actions.ts';
 import { showTab, spaceOfTab, tabsOf } from '../../tabs/tab-store.ts';
 import { tabAddress, tabTitle } from '../../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../../tabs/workspace-tab.ts';
@@ -34,6 +35,7 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
   }, [editing]);
 
   function change(text: string | undefined): void {
+    if (isNew && text) keepNewTab(tab.id, space);
     setTyped(text);
     setProblem('');
   }

@@ -115,7 +115,7 @@ export function Omnibox(props: OmniboxProps) {
         width={form.current?.offsetWidth}
       >
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the field keeps the focus. */}
-        <div role="presentation" onMouseDown={(event) => event.preventDefault()}>
+        <div id={id} role="presentation" onMouseDown={(event) => event.preventDefault()}>
           {list.map((one, place) => (
             <button
               key={`${one.kind} ${one.url}`}
