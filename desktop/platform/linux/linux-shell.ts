@@ -4,8 +4,16 @@ import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
-import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
+import type {
+  FloatingOptions,
+  FloatingWindow,
+  ShellWindow,
+  WindowOptions,
+  Workshop,
+  WorkshopOptions,
+} from '../shell.ts';
 import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
+import { LinuxFloating } from './linux-floating.ts';
 import { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
 import { LinuxWebTabs } from './tabs/linux-web-tabs.ts';
@@ -31,6 +39,7 @@ export class LinuxShell {
   #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
   readonly #tabs = new Set<WebTabs>();
+  readonly #floating = new Set<WindowBrowser>();
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
@@ -69,6 +78,22 @@ export class LinuxShell {
     return tabs;
   }
 
+  async openFloating(wanted: FloatingOptions): Promise<FloatingWindow> {
+    // Its places are pixels of the screen, as the screen's own are.
+    const args = ['--force-device-scale-factor=1'];
+    const profile = `${this.options.profile}-floating`;
+    const browser = await WindowBrowser.start({ ...this.#place(), profile, first: wanted.address, args });
+    try {
+      const floating = await LinuxFloating.open(browser, wanted);
+      this.#floating.add(browser);
+      void browser.pipe.ended.then(() => this.#floating.delete(browser));
+      return floating;
+    } catch (error) {
+      await browser.close();
+      throw error;
+    }
+  }
+
   openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
     return this.#workshops.open(wanted);
   }
@@ -80,7 +105,8 @@ export class LinuxShell {
       () => {},
     );
     // The next start of the app cannot use the profile before.
-    await Promise.all([this.#browser, this.#workshops.close(), ...[...this.#tabs].map((tabs) => tabs.close())]);
+    const others = [this.#workshops, ...this.#tabs, ...this.#floating];
+    await Promise.all([this.#browser, ...others.map((one) => one.close())]);
   }
 
   /** A browser that is killed as its window opens gets a successor. */

@@ -60,7 +60,6 @@ export class TabsBrowser {
   readonly #opening = new Set<Promise<PageWindow>>();
   readonly #own = new Set<number>();
   #opened = 0;
-  #closing?: Promise<void>;
   /** How many of the screen's make a point of its pages. */
   pixels = 1;
 
@@ -121,12 +120,7 @@ export class TabsBrowser {
     return asObject(result).value;
   }
 
-  close(): Promise<void> {
-    this.#closing ??= this.#end();
-    return this.#closing;
-  }
-
-  async #end(): Promise<void> {
+  async close(): Promise<void> {
     this.windows.stop();
     await this.pipe.close();
     this.desk.close();
