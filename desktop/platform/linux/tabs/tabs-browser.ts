@@ -11,8 +11,8 @@ import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
 const binding = 'tamselTell';
 const height = 600;
-/** No two windows that wait to be found are of one width. */
-const widths = { least: 700, step: 8, count: 60 };
+/** No two windows that wait to be found are of one width. All of them fit on a small screen. */
+const widths = { least: 280, step: 4, count: 40 };
 
 /** What the browser itself says of a tab. */
 export interface TabFacts {
