@@ -14,9 +14,9 @@ import type {
 } from '../shell.ts';
 import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
 import { LinuxFloating } from './linux-floating.ts';
-import { LinuxWindow } from './linux-window.ts';
+import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
-import { LinuxWebTabs } from './tabs/linux-web-tabs.ts';
+import { asLinuxWindow, LinuxWebTabs } from './tabs/linux-web-tabs.ts';
 import { TabsBrowser } from './tabs/tabs-browser.ts';
 import { WindowBrowser } from './window-browser.ts';
 
@@ -68,10 +68,10 @@ export class LinuxShell {
   }
 
   webTabs(window: ShellWindow, options: WebTabsOptions): WebTabs {
-    if (!(window instanceof LinuxWindow)) throw new Error('Websites stand only over a window of this shell.');
+    const websiteScript = `const takesMenus = ${options.onMenu !== undefined}; ${this.#script('website')}`;
     const tabs = new LinuxWebTabs(
-      window,
-      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, takesMenus: options.onMenu !== undefined }),
+      asLinuxWindow(window),
+      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, websiteScript }),
       options,
     );
     this.#tabs.add(tabs);
