@@ -1,17 +1,11 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
-import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
-import { findChromium } from '../../scripts/find-chromium.ts';
-import { tempFolder } from '../../tests/support/temp-folder.ts';
-import { startChromium } from '../platform/chromium/start-chromium.ts';
-import type { Devtools, WebTab } from '../platform/web-tabs.ts';
 import type { PageReport } from './page/side-page.ts';
-import { learnHidden } from './reading/hidden-fields.ts';
-import { DevtoolsSession } from './session/devtools-session.ts';
-import type { SideTab } from './session/side-tab.ts';
+import { realTabs } from './real-tabs.test-support.ts';
+import { SideTabSession } from './session/side-tab-session.ts';
 
 /** A page of a real browser. "//other/…" in a page leads to another site, which has the same pages. */
 export async function openSideTab(pages: Record<string, string>) {
@@ -21,67 +15,28 @@ export async function openSideTab(pages: Record<string, string>) {
     response.end(page.replaceAll('//other/', `//localhost:${port}/`));
   });
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready));
-  const { port } = server.address() as AddressInfo;
-
-  const profile = tempFolder();
-  const env = { PATH: process.env.PATH, HOME: profile };
-  const args = ['--headless=new', '--site-per-process', '--window-size=1000,700'];
-  const browser = startChromium({ program: findChromium() ?? '', profile, env, args });
-  onTestFinished(async () => {
-    await browser.close();
+  onTestFinished(() => {
     server.closeAllConnections();
     server.close();
   });
-  const { targetId } = await browser.call('Target.createTarget', { url: 'about:blank' });
-  const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
-  const devtoolsOf = (session: string): Devtools => ({
-    call: (method, params) => browser.call(method, params, session),
-    on: (event, listener) => browser.on(event, (params, from) => void (from === session && listener(params))),
-    child: devtoolsOf,
-  });
-  const devtools = devtoolsOf(asText(sessionId));
-  const state = { title: '', developerTools: false };
-  const cdp = new DevtoolsSession({ state, devtools } as unknown as WebTab);
-  const hidden = new HiddenBySite();
-  const tab = { cdp, hidden, refs: new Map(), doc: 0, refreshHidden: () => learnHidden(cdp, hidden) };
-  browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-    const info = asObject(targetInfo);
-    if (info.targetId === targetId) state.title = asText(info.title);
-  });
-  await browser.call('Target.setDiscoverTargets', { discover: true });
-  const reports: PageReport[] = [];
-  cdp.onAll('Runtime.bindingCalled', ({ payload, executionContextId }, session) => {
-    const report = JSON.parse(asText(payload)) as PageReport;
-    reports.push(report);
-    const frame = session.worlds.frameOf(executionContextId) ?? '';
-    if (report.k === 'hidden') hidden.learn(report.values, session.siteOf(frame), report.typing);
-  });
-  cdp.on('Page.frameNavigated', ({ frame }) => {
-    if (asObject(frame).parentId) return;
-    tab.doc++;
-    tab.refs.clear();
-  });
-  await cdp.ready();
+  const { port } = server.address() as AddressInfo;
 
-  const evaluate = async (expression: string): Promise<unknown> => {
-    const { result } = await cdp.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
-    return asObject(result).value;
-  };
+  const page = await realTabs().open();
+  const tab = new SideTabSession('web-1', page, { onPerson() {}, onPick() {} });
+  const { cdp } = tab;
+  const reports: PageReport[] = [];
+  cdp.onAll('Runtime.bindingCalled', ({ payload }) => void reports.push(JSON.parse(asText(payload)) as PageReport));
+  await cdp.ready();
   return {
-    tab: tab as unknown as SideTab,
+    tab,
     cdp,
+    /** What our script in the page told. */
     reports,
+    load: (path: string) => page.load(`http://127.0.0.1:${port}${path}`),
     /** In the page's own world, as its scripts. */
-    evaluate,
-    async load(path: string) {
-      const loaded = new Promise<void>((done) => {
-        const stop = cdp.on('Page.loadEventFired', () => {
-          stop();
-          done();
-        });
-      });
-      await cdp.send('Page.navigate', { url: `http://127.0.0.1:${port}${path}` });
-      await loaded;
+    async evaluate(expression: string): Promise<unknown> {
+      const { result } = await cdp.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
+      return asObject(result).value;
     },
     async press(key: string) {
       await cdp.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...(key.length === 1 && { text: key }) });
