@@ -23,8 +23,20 @@ export interface WebTabsOptions {
   onPopUp(tab: WebTab, popUp: { opener: WebTab; url: string; asked: 'front' | 'behind' | 'window' }): void;
   /** Before the page gets a key. True takes it from the page. */
   onKey(tab: WebTab, key: PressedKey): boolean;
-  /** The person pressed the right button. */
-  onMenu?(tab: WebTab, place: { x: number; y: number }): void;
+  /** The person asks for a menu, and the page has none of its own. Without this they get the browser's. */
+  onMenu?(tab: WebTab, place: MenuPlace): void;
+}
+
+/** What lies under the pointer. */
+export interface MenuPlace {
+  /** From the tab's left and top, in points of the window's page. */
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
 }
 
 export interface PressedKey {

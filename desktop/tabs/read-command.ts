@@ -23,6 +23,7 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   show: ({ bounds }) => isPlace(bounds) || throwBadRequest('Invalid browser viewport.'),
   zoom: ({ step }) => step === 1 || step === -1 || step === 0,
   find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
+  fill: ({ login }) => typeof login === 'string',
   pick: ({ on }) => typeof on === 'boolean',
 };
 

@@ -4,6 +4,12 @@ import type { BrowserPipe } from './browser-pipe.ts';
 
 type MayLoad = (document: AskedDocument) => boolean;
 
+interface Page {
+  opener?: string;
+  /** Another page opened it, and it has shown nothing so far. */
+  blank?: 'new' | 'loads';
+}
+
 const documents = [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Request' }];
 
 /**
@@ -11,14 +17,13 @@ const documents = [{ urlPattern: '*', resourceType: 'Document', requestStage: 'R
  * browser itself is asked; and only while somebody wants it, since every tab then waits for this process.
  */
 export class DocumentHold {
+  readonly #pages = new Map<string, Page>();
   #mayLoad?: MayLoad;
   #session?: Promise<string>;
-  /** Tabs that have shown nothing yet, and whether they have begun to load their first page. */
-  readonly #blank = new Map<string, { loads: boolean }>();
 
   constructor(private readonly browser: Pick<BrowserPipe, 'call' | 'on'>) {}
 
-  async ask(mayLoad: MayLoad | undefined): Promise<void> {
+  async set(mayLoad: MayLoad | undefined): Promise<void> {
     this.#mayLoad = mayLoad;
     if (!mayLoad && !this.#session) return;
     this.#session ??= this.#begin().catch((error: unknown) => {
@@ -38,45 +43,36 @@ export class DocumentHold {
       this.browser.on(event, (params, from) => {
         if (from === session) listener(params);
       });
-    on('Fetch.requestPaused', (paused) => {
-      // The tab may be gone by now.
-      this.#answer(session, paused).catch(() => {});
+    let areOld = true;
+    on('Target.targetCreated', ({ targetInfo }) => {
+      const { type, targetId, openerId } = asObject(targetInfo);
+      if (type !== 'page') return;
+      const opener = asText(openerId);
+      this.#pages.set(asText(targetId), opener ? { opener, ...(!areOld && { blank: 'new' }) } : {});
     });
-    on('Target.targetDestroyed', ({ targetId }) => void this.#blank.delete(asText(targetId)));
+    on('Target.targetDestroyed', ({ targetId }) => void this.#pages.delete(asText(targetId)));
+    on('Fetch.requestPaused', (paused) => this.#judge(session, paused));
     // Without it, the browser does not know a new tab before its first document is there.
     await this.browser.call('Target.setDiscoverTargets', { discover: true }, session);
-    on('Target.targetCreated', ({ targetInfo }) => {
-      const { type, targetId } = asObject(targetInfo);
-      if (type === 'page') this.#blank.set(asText(targetId), { loads: false });
-    });
+    areOld = false;
     return session;
   }
 
-  async #answer(
-    session: string,
-    { requestId, frameId, request, redirectedRequestId: redirected }: JsonObject,
-  ): Promise<void> {
+  #judge(session: string, { requestId, frameId, request, redirectedRequestId: redirected }: JsonObject): void {
+    // The tab may be gone by now.
+    const tell = (method: string, params: JsonObject) =>
+      void this.browser.call(method, params, session).catch(() => {});
     const frame = asText(frameId);
-    const { targetInfo } = await this.browser
-      .call('Target.getTargetInfo', { targetId: frame }, session)
-      .catch((): JsonObject => ({}));
-    const { type, openerId } = asObject(targetInfo);
     // A frame within a page loads what it likes.
-    const isHeld = type === 'page' && this.#mayLoad?.(documentOf(frame, openerId, request)) === false;
-    const blank = this.#blank.get(frame);
-    if (blank?.loads && redirected === undefined) this.#blank.delete(frame);
-    if (!isHeld) {
-      if (blank) blank.loads = true;
-      await this.browser.call('Fetch.continueRequest', { requestId }, session);
+    const page = this.#pages.get(frame);
+    if (page?.blank === 'loads' && redirected === undefined) page.blank = undefined;
+    if (!page || this.#mayLoad?.({ frame, opener: page.opener, url: asText(asObject(request).url) }) !== false) {
+      if (page?.blank) page.blank = 'loads';
+      tell('Fetch.continueRequest', { requestId });
       return;
     }
     // Any other reason would put an error page in the place of what stands there.
-    await this.browser.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session);
-    if (this.#blank.has(frame)) await this.browser.call('Target.closeTarget', { targetId: frame }, session);
+    tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    if (page.blank) tell('Target.closeTarget', { targetId: frame });
   }
-}
-
-function documentOf(frame: string, openerId: unknown, request: unknown): AskedDocument {
-  const opener = asText(openerId);
-  return { frame, url: asText(asObject(request).url), ...(opener && { opener }) };
 }

@@ -21,9 +21,9 @@ test('a page leads an agent to no closed site, whichever way it takes', async ()
   const localhost = at('1').replace('127.0.0.1', 'localhost');
   const { browser, open } = realTabs();
   const hold = new DocumentHold(browser);
-  const guard = new SiteGuard((mayLoad) => hold.ask(mayLoad));
+  const guard = new SiteGuard((mayLoad) => hold.set(mayLoad));
   const web = await open(localhost);
-  const cdp = new DevtoolsSession(web, '');
+  const cdp = new DevtoolsSession(web);
   const tab = { cdp } as SideTab;
   await cdp.ready();
   const register = `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)`;

@@ -30,6 +30,9 @@ export class LoadedPages {
   readonly #pages = new Map<string, OpenPage>();
   /** By space. The app's page may ask for one that it has not opened yet. */
   readonly #shown = new Map<string, { id: string; at: Rectangle }>();
+  readonly #lastShown = new Map<string, string>();
+  /** The person typed in the tab that was shown there last. */
+  #nextWithKeys?: string;
   readonly #hiddenSince = new Map<string, number>();
   #browser?: WebTabs;
   #sweep?: unknown;
@@ -56,25 +59,29 @@ export class LoadedPages {
     return this.#pages.get(id);
   }
 
+  /** All at once: their browser has crashed or was ended. */
+  get hasEnded(): boolean {
+    return [...this.#pages.values()].every((page) => page.hasEnded);
+  }
+
   idOf(tab: WebTab): string | undefined {
     return [...this.#pages.values()].find((page) => page.tab === tab)?.id;
   }
 
-  /** Nothing for one that has no address, and where there is no window. */
-  wake(website: KeptWebsite | undefined): OpenPage | undefined {
-    const known = website && this.#pages.get(website.id);
-    if (known || !website?.url || !this.#browser) return known;
-    const page = this.#add(website, this.#browser.open());
-    void page.load(website.url);
+  /** Loads its address, unless its page is there. */
+  wake(website: KeptWebsite): OpenPage | undefined {
+    const isThere = this.#pages.get(website.id)?.hasEnded === false;
+    const page = this.open(website);
+    if (!isThere && website.url) void page?.load(website.url);
     return page;
   }
 
-  /** In the page that is there, or in a new one. */
-  load(website: KeptWebsite, url: string): void {
-    if (!this.#browser) return;
-    const page = this.#pages.get(website.id) ?? this.#add(website, this.#browser.open());
-    void page.load(url);
-    this.arrange();
+  /** Its page as it is, or a blank one; nothing where there is no window. */
+  open(website: KeptWebsite): OpenPage | undefined {
+    const known = this.#pages.get(website.id);
+    if (!this.#browser || known?.hasEnded === false) return known;
+    this.unload(website.id);
+    return this.#add(website, this.#browser.open());
   }
 
   adopt(website: KeptWebsite, tab: WebTab, opener: string): void {
@@ -83,14 +90,21 @@ export class LoadedPages {
 
   show(space: string, id: string, at: Rectangle): void {
     const before = this.#pages.get(this.shownIn(space) ?? '');
+    const takesKeys = this.#nextWithKeys === space || (before?.id !== id && before?.tab.state.focused === true);
+    if (this.#nextWithKeys === space) this.#nextWithKeys = undefined;
     this.#shown.set(space, { id, at });
+    this.#lastShown.set(space, id);
     this.arrange();
-    // The keys go on to the tab that took the place of the one that had them.
-    if (before?.tab.state.focused && before.id !== id) this.#pages.get(id)?.tab.focus();
+    const page = this.#pages.get(id);
+    if (takesKeys && page?.error === undefined) page?.tab.focus();
   }
 
   hide(id: string): void {
-    for (const [space, shown] of this.#shown) if (shown.id === id) this.#shown.delete(space);
+    for (const [space, shown] of this.#shown) {
+      if (shown.id !== id) continue;
+      if (this.#pages.get(id)?.tab.state.focused) this.#nextWithKeys = space;
+      this.#shown.delete(space);
+    }
     this.arrange();
   }
 
@@ -101,6 +115,10 @@ export class LoadedPages {
 
   shownIn(space: string): string | undefined {
     return this.#shown.get(space)?.id;
+  }
+
+  lastShownIn(space: string): string | undefined {
+    return this.#lastShown.get(space);
   }
 
   isShown(id: string): boolean {

@@ -49,17 +49,22 @@ export class OpenPage {
   ) {
     this.controls = new PageControls(tab, parts.zoom);
     this.#stop = tab.onChange((what) => {
-      if (what === 'gone' && tab.state.gone === 'closed') return parts.follower.onClosed(this);
       if (what === 'navigated') this.#moved();
       else if (what === 'load failed') this.error = notLoaded;
       else if (what === 'gone') this.error = crashed;
       else this.#stateChanged();
+      if (tab.state.gone === 'closed') parts.follower.onClosed(this);
       parts.follower.onChange(this);
     });
   }
 
   get opener(): string | undefined {
     return this.parts.opener;
+  }
+
+  /** Nothing brings this page back; the tab needs a new one. */
+  get hasEnded(): boolean {
+    return this.tab.state.gone === 'closed';
   }
 
   get isAlive(): boolean {

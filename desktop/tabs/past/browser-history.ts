@@ -6,6 +6,7 @@ import { isSpaceKey } from '../../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { LateWriter } from './late-writer.ts';
 
@@ -17,6 +18,7 @@ export interface ClosedTab {
 interface Options {
   log(line: string): void;
   clock?: Clock;
+  timers?: Timers;
 }
 
 const maxEntries = 5_000;
@@ -34,7 +36,7 @@ export class BrowserHistory {
   readonly #clock: Clock;
   readonly #file: LateWriter;
 
-  constructor(path: string, { log, clock = systemClock }: Options) {
+  constructor(path: string, { log, timers, clock = systemClock }: Options) {
     const { entries, closed } = asObject(readJsonFile(path, maxFileBytes));
     this.#clock = clock;
     this.#entries = readEntries(entries);
@@ -44,7 +46,7 @@ export class BrowserHistory {
       entries: [...this.#entries.values()],
       closed: this.#closed.flatMap(({ url, space }) => readClosed({ url: cleanAddress(url), space })),
     });
-    this.#file = new LateWriter(path, content, { log });
+    this.#file = new LateWriter(path, content, { log, timers });
   }
 
   visit(address: string, title: string): void {

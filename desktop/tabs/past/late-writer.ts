@@ -1,4 +1,5 @@
-import { open, rename } from 'node:fs/promises';
+import { open, rename, rm } from 'node:fs/promises';
+import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -15,6 +16,8 @@ export class LateWriter {
   #timer?: unknown;
   #writing = Promise.resolve();
   #isDue = false;
+  /** The newest writing, until its text is in place. */
+  #newest?: object;
 
   constructor(
     private readonly path: string,
@@ -32,14 +35,16 @@ export class LateWriter {
 
   write(): Promise<void> {
     this.#settle();
-    this.#writing = this.#writing.then(() => this.#write(this.#text())).catch((error) => this.#failed(error));
+    const writing = (this.#newest = {});
+    this.#writing = this.#writing.then(() => this.#write(writing)).catch((error) => this.#failed(error));
     return this.#writing;
   }
 
   /** Before the app ends. */
   flush(): void {
-    if (!this.#isDue) return;
+    if (!this.#isDue && !this.#newest) return;
     this.#settle();
+    this.#newest = undefined;
     try {
       writeFileAtomic(this.path, this.#text());
     } catch (error) {
@@ -56,19 +61,23 @@ export class LateWriter {
     return `${JSON.stringify(this.content())}\n`;
   }
 
-  async #write(text: string): Promise<void> {
-    const temp = `${this.path}.${process.pid}.tmp`;
+  async #write(writing: object): Promise<void> {
+    if (writing !== this.#newest) return;
+    const temp = `${this.path}.0.tmp`;
     const file = await open(temp, 'w', 0o600);
     try {
-      await file.writeFile(text);
+      await file.writeFile(this.#text());
       await file.sync();
     } finally {
       await file.close();
     }
+    // The app may be ending, and have written a newer text.
+    if (writing !== this.#newest) return rm(temp, { force: true });
     await rename(temp, this.path);
+    this.#newest = undefined;
   }
 
   #failed(error: unknown): void {
-    this.options.log(`${this.path} not written: ${error instanceof Error ? error.message : error}`);
+    this.options.log(`${this.path} not written: ${errorText(error)}`);
   }
 }

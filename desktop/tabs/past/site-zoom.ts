@@ -1,5 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { LateWriter } from './late-writer.ts';
@@ -13,10 +14,10 @@ export class SiteZoom {
   readonly #sites: Map<string, number>;
   readonly #file: LateWriter;
 
-  constructor(path: string, log: (line: string) => void) {
+  constructor(path: string, options: { log(line: string): void; timers?: Timers }) {
     const stored = Object.entries(asObject(asObject(readJsonFile(path)).sites)).filter(isSiteLevel);
     this.#sites = new Map(stored.slice(0, maxSites));
-    this.#file = new LateWriter(path, () => ({ version: 1, sites: Object.fromEntries(this.#sites) }), { log });
+    this.#file = new LateWriter(path, () => ({ version: 1, sites: Object.fromEntries(this.#sites) }), options);
   }
 
   of(address: string): number {

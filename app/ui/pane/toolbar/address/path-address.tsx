@@ -1,12 +1,12 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
-import { TextInput } from '../../controls/fields/text-field.tsx';
-import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { useOtherPlace } from '../../data/company-pcs.ts';
-import { openPathTab } from '../contents/open-tabs.ts';
-import { pathMenu } from '../contents/path-menu.ts';
-import { usePaneSpace } from '../pane-space.ts';
-import type { PanelTab } from '../tabs/workspace-tab.ts';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
+import { useOtherPlace } from '../../../data/company-pcs.ts';
+import { openPathTab } from '../../contents/open-tabs.ts';
+import { pathMenu } from '../../contents/path-menu.ts';
+import { usePaneSpace } from '../../pane-space.ts';
+import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { useAddressAsk } from './use-address-ask.ts';
 
 export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file' | 'folder'> }) {

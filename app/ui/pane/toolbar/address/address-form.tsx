@@ -1,6 +1,6 @@
 import type { Ref } from 'preact';
-import { IconButton } from '../../controls/button.tsx';
-import { TextInput, type TextInputProps } from '../../controls/fields/text-field.tsx';
+import { IconButton } from '../../../controls/button.tsx';
+import { TextInput, type TextInputProps } from '../../../controls/fields/text-field.tsx';
 
 interface AddressFormProps extends Omit<TextInputProps, 'onSubmit' | 'form'> {
   form?: Ref<HTMLFormElement>;

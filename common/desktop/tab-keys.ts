@@ -1,4 +1,4 @@
-import type { KeyPress } from './feedback-key.ts';
+type TabKeyPress = Record<'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey', boolean> & { type: string; key: string };
 
 /** "main" is for the tab itself, "app" for the window's page, and "host" the page's own shortcut. */
 export interface TabCommand {
@@ -14,7 +14,7 @@ const withCommandKey: Record<string, TabCommand> = {
 const withShift = commands('main', { r: 'hard-reload', '+': 'zoom-in', '=': 'zoom-in', t: 'reopen' });
 
 /** What a key in one of the window's browser tabs means. Nothing when it is for the website. */
-export function tabKeyCommand(press: KeyPress, isMac: boolean, isLoading: boolean): TabCommand | undefined {
+export function tabKeyCommand(press: TabKeyPress, isMac: boolean, isLoading: boolean): TabCommand | undefined {
   if (press.type !== 'keydown') return undefined;
   const { ctrlKey, shiftKey, altKey, metaKey } = press;
   const key = press.key.length === 1 ? press.key.toLowerCase() : press.key;
