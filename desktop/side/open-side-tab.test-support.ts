@@ -78,7 +78,7 @@ export async function openSideTab(pages: Record<string, string>) {
       await loaded;
     },
     async press(key: string) {
-      await cdp.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+      await cdp.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...(key.length === 1 && { text: key }) });
       await cdp.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
     },
     async click({ x, y }: Point) {
