@@ -39,6 +39,10 @@ async function realTab(devtools: Devtools): Promise<WebTab> {
     const { parentId, url } = asObject(frame);
     if (!parentId) tab.move({ url: asText(url) }, 'navigated');
   });
+  devtools.on('Page.loadEventFired', async () => {
+    const { result } = await devtools.call('Runtime.evaluate', { expression: 'document.title' });
+    tab.move({ title: asText(asObject(result).value) });
+  });
   await devtools.call('Page.enable');
   async function load(url: string): Promise<void> {
     const loaded = new Promise<void>((resolve) => void devtools.on('Page.loadEventFired', () => resolve()));

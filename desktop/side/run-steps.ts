@@ -50,7 +50,9 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
   } catch (error) {
     return { done, ...failureOf(error, tab, { done, step: steps[done] }) };
   } finally {
-    await Promise.all([releaseGroup(tab, group), tab.holdPicking(false)]);
+    // A page that asks something in a window of its own answers neither.
+    void releaseGroup(tab, group);
+    void tab.holdPicking(false);
   }
 }
 
