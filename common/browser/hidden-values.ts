@@ -22,15 +22,21 @@ export class HiddenValues {
   /** Came letter by letter, and a page may have told of each. */
   readonly #grown = new Set<string>();
   #pattern?: RegExp;
+  #words?: RegExp;
   #beginnings?: RegExp;
 
   get isEmpty(): boolean {
     return this.#values.size === 0;
   }
 
+  get values(): string[] {
+    return [...this.#values];
+  }
+
   /** `typing`: the values replace what was told of their field a moment before. */
   learn(values: readonly unknown[], typing = false): void {
     this.#pattern = undefined;
+    this.#words = undefined;
     this.#beginnings = undefined;
     for (const value of values.slice(0, mostValues).flatMap(piecesOf)) {
       if (typing && this.#typed.startsWith(value)) {
@@ -53,6 +59,13 @@ export class HiddenValues {
     if (this.#values.size === 0) return text;
     this.#pattern ??= patternOf(this.#values);
     return text.replace(this.#pattern, hidden);
+  }
+
+  /** For an outline of a page, where a short value may be part of any word: it is hidden only by itself. */
+  redactWords(text: string): string {
+    if (!text || this.#values.size === 0) return text;
+    this.#words ??= patternOf(this.#values, longValue - 1);
+    return text.replace(this.#words, hidden);
   }
 
   /** For a page's log, which may hold every state of a field while somebody typed in it. */
@@ -107,16 +120,16 @@ function piecesOf(value: unknown): string[] {
   return value.length <= longestValue ? [value] : (value.slice(0, mostCharacters).match(/[^\r\n]{8,500}/g) ?? []);
 }
 
-function patternOf(values: ReadonlySet<string>): RegExp {
+/** Up to `shortest` letters, a month or a code stands in many words and numbers, so it counts only by itself. */
+function patternOf(values: ReadonlySet<string>, shortest = 2): RegExp {
   const spellings = new Set([...values].flatMap(spellingsOf).filter(Boolean));
   const longestFirst = [...spellings].sort((a, b) => b.length - a.length);
-  return new RegExp(longestFirst.map(asPattern).join('|'), 'gu');
+  return new RegExp(longestFirst.map((spelling) => asPattern(spelling, shortest)).join('|'), 'gu');
 }
 
-/** A month or a short code stands in many words and numbers, so it counts only by itself. */
-function asPattern(spelling: string): string {
+function asPattern(spelling: string, shortest: number): string {
   const pattern = escapeRegExp(spelling);
-  return spelling.length > 2 ? pattern : `(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`;
+  return spelling.length > shortest ? pattern : `(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`;
 }
 
 function spellingsOf(value: string): string[] {

@@ -45,6 +45,8 @@ export type WebTabCommand =
   | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
   | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
   | { action: 'pick'; id: string; on: boolean }
+  /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
+  | { action: 'fill'; id: string; login: string }
   | { action: SimpleWebTabAction; id: string };
 
 export type SimpleWebTabAction =
@@ -85,7 +87,10 @@ export interface PickedElement {
   parents?: string[];
 }
 
-/** A key of the pane that was pressed in a website, a picked element, or a page to be sent to the chat. */
+/**
+ * A key of the pane that was pressed in a website, a picked element ("pick"), or an entry of ours that was chosen in the
+ * website's own menu: "send-page" takes `url` to the chat, and "fill-login", also a key, lets the person choose a login.
+ */
 export interface WebTabKey {
   id: string;
   action: string;

@@ -23,8 +23,20 @@ export interface WebTabsOptions {
   onPopUp(tab: WebTab, popUp: { opener: WebTab; url: string; asked: 'front' | 'behind' | 'window' }): void;
   /** Before the page gets a key. True takes it from the page. */
   onKey(tab: WebTab, key: PressedKey): boolean;
-  /** The person pressed the right button. */
-  onMenu?(tab: WebTab, place: { x: number; y: number }): void;
+  /** The person asks for a menu, and the page has none of its own. Without this they get the browser's. */
+  onMenu?(tab: WebTab, place: MenuPlace): void;
+}
+
+/** What lies under the pointer. */
+export interface MenuPlace {
+  /** From the tab's left and top, in points of the window's page. */
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
 }
 
 export interface PressedKey {
@@ -44,9 +56,23 @@ export interface WebDownload {
   done: Promise<'saved' | 'failed'>;
 }
 
+/** A document that a tab is about to load. */
+export interface AskedDocument {
+  /** The tab's top frame. */
+  frame: string;
+  /** That of the tab which opened this one. */
+  opener?: string;
+  url: string;
+}
+
 export interface WebTabs {
   /** At once; what is asked of the tab waits until its page is there. */
   open(): WebTab;
+  /**
+   * From now on each document is asked about before a tab loads it: that of a redirect, and the first one of a tab that a
+   * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.
+   */
+  holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void>;
   /** Ends the browser. */
   close(): Promise<void>;
 }

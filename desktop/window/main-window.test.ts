@@ -36,7 +36,7 @@ function playedApp({ state = { maximized: false }, answer = 1 }: { state?: Windo
     state,
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
-    onPage() {},
+    onOpen() {},
     closeAsked,
     onFocus() {},
     onClosed() {},

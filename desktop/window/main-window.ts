@@ -23,8 +23,8 @@ interface MainWindowOptions {
   state: WindowState;
   saveState(state: WindowState): void;
   openOutside(address: string): Promise<void>;
-  /** A page to serve, before it loads. */
-  onPage(page: ShellPage): void;
+  /** A window whose page is to be served, before it loads. */
+  onOpen(window: ShellWindow): void;
   /** The person pressed its close button. Not called again until this has ended. */
   closeAsked(): Promise<void>;
   onFocus(): void;
@@ -198,7 +198,7 @@ export class MainWindow {
     this.#maximizeOnShow = this.#state.maximized;
     this.#follow(window);
     channel.attach(window.page);
-    options.onPage(window.page);
+    options.onOpen(window);
     this.#recolor();
     // The window is shown while its page loads.
     void this.#loadPage(window, 'load');

@@ -4,9 +4,11 @@ import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } fro
 import {
   chatSpace,
   isSpaceKey,
+  type KeptWebsite,
   type SideTabs,
   type StoredTab,
   tabSpace,
+  type WebsiteNews,
   type WorkspaceLayout,
 } from '../../common/records/side-tabs.ts';
 import { mebibyte } from '../../common/sizes.ts';
@@ -17,12 +19,13 @@ import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
 import { localTabId, spaceForPages } from './shared-form.ts';
+import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 
 const maxBytes = 4 * mebibyte;
 
 /**
- * The tabs of every space. People, agents and the desktop write the file too, so each change reads, changes and writes
- * in one step, and a file that cannot be read is left alone.
+ * The tabs of every space. Only the runtime writes the file, and people and agents who edit it, so each change reads,
+ * changes and writes in one step, and a file that cannot be read is left alone.
  */
 export class SideTabsFile {
   readonly #path: string;
@@ -74,18 +77,27 @@ export class SideTabsFile {
   }
 
   /** Spaces that the page did not send stay as they are. */
-  applyTabsLayout(given: JsonObject, closedIds: readonly string[]): void {
+  applyTabsLayout(given: JsonObject, closedIds: readonly string[], known: JsonObject = {}): void {
     const before = this.#read();
     if (!before) throw new OstrelError('conflict', 'side-tabs.json cannot be read right now.');
     const pc = this.deviceId;
     const closed = new Set(closedIds);
     const after = { ...before };
     for (const [key, space] of Object.entries(given)) {
-      if (isSpaceKey(key) && isPlainObject(space))
-        after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed);
+      if (!isSpaceKey(key) || !isPlainObject(space)) continue;
+      const knownThere = Array.isArray(known[key]) ? known[key] : undefined;
+      after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed, { known: knownThere });
     }
     for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
     this.#save(before, after);
+  }
+
+  /** From the window, which says what became of its websites; gives those that are open then. */
+  takeWebsites(news: WebsiteNews): KeptWebsite[] {
+    const before = this.#readForEdit();
+    const after = withWebsiteNews(before, news);
+    this.#save(before, after);
+    return keptWebsites(after);
   }
 
   /** Adds the tab unless it is there, and shows it. */

@@ -5,8 +5,11 @@ import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
 import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
-import type { LinuxWindow } from './linux-window.ts';
+import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
+import { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
+import { LinuxWebTabs } from './tabs/linux-web-tabs.ts';
+import { TabsBrowser } from './tabs/tabs-browser.ts';
 import { WindowBrowser } from './window-browser.ts';
 
 export interface LinuxShellOptions {
@@ -27,6 +30,7 @@ export class LinuxShell {
   /** Of the next window. */
   #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
+  readonly #tabs = new Set<WebTabs>();
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
@@ -54,6 +58,17 @@ export class LinuxShell {
     return window;
   }
 
+  webTabs(window: ShellWindow, options: WebTabsOptions): WebTabs {
+    if (!(window instanceof LinuxWindow)) throw new Error('Websites stand only over a window of this shell.');
+    const tabs = new LinuxWebTabs(
+      window,
+      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, takesMenus: options.onMenu !== undefined }),
+      options,
+    );
+    this.#tabs.add(tabs);
+    return tabs;
+  }
+
   openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
     return this.#workshops.open(wanted);
   }
@@ -65,7 +80,7 @@ export class LinuxShell {
       () => {},
     );
     // The next start of the app cannot use the profile before.
-    await Promise.all([this.#browser, this.#workshops.close()]);
+    await Promise.all([this.#browser, this.#workshops.close(), ...[...this.#tabs].map((tabs) => tabs.close())]);
   }
 
   /** A browser that is killed as its window opens gets a successor. */
@@ -86,15 +101,20 @@ export class LinuxShell {
   }
 
   async #startBrowser(): Promise<WindowBrowser> {
-    const { env, profile } = this.options;
+    const place = this.#place();
+    // While a former one ends, it would take over whatever begins on its profile.
+    await this.#browser;
+    const browser = await WindowBrowser.start({ ...place, profile: this.options.profile });
+    this.#browser = browser.pipe.ended;
+    return browser;
+  }
+
+  #place() {
+    const { env } = this.options;
     const chromium = findChromium(env);
     if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
     if (!env.DISPLAY) throw new Error('There is no screen here.');
-    // While a former one ends, it would take over whatever begins on its profile.
-    await this.#browser;
-    const browser = await WindowBrowser.start({ chromium, profile, display: env.DISPLAY, env });
-    this.#browser = browser.pipe.ended;
-    return browser;
+    return { chromium, display: env.DISPLAY, env };
   }
 
   #script(name: string): string {

@@ -1,6 +1,8 @@
+import { asObject } from '../../../common/json.ts';
 import type { AppPage } from '../chromium/app-page.ts';
 import type { Rectangle, ShellWindow } from '../shell.ts';
-import type { Frame, FrameEvent, View } from '../x11/frame.ts';
+import type { Frame, FrameEvent } from '../x11/frame.ts';
+import type { View } from '../x11/view.ts';
 
 type Change = 'focus' | 'blur' | 'move' | 'resize' | 'destroyed';
 
@@ -13,7 +15,7 @@ export class LinuxWindow implements ShellWindow {
 
   constructor(
     readonly page: AppPage,
-    private readonly frame: Frame,
+    readonly frame: Frame,
     private readonly view: View,
     private readonly onDestroyed: () => void,
   ) {
@@ -76,6 +78,12 @@ export class LinuxWindow implements ShellWindow {
 
   setButtons(look: { symbols: string; height: number }): void {
     this.page.drawButtons(look);
+  }
+
+  /** How many of the screen's pixels make a point of the page. */
+  async pixels(): Promise<number> {
+    const { result } = await this.page.tab.call('Runtime.evaluate', { expression: 'devicePixelRatio' });
+    return Number(asObject(result).value) || 1;
   }
 
   onCloseAsked(listener: () => void): () => void {

@@ -23,6 +23,7 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
     sandboxOff: runsWithoutSandbox() ? {} : undefined,
     services,
     openWindow: (wanted) => windows.openWindow(wanted),
+    webTabs: (window, wanted) => windows.webTabs(window, wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
     async close() {

@@ -49,7 +49,7 @@ export class WindowBrowser {
 }
 
 /** The browser of an app that was killed takes a moment to end, and until then takes over what begins on its profile. */
-async function profileFree(profile: string): Promise<void> {
+export async function profileFree(profile: string): Promise<void> {
   for (let tries = 0; tries < maxTries; tries++) {
     const holder = attempt(() => readlinkSync(join(profile, 'SingletonLock')));
     const pid = Number(holder?.split('-').at(-1));

@@ -71,8 +71,12 @@ export class Desk {
   }
 
   async property(window: number, name: string): Promise<number[]> {
-    const { data } = await this.ask<{ data: Buffer }>('GetProperty', 0, window, await this.atom(name), 0, 0, 1024);
+    const data = await this.#data(window, name);
     return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(at * 4));
+  }
+
+  async text(window: number, name: string): Promise<string> {
+    return (await this.#data(window, name)).toString();
   }
 
   async placeOnScreen(window: number): Promise<{ x: number; y: number }> {
@@ -88,5 +92,10 @@ export class Desk {
 
   close(): void {
     this.client.close();
+  }
+
+  async #data(window: number, name: string): Promise<Buffer> {
+    const { data } = await this.ask<{ data: Buffer }>('GetProperty', 0, window, await this.atom(name), 0, 0, 1024);
+    return data;
   }
 }

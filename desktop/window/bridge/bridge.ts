@@ -8,12 +8,13 @@ import { askDesktop } from './ask-desktop.ts';
 import { listeners } from './listeners.ts';
 import { PortRequests } from './port-requests.ts';
 import { watchKeys } from './watch-keys.ts';
+import { workspaceBrowser } from './workspace-browser.ts';
 
 export interface BridgeFacts {
   platform: string;
   development: boolean;
   /** What this desktop has. */
-  has: { updates: boolean; screens: boolean };
+  has: { updates: boolean; screens: boolean; websites: boolean };
 }
 
 /** Given by the lines before this script. */
@@ -80,6 +81,7 @@ export function install(shell: PageShell): void {
     clipboard: { writeText: (text) => ask('clipboard:write', text) },
     openExternal: (address) => ask('shell:open-external', address),
     onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
+    ...(has.websites && { workspaceBrowser: workspaceBrowser(ask, heard) }),
     voiceLive: (live) => shell.send('voice:live', live === true),
     bubbleState: () => ask('bubble:state-get') as Promise<BubbleState>,
     broker: {

@@ -55,10 +55,46 @@ test('web tabs travel as remote tabs, and lose nothing by being moved, left out 
   expect(heard).toHaveLength(2);
 });
 
+test('a page that has not heard the news neither brings back what was closed nor drops what was opened', async () => {
+  const { services, remote, stored } = await withTabs({ global: { tabs: [...web, tasks, notes] } });
+  const known = [remote('web-a', ''), remote('web-b', ''), tasks, notes].map(({ id }) => id);
+  const media = { id: 'media', panel: 'media' };
+  services.sideTabs.removeTab(tasks.id);
+  services.sideTabs.takeWebsites({ opened: [], moved: [], closed: ['web-a'] });
+  services.sideTabs.putTab('global', media);
+
+  const opened = remote('web-c', 'https://example.org/c');
+  const tabs = [tasks, remote('web-a', longUrl), remote('web-b', ''), opened];
+  await callMethod(services, 'tabs.set', { spaces: { global: { tabs } }, known: { global: known } });
+  expect(stored().global.tabs).toEqual([web[1], { id: 'web-c', url: opened.url }, media]);
+});
+
+test('the window tells of its websites, twice if need be, and nobody else may', async () => {
+  const { services, stored, set, remote } = await withTabs({ global: { tabs: [web[0], tasks] } });
+  const opened = { id: 'web-n', space: 'chat:1', url: 'https://example.org/', by: { id: '1.1', name: 'Mara' } };
+  const news = {
+    opened: [{ ...opened, front: true }],
+    moved: [{ id: 'web-a', url: 'https://example.com/2' }],
+    closed: [],
+  };
+  const websites = [{ id: 'web-a', space: 'global', url: 'https://example.com/2' }, opened];
+  expect(await callMethod(services, 'tabs.websites', news, callers.desktop)).toEqual({ websites });
+  await set({ global: { tabs: [tasks] }, 'chat:1': { tabs: [remote('web-n', '')] } });
+  expect(await callMethod(services, 'tabs.websites', news, callers.desktop)).toMatchObject({
+    websites: [{ id: 'web-a' }, opened],
+  });
+  expect(stored()['chat:1'].shown).toBe('web-n');
+  await callMethod(services, 'tabs.websites', { opened: [], moved: [], closed: ['web-a', 'web-n'] }, callers.desktop);
+  expect(stored()).toEqual({ global: { tabs: [tasks] } });
+  await expect(callMethod(services, 'tabs.websites', news)).rejects.toMatchObject({ code: 'forbidden' });
+});
+
 test.each([
   ['https://ann:pw@example.com/a?page=2', 'https://example.com/a?page=2'],
   ['https://example.com/reset-password/123', 'https://example.com/'],
   ['https://example.com/a#access_token=1', 'https://example.com/a'],
+  ['https://example.com/a?id=5#code', 'https://example.com/a?id=5#code'],
+  ['https://example.com/a?id=5;sid=77', 'https://example.com/a'],
   ['file:///etc/passwd', undefined],
 ])('a web tab that comes back with %s keeps %s', async (sent, kept) => {
   const { remote, set, stored } = await withTabs();

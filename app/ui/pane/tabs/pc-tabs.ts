@@ -56,7 +56,7 @@ export function startPcTabs(): void {
     known = { ...known, ...changes.spaces };
     sent++;
     unanswered++;
-    const change = { spaces: changes.spaces, closed: changes.closed.slice(0, maxClosedTabs) };
+    const change = { ...changes, closed: changes.closed.slice(0, maxClosedTabs) };
     const taken = await runOrNotify(() => rpc.call('tabs.set', change), 'The PC did not take that tab change');
     if (!taken) keepUntaken(changes.spaces);
     // What other windows changed meanwhile was not heard.

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { fitName } from '../../machine/files/numbered-paths.ts';
+import { fitName } from './numbered-paths.ts';
 
 const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 

@@ -1,5 +1,5 @@
-import { throwBadRequest } from '../../../common/errors.ts';
-import { globMatcher } from '../../../common/text/glob-matcher.ts';
+import { throwBadRequest } from '../errors.ts';
+import { globMatcher } from '../text/glob-matcher.ts';
 
 const longestPattern = 2048;
 const longestAddress = 8192;

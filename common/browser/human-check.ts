@@ -1,5 +1,3 @@
-import type { Response } from 'playwright-core';
-
 const titles =
   /^(just a moment|attention required!? \| cloudflare|verify you are human|ein moment bitte|nur einen moment)/i;
 const addresses =
@@ -34,8 +32,4 @@ export function isHumanCheckPage({ url, title, snapshot }: { url: string; title:
     if (['iframe', 'checkbox', 'button'].includes(role)) return controls.test(line);
     return ['heading', 'text', 'paragraph', 'generic'].includes(role) && words.test(line);
   });
-}
-
-export function isChallengeResponse(response: Response | null): boolean {
-  return /challenge/i.test(response?.headers()['cf-mitigated'] ?? '');
 }

@@ -1,4 +1,4 @@
-import { urlHost } from '../../../common/web-hosts.ts';
+import { urlHost } from '../web-hosts.ts';
 
 /** The sites that a browser may go to right now although the gate has not opened them, since its agent was let through. */
 export class SitePasses {

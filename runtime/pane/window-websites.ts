@@ -1,0 +1,52 @@
+import { isPlainObject } from '../../common/json.ts';
+import {
+  isSpaceKey,
+  isWebTabId,
+  type KeptWebsite,
+  type StoredTab,
+  tabSpace,
+  type WebsiteNews,
+  type WorkspaceLayout,
+} from '../../common/records/side-tabs.ts';
+import { isWebTab } from './shared-form.ts';
+
+/** A website that is there already stays in its place, so the same news may come twice. */
+export function withWebsiteNews(layout: WorkspaceLayout, { opened, moved, closed }: WebsiteNews): WorkspaceLayout {
+  const gone = new Set(closed);
+  const addresses = new Map(moved.map(({ id, url }) => [id, url]));
+  const after = Object.fromEntries(
+    Object.entries(layout).map(([key, { shown, tabs }]) => {
+      const open = tabs.filter((tab) => !isWebTab(tab) || !gone.has(tab.id));
+      return [
+        key,
+        tabSpace(
+          open.map((tab) => movedTo(tab, addresses.get(tab.id))),
+          shown,
+        ),
+      ];
+    }),
+  );
+  for (const { front, space, ...tab } of opened) {
+    if (!isWebTabId(tab.id) || !isSpaceKey(space)) continue;
+    const holder = Object.keys(after).find((key) => after[key]?.tabs.some(({ id }) => id === tab.id));
+    const key = holder ?? space;
+    const { tabs = [], shown } = after[key] ?? {};
+    after[key] = tabSpace(holder ? tabs : [...tabs, { ...tab }], front ? tab.id : shown);
+  }
+  return after;
+}
+
+export function keptWebsites(layout: WorkspaceLayout): KeptWebsite[] {
+  const found = new Map<string, KeptWebsite>();
+  for (const [space, { tabs }] of Object.entries(layout)) {
+    for (const { id, panel, url, by } of tabs) {
+      if (panel !== undefined || !isWebTabId(id) || typeof url !== 'string' || found.has(id)) continue;
+      found.set(id, { id, space, url, ...(isPlainObject(by) && { by }) });
+    }
+  }
+  return [...found.values()];
+}
+
+function movedTo(tab: StoredTab, url: string | undefined): StoredTab {
+  return url === undefined || !isWebTab(tab) ? tab : { ...tab, url };
+}
