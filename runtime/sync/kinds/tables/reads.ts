@@ -68,12 +68,12 @@ function readMarks(given: unknown): ReadMark[] {
   });
 }
 
-/** The line is here now. */
-export function takeWaitingReads(db: Database, chatId: string, lineId: string): void {
-  const kv = new KvStore(db);
-  for (const { key, value } of kv.list(waitingReads, `${chatId}/`)) {
-    if (value !== lineId) continue;
-    new ConversationStore(db).takeRead(chatId, key.slice(chatId.length + 1), lineId);
-    kv.delete(waitingReads, key);
-  }
+/** By member: the line up to which they have read, as long as it is not here. */
+export function waitingReadsOf(db: Database, chatId: string): Map<string, string> {
+  const entries = new KvStore(db).list<string>(waitingReads, `${chatId}/`);
+  return new Map(entries.map(({ key, value }) => [key.slice(chatId.length + 1), value ?? '']));
+}
+
+export function forgetWaitingRead(db: Database, chatId: string, memberId: string): void {
+  new KvStore(db).delete(waitingReads, `${chatId}/${memberId}`);
 }
