@@ -9,7 +9,7 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop'>) {
     this.store = new DeviceStore(services.db, services.clock);
   }
 
@@ -72,6 +72,7 @@ export class CompanyPcs {
   /** Of the person's PCs that see each other, the one with the lowest id leads. */
   #leadsOwn(): boolean {
     const ownId = this.self()?.id ?? '';
+    if (this.services.workStop.isRemoved) return false;
     return !this.own().some(({ id, status }) => status === 'online' && id < ownId);
   }
 }

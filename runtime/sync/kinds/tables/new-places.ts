@@ -4,7 +4,7 @@ import { ConversationStore } from '../../../org/chats/stores/conversation-store.
 import type { Services } from '../../../services.ts';
 import { unmark } from '../../records/mark-changes.ts';
 import type { Arrival } from '../sync-kind.ts';
-import { forgetWaitingRead, waitingReadsOf } from './reads.ts';
+import { waitingReadsOf } from './reads.ts';
 import { chatMissing } from './require-chat.ts';
 
 interface Room {
@@ -36,7 +36,11 @@ export class NewPlaces {
     if (!silent) room.lastMessageAt = room.updatedAt = Math.max(createdAt, room.lastMessageAt ?? 0);
 
     const isReadElsewhere = first && from.user === this.#user;
-    for (const [memberId, lineId] of room.waiting) if (lineId === id) this.#arrived(room, conversationId, memberId);
+    for (const [memberId, lineId] of room.waiting) {
+      if (lineId !== id) continue;
+      room.waiting.delete(memberId);
+      if (room.reads.has(memberId)) move(room, memberId);
+    }
     for (const [memberId, read] of room.reads) {
       // The person's own mark comes from their other PC, before the lines.
       const follows = first
@@ -69,12 +73,6 @@ export class NewPlaces {
     const room = { seq, lastMessageAt, updatedAt, reads, moved: new Set<string>(), waiting, isHistory: true };
     this.#rooms.set(chatId, room);
     return room;
-  }
-
-  #arrived(room: Room, chatId: string, memberId: string): void {
-    room.waiting.delete(memberId);
-    forgetWaitingRead(this.services.db, chatId, memberId);
-    if (room.reads.has(memberId)) move(room, memberId);
   }
 }
 
