@@ -37,3 +37,8 @@ test.each([
 ])('"%s" presses %j', (combo, events) => {
   expect(pressed(combo)).toEqual(events);
 });
+
+test('an agent’s shortcut is for the page alone', () => {
+  const events = keyEvents(parseKeyCombo('Control+W') ?? { held: [], main: { key: '', code: '' } });
+  for (const event of events) expect(event).not.toHaveProperty('nativeVirtualKeyCode');
+});
