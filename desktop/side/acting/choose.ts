@@ -37,7 +37,7 @@ export async function check(hand: Hand, { action, ref = '', expect }: SideStep):
       hand.isDone = false;
       const point = await aimPress(hand, { ref }, 'click');
       await restBefore(hand, point);
-      return asAgreed(hand, expect, { point }, () => pressAt(hand, point, click));
+      return asAgreed(hand, expect, { element: box }, () => pressAt(hand, point, click));
     }
     case 'not-checkbox':
       throw new SideError(`The element ${ref} is not a checkbox, switch or radio button – click it instead.`);

@@ -42,7 +42,7 @@ export async function enterStored(
   if (hostOf(field) !== secret.host) throw new SideError(movedText);
   hand.checkFree();
   const covers = secret.care !== 'shown';
-  if (covers) tab.hidden.learnStored(value, session.worlds.siteOf(frame));
+  if (covers) tab.hidden.learnStored(value, session.siteOf(frame));
   const entered = session.callOn(objectId, enterCovered, secret.care, writeInto, {
     text: value,
     replaces: true,
@@ -57,7 +57,7 @@ export async function enterStored(
 function hostOf({ session, frame }: Field): string {
   const { worlds } = session;
   const url = worlds.urlOf(frame);
-  return urlHost(url === 'about:srcdoc' ? worlds.siteOf(frame) : url);
+  return urlHost(url === 'about:srcdoc' ? session.siteOf(frame) : url);
 }
 
 /** Runs in the page. */

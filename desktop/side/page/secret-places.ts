@@ -74,7 +74,9 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
     /** How many fields scripts see here. */
     count: () => fields(pageRoots(document)).length,
     addUnseen(field: Element | null) {
-      if (field?.ownerDocument === document) unseen.add(field);
+      if (field?.ownerDocument !== document) return false;
+      unseen.add(field);
+      return true;
     },
     values(): string[] {
       const found = fields(pageRoots(document)).map((field) => judge(field).value ?? '');

@@ -27,7 +27,8 @@ export interface SidePage {
   judge(field: Element | null): JudgedField;
   /** A stored value goes there. */
   cover(field: Element): void;
-  addUnseen(field: Element | null): void;
+  /** False for one of another document. */
+  addUnseen(field: Element | null): boolean;
 }
 
 export interface ReportedElement {

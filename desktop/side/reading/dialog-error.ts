@@ -11,7 +11,10 @@ export function dialogError({ dialog, hidden, cdp }: SideTab): SideError | undef
   );
 }
 
-export function refuseDialog(tab: SideTab): void {
+/** Refuses what a page can't answer now. */
+export function requireAnswering(tab: SideTab): void {
+  if (tab.cdp.tab.state.gone === 'crashed')
+    throw new SideError('The page crashed – reload it (act with a reload step).');
   const error = dialogError(tab);
   if (error) throw error;
 }

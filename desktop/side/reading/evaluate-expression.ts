@@ -1,9 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
-import { refuseDialog } from './dialog-error.ts';
+import { requireAnswering } from './dialog-error.ts';
 import { learnHidden } from './hidden-fields.ts';
 
 const longest = 24_000;
@@ -15,19 +16,13 @@ const secretThere =
 
 /** The result of a script in the page's own world, as a text. */
 export async function evaluateExpression(tab: SideTab, expression: string): Promise<string> {
-  refuseDialog(tab);
+  requireAnswering(tab);
   const { cdp, hidden } = tab;
   // A script could spell it in any way, so that no masking would know it.
   if (await learnHidden(cdp, hidden)) throw new SideError(secretThere);
-  const run = (returnByValue: boolean) => {
-    const options = { awaitPromise: true, userGesture: false, replMode: true, timeout: runMs, objectGroup };
-    return cdp.send('Runtime.evaluate', { expression, returnByValue, ...options }, answerMs);
-  };
-  const answer = await run(true).catch((error: unknown) => {
-    if (error instanceof SideError) throw error;
-    // An element, for one, can't be given by value.
-    return run(false);
-  });
+  const options = { awaitPromise: true, userGesture: false, replMode: true, timeout: runMs, objectGroup };
+  const answer = await cdp.send('Runtime.evaluate', { expression, ...options }, answerMs);
+  const result = await wholeValue(cdp, asObject(answer.result));
   void cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
   // The script may have read what the person typed meanwhile.
   await tab.refreshHidden();
@@ -35,8 +30,24 @@ export async function evaluateExpression(tab: SideTab, expression: string): Prom
   if (answer.exceptionDetails !== undefined) {
     throw new SideError(`The expression threw: ${firstChars(shown(thrownText(answer)), 1000)}`);
   }
-  const text = shown(resultText(asObject(answer.result)));
+  const text = shown(resultText(result));
   return text.length > longest ? `${firstChars(text, longest - 40)}\n… (cut)` : text;
+}
+
+/** An element or a function can't leave the page: the browser describes it. */
+async function wholeValue(cdp: DevtoolsSession, result: JsonObject): Promise<JsonObject> {
+  const { type, subtype, objectId } = result;
+  if (type !== 'object' || !objectId || subtype === 'node') return result;
+  const options = { objectId, functionDeclaration: 'function () { return this; }', returnByValue: true };
+  const asked = cdp.send('Runtime.callFunctionOn', options, answerMs);
+  const whole = await asked.then(
+    (answer) => asObject(answer.result),
+    (error: unknown) => {
+      if (error instanceof SideError) throw error;
+      return result;
+    },
+  );
+  return whole.value === undefined ? result : whole;
 }
 
 function thrownText({ exceptionDetails }: JsonObject): string {

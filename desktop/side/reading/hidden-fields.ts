@@ -1,4 +1,5 @@
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { PageNode } from './page-node.ts';
@@ -11,13 +12,14 @@ const atOnce = 50;
 export async function learnHidden(cdp: DevtoolsSession, hidden: HiddenBySite): Promise<boolean> {
   await cdp.ready();
   const frames = cdp.all().flatMap((session) => session.worlds.frames.map((frame) => ({ session, frame })));
-  const reads = frames.map(async ({ session, frame }) => {
-    const values = await session.ask('secrets', [], { frame, timeoutMs: answerMs });
-    hidden.learn(values, session.worlds.siteOf(frame));
-    return values.length > 0;
-  });
-  const read = await Promise.allSettled(reads);
-  return read.some((one) => one.status === 'fulfilled' && one.value);
+  let hasAny = false;
+  const read = async ({ session, frame }: (typeof frames)[number]) => {
+    const values = await session.ask('secrets', [], { frame });
+    hidden.learn(values, session.siteOf(frame));
+    hasAny ||= values.length > 0;
+  };
+  await Promise.all(frames.map((one) => waitAtMost(answerMs, read(one)).catch(() => {})));
+  return hasAny;
 }
 
 /** Marks the fields of an outline into which nobody may see, wherever the page keeps them. */

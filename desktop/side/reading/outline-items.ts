@@ -1,5 +1,5 @@
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
 import { type PageNode, type ReadDocument, refOf } from './page-node.ts';
 import { stateMarks } from './state-marks.ts';
@@ -40,14 +40,14 @@ export function outlineItems(node: PageNode): OutlineItem[] {
   if (isIgnored) return children();
   if (role === 'statictext') return name ? [{ ...plain, text: name }] : [];
   const isBox = !role || skipped.has(role) || (namedOnly.has(role) && !name);
-  if (isBox) return node.isSecret ? [{ ...plain, text: hiddenValue }] : children();
+  if (isBox) return node.isSecret && children().length > 0 ? [{ ...plain, text: hiddenValue }] : children();
   const url = properties.get('url');
   return [
     {
       ...plain,
       role,
       name,
-      text: node.isSecret ? hiddenValue : shownValue(node),
+      text: shownValue(node),
       marks: stateMarks(properties),
       url: role === 'link' && typeof url === 'string' ? firstChars(url, longest) : '',
       children: node.isSecret || leaves.has(role) ? [] : children(),
@@ -55,12 +55,12 @@ export function outlineItems(node: PageNode): OutlineItem[] {
   ];
 }
 
-function shownValue({ role, name, value, properties }: PageNode): string {
+function shownValue({ role, name, value, properties, isSecret }: PageNode): string {
   if (!withValue.has(role)) return '';
   const said = properties.get('valuetext');
   const isGauge = role === 'slider' || role === 'progressbar';
   const shown = value || (isGauge && typeof said === 'string' ? firstChars(said, 80) : '');
-  const isHidden = isSecretFieldLabel(name) || /^[•●*]+$/.test(shown);
+  const isHidden = isSecret || isSecretFieldLabel(name) || /^[•●*]+$/.test(shown);
   return shown && isHidden ? hiddenValue : firstChars(shown, longest);
 }
 
@@ -69,14 +69,16 @@ export function thinned(items: readonly OutlineItem[], holder = ''): OutlineItem
   const joined: OutlineItem[] = [];
   for (const item of items) {
     const last = joined.at(-1);
-    if (item.role) joined.push({ ...item, children: thinned(item.children, item.name) });
+    if (item.role) joined.push({ ...item, children: thinned(item.children, `${item.name}\n${item.text}`) });
     else if (last && !last.role) last.text = firstChars(`${last.text} ${item.text}`, longest);
     else joined.push({ ...item });
   }
-  const around = holder.toLowerCase();
+  const plain = (text: string) => oneLine(text).toLowerCase();
+  const around = holder.split('\n').map(plain);
   return joined.filter(({ role, text }, index) => {
-    const said = text.toLowerCase();
-    const isNext = (other: OutlineItem | undefined) => Boolean(other?.role) && other?.name.toLowerCase() === said;
-    return role || !(around.includes(said) || isNext(joined[index - 1]) || isNext(joined[index + 1]));
+    if (role) return true;
+    const said = plain(text);
+    const isNext = (other: OutlineItem | undefined) => Boolean(other?.role) && plain(other?.name ?? '') === said;
+    return !(around.some((one) => one.includes(said)) || isNext(joined[index - 1]) || isNext(joined[index + 1]));
   });
 }

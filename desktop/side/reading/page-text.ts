@@ -1,13 +1,13 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
-import { refuseDialog } from './dialog-error.ts';
+import { requireAnswering } from './dialog-error.ts';
 
 const longest = 24_000;
 
 /** What the page shows, as plain text. */
 export async function pageText(tab: SideTab): Promise<string> {
-  refuseDialog(tab);
+  requireAnswering(tab);
   // A cut through a secret would leave a part that nobody knows.
   const text = await tab.cdp.ask('text', [2 * longest]).catch(() => {
     throw new SideError('The page text could not be read. Wait for the page to finish loading.');

@@ -1,4 +1,5 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 import { useDomain } from '../session/use-domain.ts';
@@ -7,7 +8,7 @@ import { type PageNode, type ReadDocument, readNode } from './page-node.ts';
 /** So many elements are asked about at a time. */
 const atOnce = 50;
 /** The entries of a longer list are asked for one by one. */
-const mostChildren = 300;
+const mostChildren = 1000;
 const deepest = 200;
 const longestMs = 20_000;
 const innerFrameMs = 2000;
@@ -45,7 +46,7 @@ class TreeReading {
   constructor(private readonly top: DevtoolsSession) {}
 
   async read(letters: number): Promise<PageTree> {
-    const root = await this.#rootOf(this.top, this.top.mainFrame, longestMs);
+    const root = await this.#rootOf(this.top, this.top.mainFrame);
     const until = performance.now() + longestMs;
     // The next one comes last.
     const unread: Unread[] = root ? [{ node: root, depth: 0 }] : [];
@@ -74,8 +75,11 @@ class TreeReading {
       return [...below(found), ...(left.length > 0 ? [{ node, depth, ids: left }] : [])];
     }
     if (node.role === 'iframe') {
-      const inner = await this.#frameIn(node).catch(() => undefined);
-      node.children = inner ? [inner] : [];
+      node.children = [];
+      const read = this.#frameIn(node).then((inner) => {
+        if (inner) node.children = [inner];
+      });
+      await waitAtMost(innerFrameMs, read).catch(() => {});
     } else {
       if (!node.childIds.every((id) => nodes.has(id))) await this.#childrenOf(node);
       node.children = node.childIds.flatMap((id) => nodes.get(id) ?? []);
@@ -83,20 +87,20 @@ class TreeReading {
     return below(node.children);
   }
 
-  async #rootOf(session: DevtoolsSession, frame: string, timeoutMs: number): Promise<PageNode | undefined> {
+  async #rootOf(session: DevtoolsSession, frame: string): Promise<PageNode | undefined> {
     if (!this.#releases.has(session)) {
-      this.#releases.set(session, await useDomain(session, 'Accessibility', timeoutMs));
+      this.#releases.set(session, await useDomain(session, 'Accessibility'));
     }
-    const { node } = await session.raw('Accessibility.getRootAXNode', { frameId: frame }, timeoutMs);
-    return add(asObject(node), { session, frame, url: session.worlds.siteOf(frame), nodes: new Map() });
+    const { node } = await session.raw('Accessibility.getRootAXNode', { frameId: frame });
+    return add(asObject(node), { session, frame, url: session.siteOf(frame), nodes: new Map() });
   }
 
   /** The page within a frame, which another process may draw. */
   async #frameIn({ element: backendNodeId, of }: PageNode): Promise<PageNode | undefined> {
-    const { node } = await of.session.raw('DOM.describeNode', { backendNodeId }, innerFrameMs);
+    const { node } = await of.session.raw('DOM.describeNode', { backendNodeId });
     const frame = asText(asObject(node).frameId);
     const session = this.top.sessionOf(frame);
-    return session && this.#rootOf(session, frame, innerFrameMs);
+    return session && this.#rootOf(session, frame);
   }
 
   async #childrenOf({ id, of }: PageNode): Promise<void> {

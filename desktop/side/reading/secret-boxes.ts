@@ -1,4 +1,5 @@
 import { asNumber } from '../../../common/json.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { boxesOf } from '../page/boxes-of.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { findUnseenFields } from './unseen-fields.ts';
@@ -18,12 +19,17 @@ interface Frame {
 export async function secretBoxes(cdp: DevtoolsSession): Promise<number[][] | undefined> {
   await cdp.ready();
   const sessions = cdp.all();
-  const searched = new Map(sessions.map((session) => [session, findUnseenFields(session)]));
-  await Promise.allSettled(searched.values());
+  const searched = new Set<DevtoolsSession>();
+  const search = async (session: DevtoolsSession) => {
+    await findUnseenFields(session);
+    searched.add(session);
+  };
+  const others = sessions.filter((session) => session !== cdp);
+  await Promise.all([search(cdp), ...others.map((session) => waitAtMost(answerMs, search(session)).catch(() => {}))]);
   const frames = sessions.flatMap((session) => session.worlds.frames.map((id) => ({ id, session })));
   const childrenOf = ({ id }: Frame) => frames.filter((one) => one.session.worlds.parentOf(one.id) === id);
   const placesIn = async ({ session, id }: Frame) => {
-    await searched.get(session);
+    if (!searched.has(session)) throw new Error('a frame hangs');
     return session.ask('places', [], { frame: id, timeoutMs: answerMs });
   };
   const isClean = async (frame: Frame): Promise<boolean> => {

@@ -2,7 +2,7 @@ import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { SideTab } from '../session/side-tab.ts';
 import type { Look } from './compare-looks.ts';
-import { refuseDialog } from './dialog-error.ts';
+import { requireAnswering } from './dialog-error.ts';
 import { markSecrets } from './hidden-fields.ts';
 import { readPageTree } from './read-page-tree.ts';
 import { longestSnapshot, type Snapshot, snapshotText } from './snapshot-text.ts';
@@ -19,7 +19,7 @@ export interface TakenSnapshot {
 }
 
 export async function takeSnapshot(tab: SideTab, longest = longestSnapshot): Promise<TakenSnapshot> {
-  refuseDialog(tab);
+  requireAnswering(tab);
   const { cdp, hidden, doc } = tab;
   await tab.refreshHidden();
   const tree = await readPageTree(cdp, longest);

@@ -2,6 +2,7 @@ import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
 import {
   frameUnder,
   guardTouched,
@@ -28,8 +29,11 @@ export interface AgreedPress {
   end(): Promise<boolean>;
 }
 
+type FramePage = Pick<PageElement, 'session' | 'frame'>;
+
 /** In the innermost frame; a point is one of that frame's window. */
-export interface Touched extends Pick<PageElement, 'session' | 'frame' | 'objectId'> {
+export interface Touched extends FramePage {
+  objectId: string;
   touch: Touch;
 }
 
@@ -71,58 +75,50 @@ export async function guardElement(
 
 export async function touchedBy(cdp: DevtoolsSession, aim: StepAim, group: string): Promise<Touched | undefined> {
   if ('element' in aim && aim.element) return { ...aim.element, touch: {} };
-  const frame = cdp.mainFrame;
-  const top = { session: cdp, frame, objectId: await documentElement(cdp, frame, group) };
-  if (!('point' in aim) || !aim.point) return focusedIn(cdp, top, group);
-  return pressedIn(cdp, { ...top, touch: { click: { at: aim.point, inView: true } } }, group);
+  const page = { session: cdp, frame: cdp.mainFrame };
+  return 'point' in aim && aim.point ? pressedIn(cdp, page, aim.point, group) : focusedIn(cdp, page, group);
 }
 
 /** A click on a frame presses what lies there in it, which may be the button of another site. */
-async function pressedIn(cdp: DevtoolsSession, touched: Touched, group: string): Promise<Touched> {
-  const { session, objectId, touch } = touched;
+async function pressedIn(cdp: DevtoolsSession, page: FramePage, at: Point, group: string): Promise<Touched> {
+  const { session } = page;
+  const objectId = await objectIn(page, group, pageScript(elementAt, at));
+  const touch: Touch = { click: { at, inView: true } };
   const under = await session.objectOf(objectId, frameUnder, touch, pageParts);
   const frame = under && (await session.objectOf(under, (found) => (found as unknown as Under).frame));
-  const inner = frame && (await pageIn(cdp, session, frame, group));
-  if (!inner) return touched;
-  const at = await session.callOn(under, (found) => (found as unknown as Under).at);
-  return pressedIn(cdp, { ...inner, touch: { click: { at, inView: true } } }, group);
+  const inner = frame && (await pageIn(cdp, session, frame));
+  if (!inner) return { ...page, objectId, touch };
+  return pressedIn(cdp, inner, await session.callOn(under, (found) => (found as unknown as Under).at), group);
 }
 
 type Under = ReturnType<typeof frameUnder>;
 
-async function focusedIn(
-  cdp: DevtoolsSession,
-  { session, frame, objectId }: Omit<Touched, 'touch'>,
-  group: string,
-): Promise<Touched | undefined> {
-  const focused = await session.objectOf(objectId, focusedElement);
+async function focusedIn(cdp: DevtoolsSession, page: FramePage, group: string): Promise<Touched | undefined> {
+  const { session } = page;
+  const focused = await objectIn(page, group, pageScript(focusedElement));
   if (!focused) return undefined;
   const isEditor = await session.callOn(focused, isEditorFrame, editorIn);
-  const inner = isEditor ? undefined : await pageIn(cdp, session, focused, group);
-  return inner ? focusedIn(cdp, inner, group) : { session, frame, objectId: focused, touch: {} };
+  const inner = isEditor ? undefined : await pageIn(cdp, session, focused);
+  return inner ? focusedIn(cdp, inner, group) : { ...page, objectId: focused, touch: {} };
 }
 
 /** The document in a frame element, whoever draws it. */
-async function pageIn(
-  cdp: DevtoolsSession,
-  outer: DevtoolsSession,
-  objectId: string,
-  group: string,
-): Promise<Omit<Touched, 'touch'> | undefined> {
+async function pageIn(cdp: DevtoolsSession, outer: DevtoolsSession, objectId: string): Promise<FramePage | undefined> {
   const { node } = await outer.raw('DOM.describeNode', { objectId });
   const frame = asText(asObject(node).frameId);
   const session = frame ? cdp.sessionOf(frame) : undefined;
-  return session && { session, frame, objectId: await documentElement(session, frame, group) };
+  return session && { session, frame };
 }
 
-async function documentElement(session: DevtoolsSession, frame: string, objectGroup: string): Promise<string> {
+async function objectIn({ session, frame }: FramePage, objectGroup: string, expression: string): Promise<string> {
   const contextId = await session.world(frame);
-  const { result } = await session.raw('Runtime.evaluate', {
-    expression: 'document.documentElement',
-    contextId,
-    objectGroup,
-  });
+  const { result } = await session.raw('Runtime.evaluate', { expression, contextId, objectGroup });
   return asText(asObject(result).objectId);
+}
+
+/** Runs in the page. */
+function elementAt({ x, y }: Point): Element {
+  return document.elementFromPoint(x, y) ?? document.documentElement;
 }
 
 function newGroup(): string {

@@ -1,4 +1,4 @@
-import { asNumber, asText } from '../../../common/json.ts';
+import { asNumber } from '../../../common/json.ts';
 import { writtenFields } from '../page/secret-places.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
@@ -19,19 +19,18 @@ export async function findUnseenFields(session: DevtoolsSession): Promise<void> 
     if (toIndex <= seen.reduce((sum, count) => sum + count, 0)) return;
     if (toIndex > mostFields) throw new Error(`more than ${mostFields} fields to check`);
     const { nodeIds } = await session.raw('DOM.getSearchResults', { searchId, fromIndex: 0, toIndex });
-    for (const frame of frames) {
-      await Promise.all(
-        (nodeIds as number[]).map(async (nodeId) => {
-          const field = await session.element({ nodeId }, objectGroup, frame);
-          await session.callOn(field, (element) => {
-            (globalThis as unknown as { __otSide: SidePage }).__otSide.addUnseen(element);
-          });
-        }),
-      );
-    }
-    void session.raw('DOM.discardSearchResults', { searchId: asText(searchId) }).catch(() => {});
-    void session.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+    const isFieldOf = async (nodeId: number, frame: string) => {
+      const field = await session.element({ nodeId }, objectGroup, frame);
+      return session.callOn(field, (one) => (globalThis as unknown as { __otSide: SidePage }).__otSide.addUnseen(one));
+    };
+    // Whose field it is, only the frames themselves know, and a frame may see nothing of another one's.
+    const told = (nodeIds as number[]).map((nodeId) => {
+      const asked = frames.map((frame) => isFieldOf(nodeId, frame).catch(() => false));
+      return Promise.all(asked).then((answers) => answers.includes(true));
+    });
+    if (!(await Promise.all(told)).every(Boolean)) throw new Error('a field could not be reached');
   } finally {
     release();
+    void session.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
   }
 }

@@ -1,6 +1,7 @@
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
 import type { SidePage } from '../page/side-page.ts';
 import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
@@ -50,17 +51,18 @@ export class DevtoolsSession {
   name = '';
   readonly #line: DevtoolsLine;
   readonly #family: Family;
-  readonly #isInner: boolean;
+  /** Whoever speaks with the frame around this one. */
+  readonly #outer?: DevtoolsSession;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #stops = new Map<string, () => void>();
   readonly #inner = new Map<string, DevtoolsSession>();
   #readying?: Promise<void>;
   #closed = false;
 
-  constructor(tab: WebTab, timers: Timers = unrefTimers, outer?: { line: DevtoolsLine; family: Family }) {
-    this.#isInner = outer !== undefined;
-    this.#line = outer?.line ?? new DevtoolsLine(tab, timers);
-    this.#family = outer?.family ?? { everywhere: new Set(), named: 0 };
+  constructor(tab: WebTab, timers: Timers = unrefTimers, inner?: { line: DevtoolsLine; outer: DevtoolsSession }) {
+    this.#outer = inner?.outer;
+    this.#line = inner?.line ?? new DevtoolsLine(tab, timers);
+    this.#family = inner ? inner.outer.#family : { everywhere: new Set(), named: 0 };
     for (const event of trackedEvents) this.#listen(event);
     for (const { event } of this.#family.everywhere) this.#listen(event);
   }
@@ -86,6 +88,14 @@ export class DevtoolsSession {
   /** Whoever speaks with a frame. */
   sessionOf(frame: string): DevtoolsSession | undefined {
     return this.all().find(({ worlds }) => worlds.has(frame));
+  }
+
+  /** The address whose page answers for a frame: one without a site of its own is its parent's. */
+  siteOf(frame: string): string {
+    const url = this.worlds.urlOf(frame);
+    const parent = this.worlds.parentOf(frame);
+    if (urlHost(url) || !parent) return url;
+    return this.worlds.has(parent) ? this.siteOf(parent) : (this.#outer?.siteOf(parent) ?? url);
   }
 
   ready(): Promise<void> {
@@ -124,7 +134,7 @@ export class DevtoolsSession {
 
   /** A world of ours, in the document that the tab shows. */
   isTopWorld(context: unknown): boolean {
-    return !this.#isInner && this.mainFrame !== '' && this.worlds.frameOf(context) === this.mainFrame;
+    return !this.#outer && this.mainFrame !== '' && this.worlds.frameOf(context) === this.mainFrame;
   }
 
   async world(frame?: string): Promise<number> {
@@ -252,10 +262,10 @@ export class DevtoolsSession {
     const main = this.mainFrame;
     this.worlds.track(event, params);
     // Another document may have other elements under the same numbers.
-    if (this.#isInner && event === 'Page.frameNavigated' && asObject(params.frame).id === main) this.#nameAnew();
+    if (this.#outer && event === 'Page.frameNavigated' && asObject(params.frame).id === main) this.#nameAnew();
     if (event === 'Target.attachedToTarget' && !this.#inner.has(sessionId)) {
       const line = this.#line.child(sessionId);
-      const inner = new DevtoolsSession(this.tab, unrefTimers, { line, family: this.#family });
+      const inner = new DevtoolsSession(this.tab, unrefTimers, { line, outer: this });
       inner.#nameAnew();
       this.#inner.set(sessionId, inner);
       void inner.ready().catch(() => {});

@@ -1,5 +1,4 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { urlHost } from '../../../common/web-hosts.ts';
 
 /** Pages see neither this world nor what calls out of it. */
 export const worldName = 'ostrel-side';
@@ -26,12 +25,6 @@ export class PageWorlds {
 
   urlOf(frame: string): string {
     return this.#frames.get(frame)?.url ?? '';
-  }
-
-  /** A frame without an address of its own is its parent's. */
-  siteOf(frame: string): string {
-    const { url = '', parent = '' } = this.#frames.get(frame) ?? {};
-    return !urlHost(url) && this.#frames.has(parent) ? this.siteOf(parent) : url;
   }
 
   frameOf(world: unknown): string | undefined {

@@ -206,7 +206,7 @@ export class SideTabSession implements SideTab {
     if (report.k === 'hidden') {
       const frame = session.worlds.frameOf(world) ?? session.mainFrame;
       const values = Array.isArray(report.values) ? report.values : [];
-      this.hidden.learn(values, session.worlds.siteOf(frame), report.typing === true);
+      this.hidden.learn(values, session.siteOf(frame), report.typing === true);
     }
     if (report.k === 'mut') {
       for (const listener of [...this.#mutationListeners]) listener();

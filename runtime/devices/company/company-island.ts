@@ -68,6 +68,8 @@ export class CompanyIsland {
       ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
+      removalsOf: (key) => this.#removals.about(key).map((removal) => ({ ...removal })),
+      heardRemovals: (said) => this.#heardRemovals(said),
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
     forgetEarlierVouchers(services);
@@ -248,6 +250,11 @@ export class CompanyIsland {
   #applyRights(): void {
     guarded(this.services.log, 'device relations not settled', () => settleDeviceRelations(this.services));
     this.#mesh.followRights();
+  }
+
+  /** Nobody has proved yet who says so, and it concerns this PC alone. */
+  #heardRemovals(removed: unknown): void {
+    this.#removals.take(this.signed.removalsIn({ removed }).filter(({ key }) => key === this.selfKey));
   }
 
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {

@@ -193,7 +193,7 @@ export class ConversationStore {
       `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}',
          (SELECT id FROM messages m WHERE conversation_id = reader.conversation_id AND author_id <> reader.member_id
             AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq AND ${noticedLine}
-          ORDER BY created_at DESC, id DESC LIMIT 1), NULL) AS read_id
+          ORDER BY id DESC LIMIT 1), NULL) AS read_id
        FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );

@@ -61,6 +61,29 @@ test('both PCs say the same of what the person has read, though their lines stan
   expect(readsOn(laptop)).toEqual(readsOn(home));
 });
 
+test('both PCs say the same of what was read, though a long time apart placed a line elsewhere', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const say = ({ chats }: Services, authorId: string) =>
+    chats.send({ conversationId, authorId, body: 'Hello', deliver: false });
+  await meet();
+  laptop.clock.advance(hourMs);
+  say(laptop, mara);
+  for (let line = 0; line < 45; line++) say(home, humanId);
+  await meet();
+  laptop.clock.advance(-hourMs);
+  say(laptop, mara);
+  await meet();
+  for (const { chats } of [home, laptop]) {
+    chats.markRead(conversationId, humanId, 47);
+    await meet();
+  }
+  const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
+  expect(readsOn(home)?.h).toBeDefined();
+  expect(readsOn(laptop)).toEqual(readsOn(home));
+});
+
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
   const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;
