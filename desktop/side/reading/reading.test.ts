@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openSideTab } from '../open-side-tab.test-support.ts';
 import { compareLooks } from './compare-looks.ts';
-import { elementOf, frameOffset } from './page-element.ts';
+import { elementOf, pointsToPage } from './page-element.ts';
 import { takeSnapshot } from './take-snapshot.ts';
 import { describeElement, guardElement } from './touched-element.ts';
 
@@ -64,11 +64,11 @@ test('an agent presses in the frame of another site what was agreed to, and noth
   await expect.poll(() => refOf('Pay 5 €')).toMatch(/^f\d+s\d+$/);
   const ref = await refOf('Pay 5 €');
   const { session, objectId } = await elementOf(tab, ref, 'test');
-  const { x, y } = await frameOffset(cdp, session);
+  const toPage = await pointsToPage(cdp, session);
   const [box = []] = await session.callOn(objectId, (button) =>
     [...(button?.getClientRects() ?? [])].map(({ left, top }) => [left, top]),
   );
-  const point = { x: x + (box[0] ?? 0) + 5, y: y + (box[1] ?? 0) + 5 };
+  const point = toPage({ x: (box[0] ?? 0) + 5, y: (box[1] ?? 0) + 5 });
   expect(await describeElement(cdp, { point })).toMatchObject({
     role: 'button',
     name: 'Pay 5 €',
