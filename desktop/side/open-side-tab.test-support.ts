@@ -3,11 +3,8 @@ import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
-import { findChromium } from '../../scripts/find-chromium.ts';
-import { tempFolder } from '../../tests/support/temp-folder.ts';
-import { startChromium } from '../platform/chromium/start-chromium.ts';
-import type { Devtools, WebTab } from '../platform/web-tabs.ts';
 import type { PageReport } from './page/side-page.ts';
+import { realTabs } from './real-tabs.test-support.ts';
 import { type PersonInput, SideTabSession } from './session/side-tab-session.ts';
 
 /** A page of a real browser. "//other/…" in a page leads to another site, which has the same pages. */
@@ -18,64 +15,36 @@ export async function openSideTab(pages: Record<string, string>) {
     response.end(page.replaceAll('//other/', `//localhost:${port}/`));
   });
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready));
-  const { port } = server.address() as AddressInfo;
-
-  const profile = tempFolder();
-  const env = { PATH: process.env.PATH, HOME: profile };
-  const args = ['--headless=new', '--site-per-process', '--window-size=1000,700'];
-  const browser = startChromium({ program: findChromium() ?? '', profile, env, args });
-  onTestFinished(async () => {
-    await browser.close();
+  onTestFinished(() => {
     server.closeAllConnections();
     server.close();
   });
-  const { targetId } = await browser.call('Target.createTarget', { url: 'about:blank' });
-  const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
-  const devtoolsOf = (session: string): Devtools => ({
-    call: (method, params) => browser.call(method, params, session),
-    on: (event, listener) => browser.on(event, (params, from) => void (from === session && listener(params))),
-    child: devtoolsOf,
-  });
-  const devtools = devtoolsOf(asText(sessionId));
-  const state = { title: '', developerTools: false };
+  const { port } = server.address() as AddressInfo;
+
+  const page = await realTabs().open();
   const heard: PersonInput[] = [];
-  const tab = new SideTabSession('web-1', { state, devtools } as unknown as WebTab, {
+  const tab = new SideTabSession('web-1', page, {
     onPerson: (_, input) => void heard.push(input),
     onPick() {},
   });
   const { cdp } = tab;
-  browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-    const info = asObject(targetInfo);
-    if (info.targetId === targetId) state.title = asText(info.title);
-  });
-  await browser.call('Target.setDiscoverTargets', { discover: true });
   const reports: PageReport[] = [];
   cdp.onAll('Runtime.bindingCalled', ({ payload }) => void reports.push(JSON.parse(asText(payload)) as PageReport));
   await cdp.ready();
-
-  const evaluate = async (expression: string): Promise<unknown> => {
-    const { result } = await cdp.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
-    return asObject(result).value;
-  };
   return {
     tab,
     /** What the person did there, as far as the tab knows. */
     heard,
     /** The person's own hand, and whatever else speaks with the page. */
-    devtools,
+    devtools: page.devtools,
     cdp,
+    /** What our script in the page told. */
     reports,
+    load: (path: string) => page.load(`http://127.0.0.1:${port}${path}`),
     /** In the page's own world, as its scripts. */
-    evaluate,
-    async load(path: string) {
-      const loaded = new Promise<void>((done) => {
-        const stop = cdp.on('Page.loadEventFired', () => {
-          stop();
-          done();
-        });
-      });
-      await cdp.send('Page.navigate', { url: `http://127.0.0.1:${port}${path}` });
-      await loaded;
+    async evaluate(expression: string): Promise<unknown> {
+      const { result } = await cdp.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
+      return asObject(result).value;
     },
     async press(key: string) {
       await cdp.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...(key.length === 1 && { text: key }) });

@@ -24,13 +24,18 @@ export function realTabs() {
       const { targetId } = await browser.call('Target.createTarget', { url: 'about:blank', newWindow: true });
       const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
       const tab = await realTab(devtoolsOf(browser, asText(sessionId)));
+      browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
+        const { targetId: changed, title } = asObject(targetInfo);
+        if (changed === targetId && title !== tab.state.title) tab.move({ title: asText(title) });
+      });
+      await browser.call('Target.setDiscoverTargets', { discover: true });
       if (url !== 'about:blank') await tab.load(url);
       return tab;
     },
   };
 }
 
-async function realTab(devtools: Devtools): Promise<WebTab> {
+async function realTab(devtools: Devtools) {
   const tab = new FakeWebTab();
   tab.move({ shown: true });
   devtools.on('Page.frameStartedLoading', () => tab.move({ loading: true }));
@@ -38,10 +43,6 @@ async function realTab(devtools: Devtools): Promise<WebTab> {
   devtools.on('Page.frameNavigated', ({ frame }) => {
     const { parentId, url } = asObject(frame);
     if (!parentId) tab.move({ url: asText(url) }, 'navigated');
-  });
-  devtools.on('Page.loadEventFired', async () => {
-    const { result } = await devtools.call('Runtime.evaluate', { expression: 'document.title' });
-    tab.move({ title: asText(asObject(result).value) });
   });
   await devtools.call('Page.enable');
   async function load(url: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openSideTab } from '../open-side-tab.test-support.ts';
 import { compareLooks } from './compare-looks.ts';
-import { elementOf, pointsToPage } from './page-element.ts';
+import { elementOf } from './page-element.ts';
 import { takeSnapshot } from './take-snapshot.ts';
 import { describeElement, guardElement } from './touched-element.ts';
 
@@ -53,7 +53,7 @@ test('an outline says what a person sees, without boxes and without saying it tw
 
 test('an agent presses in the frame of another site what was agreed to, and nothing else', async () => {
   const { tab, cdp, load, click } = await openSideTab({
-    '/': '<p style="height: 90px">Shop</p> <iframe src=//other/pay></iframe>',
+    '/': '<iframe src=//other/pay style="position: absolute; left: 0; top: 100px; border: 0"></iframe>',
     '/pay': '<button onclick="this.after(`Paid. `)">Pay 5 €</button>',
   });
   await load('/');
@@ -64,11 +64,7 @@ test('an agent presses in the frame of another site what was agreed to, and noth
   await expect.poll(() => refOf('Pay 5 €')).toMatch(/^f\d+s\d+$/);
   const ref = await refOf('Pay 5 €');
   const { session, objectId } = await elementOf(tab, ref, 'test');
-  const toPage = await pointsToPage(cdp, session);
-  const [box = []] = await session.callOn(objectId, (button) =>
-    [...(button?.getClientRects() ?? [])].map(({ left, top }) => [left, top]),
-  );
-  const point = toPage({ x: (box[0] ?? 0) + 5, y: (box[1] ?? 0) + 5 });
+  const point = { x: 20, y: 115 };
   expect(await describeElement(cdp, { point })).toMatchObject({
     role: 'button',
     name: 'Pay 5 €',

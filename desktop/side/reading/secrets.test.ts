@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import { ConsoleLog } from '../logs/console-log.ts';
-import { NetworkLog } from '../logs/network-log.ts';
 import { openSideTab } from '../open-side-tab.test-support.ts';
 import { evaluateExpression } from './evaluate-expression.ts';
 import { pageText } from './page-text.ts';
@@ -41,7 +39,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
     '/inner': `${red}<input type=password value=secret-inner-7>`,
     '/echo': '{"password": "another-8", "said": "correct horse/9"}',
   });
-  const logs = [new ConsoleLog(cdp), new NetworkLog(cdp)] as const;
+  const logs = [tab.console, tab.network] as const;
   await load('/');
   await evaluate('typed.focus()');
   for (const key of 'correct horse/9') await press(key);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openSideTab } from '../open-side-tab.test-support.ts';
-import { cancelWaits, waitForPage } from './wait-for-page.ts';
+import { cancelWork, waitForPage } from './wait-for-page.ts';
 
 const page = `<h1>Shop</h1><p id="state">Loading</p><iframe src="//other/frame"></iframe>`;
 const frame = `<input type="submit" id="go" value="Wait">`;
@@ -33,7 +33,7 @@ test('a wait ends when all that was asked for holds at once', async () => {
   const endless = wait({ text: 'never' });
   const others = waitForPage(tab, { text: 'never', timeoutMs: 500 }, 'bob');
   await new Promise((next) => setTimeout(next, 100));
-  cancelWaits(tab, 'ann');
+  cancelWork(tab, 'ann');
   expect(await endless).toEqual({ ok: false, error: 'Stopped.' });
   expect(await others).toMatchObject({ error: expect.stringContaining('Waited 0.5 s') });
 }, 60_000);
