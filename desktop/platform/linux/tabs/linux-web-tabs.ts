@@ -18,11 +18,11 @@ export class LinuxWebTabs implements WebTabs {
   #browser?: Promise<TabsBrowser>;
   #hold?: DocumentHold;
   #mayLoad?: MayLoad;
-  #isClosed = false;
+  readonly #closing = new AbortController();
 
   constructor(
     private window: LinuxWindow,
-    private readonly start: () => Promise<TabsBrowser>,
+    private readonly start: (signal: AbortSignal) => Promise<TabsBrowser>,
     private readonly options: WebTabsOptions,
   ) {
     this.#leaveWith(window);
@@ -44,7 +44,7 @@ export class LinuxWebTabs implements WebTabs {
   }
 
   async close(): Promise<void> {
-    this.#isClosed = true;
+    this.#closing.abort();
     for (const tab of this.#tabs) tab.hasClosed();
     await this.#browser?.then(
       (browser) => browser.close(),
@@ -74,7 +74,7 @@ export class LinuxWebTabs implements WebTabs {
   }
 
   #running(): Promise<TabsBrowser> {
-    if (this.#isClosed) return Promise.reject(new Error('The websites were closed.'));
+    if (this.#closing.signal.aborted) return Promise.reject(new Error('The websites were closed.'));
     this.#browser ??= this.#begin().catch((error) => {
       this.#browser = undefined;
       throw error;
@@ -83,7 +83,7 @@ export class LinuxWebTabs implements WebTabs {
   }
 
   async #begin(): Promise<TabsBrowser> {
-    const browser = await this.start();
+    const browser = await this.start(this.#closing.signal);
     const { pipe, windows } = browser;
     void pipe.ended.then(() => {
       this.#browser = undefined;
