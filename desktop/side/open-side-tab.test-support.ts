@@ -5,7 +5,7 @@ import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
 import type { PageReport } from './page/side-page.ts';
 import { realTabs } from './real-tabs.test-support.ts';
-import { SideTabSession } from './session/side-tab-session.ts';
+import { type PersonInput, SideTabSession } from './session/side-tab-session.ts';
 
 /** A page of a real browser. "//other/…" in a page leads to another site, which has the same pages. */
 export async function openSideTab(pages: Record<string, string>) {
@@ -22,13 +22,21 @@ export async function openSideTab(pages: Record<string, string>) {
   const { port } = server.address() as AddressInfo;
 
   const page = await realTabs().open();
-  const tab = new SideTabSession('web-1', page, { onPerson() {}, onPick() {} });
+  const heard: PersonInput[] = [];
+  const tab = new SideTabSession('web-1', page, {
+    onPerson: (_, input) => void heard.push(input),
+    onPick() {},
+  });
   const { cdp } = tab;
   const reports: PageReport[] = [];
   cdp.onAll('Runtime.bindingCalled', ({ payload }) => void reports.push(JSON.parse(asText(payload)) as PageReport));
   await cdp.ready();
   return {
     tab,
+    /** What the person did there, as far as the tab knows. */
+    heard,
+    /** The person's own hand, and whatever else speaks with the page. */
+    devtools: page.devtools,
     cdp,
     /** What our script in the page told. */
     reports,
