@@ -1,5 +1,11 @@
-import { asObjects, asText, type JsonObject } from '../../common/json.ts';
-import { remoteTabId, type StoredTab, type TabSpace, tabSpace } from '../../common/records/side-tabs.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../common/json.ts';
+import {
+  remoteTabId,
+  type StoredTab,
+  type TabSpace,
+  tabSpace,
+  type WorkspaceLayout,
+} from '../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../common/redaction/clean-address.ts';
 import { checkSharedTab, entryHere, isWebTab, localTabId, tabForPcs } from './shared-form.ts';
 
@@ -37,6 +43,32 @@ export function mergeSideTabs(
   const kept = local.filter(isKept);
   for (const tab of [...listed, ...kept]) if (!merged.has(tab.id)) merged.set(tab.id, tab);
   return tabSpace([...merged.values()], localTabId(asText(incoming.shown), pc));
+}
+
+/** A web tab that the page now lists in another space has moved there, with all that is known of it. */
+export function withMovedWebTabs(after: WorkspaceLayout, given: JsonObject, pc: string): WorkspaceLayout {
+  const listed = Object.entries(given).flatMap(([key, space]) =>
+    asObjects(asObject(space).tabs).map(({ id }) => [localTabId(asText(id), pc), key] as const),
+  );
+  const stored = Object.entries(after).flatMap(([key, { tabs }]) => tabs.filter(isWebTab).map((tab) => ({ key, tab })));
+  const moved = stored.filter(
+    ({ key, tab }) =>
+      key in given &&
+      listed.some(([id, to]) => id === tab.id && to !== key) &&
+      !listed.some(([id, to]) => id === tab.id && to === key),
+  );
+  if (moved.length === 0) return after;
+  const spaces = Object.entries(after).map(([key, { shown, tabs }]) => {
+    const left = tabs.filter(({ id }) => !moved.some((one) => one.key === key && one.tab.id === id));
+    return [
+      key,
+      tabSpace(
+        left.map((tab) => moved.find((one) => one.tab.id === tab.id)?.tab ?? tab),
+        shown,
+      ),
+    ] as const;
+  });
+  return Object.fromEntries(spaces);
 }
 
 export function dropClosedWebTabs(space: TabSpace, pc: string, closed: ReadonlySet<string>): TabSpace {

@@ -20,7 +20,7 @@ import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
+import { dropClosedWebTabs, mergeSideTabs, withMovedWebTabs } from './merge-side-tabs.ts';
 import { localTabId, spaceForPages } from './shared-form.ts';
 import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 
@@ -87,12 +87,13 @@ export class SideTabsFile {
     if (!before) throw new OstrelError('conflict', 'side-tabs.json cannot be read right now.');
     const pc = this.deviceId;
     const closed = new Set(closedIds);
-    const after = { ...before };
+    let after = { ...before };
     for (const [key, space] of Object.entries(given)) {
       if (!isSpaceKey(key) || !isPlainObject(space)) continue;
       const knownThere = Array.isArray(known[key]) ? known[key] : undefined;
       after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed, { known: knownThere });
     }
+    after = withMovedWebTabs(after, given, pc);
     for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
     this.#save(before, after);
   }

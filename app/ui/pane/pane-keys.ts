@@ -7,7 +7,7 @@ import { showByCommand } from './pane-space.ts';
 import { pinToChat } from './pointing/pin-to-chat.ts';
 import { sendPageToChat } from './pointing/send-page.ts';
 import { closeTab, newTab, openFind, reopenClosed } from './tabs/tab-actions.ts';
-import { addressAsk, historyAsk } from './tabs/tab-asks.ts';
+import { addressAsk, menuAsk } from './tabs/tab-asks.ts';
 import { shownTab, spaceOfTab, tabsOf } from './tabs/tab-store.ts';
 import { tabAddress } from './tabs/tab-titles.ts';
 import { openLoginMenu, openWebsiteMenu } from './websites/website-menu.ts';
@@ -47,6 +47,7 @@ function onWebsiteKey({ id, action, url, pick, spot }: WebTabKey): void {
   else if (isHere(tab) && action === 'fill-login') void openLoginMenu(tab);
   else if (action === 'send-page') sendShownPage(url, space);
   else if (action === 'pick') pick && pinToChat(space, pick);
+  else if (action === 'fill-login') menuAsk.value = { space, menu: 'Fill login' };
   else paneKeyAction(action, space);
 }
 
@@ -55,7 +56,7 @@ function paneKeyAction(action: string, space: string): boolean {
   const tab = shownTab(space);
   if (action === 'find') return openFind(space);
   if (action === 'history' && !windowBrowser) return false;
-  if (action === 'history') historyAsk.value = space;
+  if (action === 'history') menuAsk.value = { space, menu: 'History' };
   else if (action === 'address' && hasAddressField.has(tab?.kind)) addressAsk.value = space;
   else if (action === 'address' || action === 'new-tab') newTab(space);
   else if (action === 'close-tab') closeTab(tab?.id ?? '', space);

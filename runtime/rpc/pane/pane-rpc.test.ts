@@ -50,9 +50,11 @@ test('web tabs travel as remote tabs, and lose nothing by being moved, left out 
     nowhere: { tabs: [tasks] },
   });
   expect(stored()).toEqual({ global: { shown: 'web-b', tabs: [web[1], tasks, web[0]] }, 'chat:1': { tabs: [notes] } });
+  await set({ global: { tabs: [b, tasks] }, 'chat:1': { shown: a.id, tabs: [a] } });
+  expect(stored()).toEqual({ global: { tabs: [web[1], tasks] }, 'chat:1': { shown: 'web-a', tabs: [web[0]] } });
   await set({ 'chat:1': { tabs: [] } }, [a.id, b.id]);
   expect(stored()).toEqual({ global: { tabs: [tasks] } });
-  expect(heard).toHaveLength(2);
+  expect(heard).toHaveLength(3);
 });
 
 test('a page that has not heard the news neither brings back what was closed nor drops what was opened', async () => {

@@ -4,8 +4,8 @@ import { signal } from '@preact/signals';
 /** The space whose address or path field is to take the focus; the field clears it. */
 export const addressAsk = signal<string | null>(null);
 
-/** The space whose browser menu is to show the history; the menu clears it. */
-export const historyAsk = signal<string | null>(null);
+/** The space whose browser menu is to open one of its further menus; it clears this. */
+export const menuAsk = signal<{ space: string; menu: 'History' | 'Fill login' } | null>(null);
 
 /** The tab that has its find bar open. Each request is a new object, and takes the focus there. */
 export const findRequest = signal<{ tab: string } | null>(null);

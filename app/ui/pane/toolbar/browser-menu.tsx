@@ -10,10 +10,11 @@ import { paneTabs, usePaneSpace } from '../pane-space.ts';
 import { TabListMenu } from '../strip/tab-list-menu.tsx';
 import { openFromHistory } from '../tabs/open-website.ts';
 import { canReopen, reopenClosed } from '../tabs/tab-actions.ts';
-import { historyAsk } from '../tabs/tab-asks.ts';
+import { menuAsk } from '../tabs/tab-asks.ts';
 import { shownTab } from '../tabs/tab-store.ts';
-import { windowBrowser } from '../websites/websites-here.ts';
+import { isHere, windowBrowser } from '../websites/websites-here.ts';
 import { HistoryPopover } from './history-popover.tsx';
+import { LoginMenu } from './login-menu.tsx';
 import { pageSections } from './page-sections.ts';
 import { paneTargets } from './share/pane-targets.ts';
 import { prepareShareMenu, type ShareMenuName, shareMenuNames, shareMenus } from './share/share-menus.ts';
@@ -23,20 +24,20 @@ interface OpenMenu {
   onClose(): void;
 }
 
-type FurtherMenu = ShareMenuName | 'All tabs' | 'History';
+type FurtherMenu = ShareMenuName | 'All tabs' | 'History' | 'Fill login';
 
 export function BrowserMenu() {
   const space = usePaneSpace();
   const { button, popover } = usePopover();
   const place = useRef<HTMLSpanElement>(null);
   const [further, setFurther] = useState<FurtherMenu>();
-  const historyAsked = historyAsk.value === space;
+  const asked = menuAsk.value?.space === space ? menuAsk.value.menu : undefined;
   paneTargets.use();
   useLayoutEffect(() => {
-    if (!historyAsked) return;
-    historyAsk.value = null;
-    setFurther('History');
-  }, [historyAsked]);
+    if (!asked) return;
+    menuAsk.value = null;
+    setFurther(asked);
+  }, [asked]);
 
   const anchor = place.current?.querySelector('button');
   return (
@@ -59,7 +60,7 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
   }
 
   const sections = [
-    ...pageSections(shownTab(space), space),
+    ...pageSections(shownTab(space), space, () => onFurther('Fill login')),
     sectionOf(
       shareMenuNames.map(
         (name) => menus[name].length > 0 && { label: name, hint: '›', onSelect: () => openShareMenu(name) },
@@ -87,7 +88,9 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
 
 function Further({ name, ...menu }: { name: FurtherMenu; anchor: HTMLElement; onClose(): void }) {
   const space = usePaneSpace();
+  const tab = shownTab(space);
   if (name === 'All tabs') return <TabListMenu {...menu} />;
+  if (name === 'Fill login') return isHere(tab) ? <LoginMenu {...menu} tab={tab} /> : null;
   if (name === 'History')
     return <HistoryPopover {...menu} onOpen={(url, fresh) => openFromHistory(url, space, fresh)} />;
   return <Menu open {...menu} label={name} placement="bottom-end" sections={shareMenus(space)[name]} />;

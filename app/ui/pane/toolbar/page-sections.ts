@@ -9,7 +9,7 @@ import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 import { isHere, tellBrowser, websiteOf } from '../websites/websites-here.ts';
 
 /** What can be done with the page that the tab shows. */
-export function pageSections(tab: WorkspaceTab | undefined, space: string): MenuSection[] {
+export function pageSections(tab: WorkspaceTab | undefined, space: string, chooseLogin: () => void): MenuSection[] {
   if (tab?.kind === 'screen' && canCall('computer.preview'))
     return [sectionOf([{ label: 'Mark a region', onSelect: markScreenRegion }])];
   if (!isHere(tab)) return [];
@@ -34,6 +34,12 @@ export function pageSections(tab: WorkspaceTab | undefined, space: string): Menu
       { label: 'DevTools', hint: 'F12', disabled, onSelect: () => tellBrowser({ action: 'devtools', id }) },
     ]),
     sectionOf([
+      canCall('secrets.fillChoices') && {
+        label: 'Fill login',
+        hint: `${modKeyPrefix}Shift+L`,
+        disabled: !address,
+        onSelect: chooseLogin,
+      },
       { label: 'Copy address', disabled: !address, onSelect: () => copyText(address) },
       { label: 'Open in system browser', disabled: !address, onSelect: () => openOutside(address) },
       page?.transient && { label: 'Keep tab', onSelect: () => tellBrowser({ action: 'keep', id }) },

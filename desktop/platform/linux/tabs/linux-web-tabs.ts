@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { asObject, asText } from '../../../../common/json.ts';
 import type { ShellWindow } from '../../shell.ts';
+import { DocumentHold } from '../../chromium/document-hold.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
 import { pageOfFrame } from './frame-owners.ts';
-import { DocumentHold } from './hold-documents.ts';
 import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
 import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
