@@ -186,7 +186,11 @@ export class LinuxWebTab implements WebTab {
     const { browser, opened } = await opening;
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
-    await followPage(session, (change, what) => this.#tell(change, what));
+    await followPage(session, (change, what) => {
+      this.#tell(change, what);
+      // Each site has a size of its own to the browser.
+      if (what === 'navigated') this.setZoom(this.#zoom);
+    });
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
     view.stand(this.#stand);

@@ -1,4 +1,4 @@
-import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
 import { Tab } from '../../chromium/tab.ts';
@@ -143,6 +143,8 @@ export class TabsBrowser {
     this.#own.add(id);
     const target = await this.targetOf(id);
     if (!target) throw new Error('This page closed as it opened.');
+    // What is unloaded to save memory is decided here.
+    await this.ask('tabs.update', id, { autoDiscardable: false });
     return { id, target, window: 0 };
   }
 
@@ -176,7 +178,7 @@ export class TabsBrowser {
 
   #hear(name: string, args: unknown[]): void {
     if (name === 'onRemoved') this.#tell({ what: 'removed', id: Number(args[0]) });
-    else if (name === 'menu') this.#tell({ what: 'menu', place: args[0] as MenuPlace, id: Number(args[1]) });
+    else if (name === 'menu') this.#tell({ what: 'menu', place: readPlace(asObject(args[0])), id: Number(args[1]) });
     else if (name === 'onUpdated') this.#tell({ what: 'changed', id: Number(args[0]), tab: args[2] as TabFacts });
     else void this.#created(args[0] as TabFacts);
   }
@@ -213,4 +215,10 @@ async function openPage(page: Tab, url: string): Promise<void> {
   });
   await page.call('Page.navigate', { url });
   await loaded;
+}
+
+/** A website's process may be in the hands of the website. */
+function readPlace({ x, y, link, editable, selected }: JsonObject): MenuPlace {
+  const place = { x: asNumber(x) ?? 0, y: asNumber(y) ?? 0, editable: editable === true, selected: selected === true };
+  return typeof link === 'string' ? { ...place, link } : place;
 }
