@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { asObject, asText } from '../../../../common/json.ts';
-import type { ShellWindow } from '../../shell.ts';
 import { DocumentHold } from '../../chromium/document-hold.ts';
+import type { ShellWindow } from '../../shell.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
