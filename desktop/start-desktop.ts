@@ -119,7 +119,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const stopOthers = app.companies && (() => stopOtherCompanies(app));
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, stopOthers, log: line });
 
-  const websites = joinWebsites({ shell, services, data: paths.data, link, channel, log: line });
+  const websites = joinWebsites({
+    ...{ shell, services, data: paths.data, link, settings, channel, log: line },
+    openWindow: () => window.loadForOthers(),
+  });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
     ...start.operations,
@@ -157,6 +160,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       websites?.browser.start().catch((error) => line(`browser tabs not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {
       operations.releaseAll();
+      websites?.stopCasts();
       workStop.reset();
     }
   });
@@ -214,6 +218,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       });
     },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
+    isNeeded: () => websites?.browser.isNeeded === true,
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();

@@ -109,7 +109,10 @@ export class HiddenValues {
 
 /** Its first letters, three at least, where they stand by themselves. */
 function beginningsOf(value: string): string {
-  const letters = [...value].slice(0, longestBeginning).map(escapeRegExp);
+  const letters = [...value].slice(0, longestBeginning).map((letter) => {
+    const spellings = new Set([letter, ...inAddresses(letter)].filter(Boolean).map(escapeRegExp));
+    return spellings.size === 1 ? escapeRegExp(letter) : `(?:${[...spellings].join('|')})`;
+  });
   const more = letters.slice(3).reduceRight((rest, letter) => `(?:${letter}${rest})?`, '');
   return `(?<![\\p{L}\\p{N}])${letters.slice(0, 3).join('')}${more}(?![\\p{L}\\p{N}])`;
 }
@@ -144,5 +147,9 @@ function inAddresses(value: string): string[] {
   const encoded = attempt(() => encodeURIComponent(value)) ?? '';
   const withPlus = encoded.replaceAll('%20', '+');
   const strict = withPlus.replace(/[!'()~]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`);
-  return [encoded, withPlus, strict];
+  // A browser leaves more letters as they are, and others of them in a path.
+  const typed = ['http://a/?', 'http://a/'].map((start) => {
+    return attempt(() => new URL(start + value).href.slice(start.length)) ?? '';
+  });
+  return [encoded, withPlus, strict, ...typed];
 }

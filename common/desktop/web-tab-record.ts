@@ -62,6 +62,8 @@ export type SimpleWebTabAction =
   | 'focus'
   | 'find-stop'
   | 'mute'
+  | 'copy'
+  | 'paste'
   | 'devtools';
 
 export interface HistoryEntry {
@@ -87,14 +89,26 @@ export interface PickedElement {
   parents?: string[];
 }
 
+/** Where the person asks for a menu, from the tab's left and top, and what is there. */
+export interface WebTabSpot {
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
+}
+
 /**
- * A key of the pane that was pressed in a website, a picked element ("pick"), or an entry of ours that was chosen in the
- * website's own menu: "send-page" takes `url` to the chat, and "fill-login", also a key, lets the person choose a login.
+ * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), or the
+ * wish for a menu ("menu", with its `spot`) or for a login ("fill-login").
  */
 export interface WebTabKey {
   id: string;
   action: string;
   url?: string;
+  spot?: WebTabSpot;
   pick?: PickedElement & { tab: string; url: string };
 }
 

@@ -21,11 +21,10 @@ export const tabMethods = {
   'tabs.websites': method<{ websites: KeptWebsite[] }>().takes(
     'Takes in what became of the websites in the window of this PC, and gives those that are open.',
     {
-      opened: is.list(
-        is.record({ ...website, space: is.text(140), by: is.object().maybe(), front: is.boolean.maybe() }),
-      ),
+      opened: is.list(is.record({ ...website, space: is.text(140), by: is.object().maybe() })),
       moved: is.list(is.record(website)),
       closed: is.texts(),
+      front: is.texts(),
     },
   ),
   'tabs.position': method().takes('Reports how far a tab is read or played.', {

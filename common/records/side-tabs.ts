@@ -23,11 +23,13 @@ export interface KeptWebsite {
   by?: JsonObject;
 }
 
-/** What became of the websites in the window. `front`: it is to be seen at once. */
+/** What became of the websites in the window. */
 export interface WebsiteNews {
-  opened: (KeptWebsite & { front?: boolean })[];
+  opened: KeptWebsite[];
   moved: { id: string; url: string }[];
   closed: string[];
+  /** They are to be seen at once. */
+  front: string[];
 }
 
 /** The layout as the pages get it: this PC's web tabs stand in it as remote tabs of `device`. */

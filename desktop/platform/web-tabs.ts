@@ -1,7 +1,7 @@
 // The websites that the person has open in the app's window. They live in a browser of their own, apart from the app's
 // page, and each one is a window nested in the app's.
 import type { JsonObject } from '../../common/json.ts';
-import type { Rectangle } from './shell.ts';
+import type { Rectangle, ShellWindow } from './shell.ts';
 
 /** The DevTools protocol of one page. */
 export interface Devtools {
@@ -68,6 +68,8 @@ export interface AskedDocument {
 export interface WebTabs {
   /** At once; what is asked of the tab waits until its page is there. */
   open(): WebTab;
+  /** When their window closes, they go on out of sight, where agents may work in them. This is the next one. */
+  moveTo(window: ShellWindow): void;
   /**
    * From now on each document is asked about before a tab loads it: that of a redirect, and the first one of a tab that a
    * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.

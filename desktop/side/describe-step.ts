@@ -17,13 +17,13 @@ export async function describeStep(tab: SideTab, { steps = [] }: SideRequest, { 
     const others = tabs.all.filter((one) => one !== tab && one.usedAt > 0);
     const described: DescribedStep = {
       target,
-      host: await receiverOf({ tab, group }, step),
+      host: tab.dialog ? '' : await receiverOf({ tab, group }, step),
       ...(tab.dialog && { dialog: tab.dialog }),
       hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
       others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),
     };
     return { ok: true, ...tabFacts(tab), step: described };
   } finally {
-    await releaseGroup(tab, group);
+    void releaseGroup(tab, group);
   }
 }

@@ -12,7 +12,7 @@ import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
 import { tabFacts } from './tab-facts.ts';
-import { waitUntilLoaded } from './wait-until-loaded.ts';
+import { comeToRest, waitUntilLoaded } from './wait-until-loaded.ts';
 
 const loadMs = 15_000;
 const stillLoading = 'The page is still loading.';
@@ -27,6 +27,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     passes.push(work.guard.pass(tab, url));
     work.guard.takeHeld(tab);
     work.memory.letIn(request, tab, url);
+    tab.usedAt = Date.now();
     tab.domReady = false;
   };
   try {
@@ -36,6 +37,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     const isLoaded = await waitUntilLoaded(tab, loadMs);
     const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
     if (failure) return { ok: false, ...tabFacts(tab), error: failure };
+    await comeToRest(tab);
     const read = await readAnew(tab, request, work);
     return { ...read, text: [!isLoaded && stillLoading, read.text].filter(Boolean).join('\n') };
   } finally {

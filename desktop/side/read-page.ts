@@ -11,7 +11,13 @@ import { tabFacts } from './tab-facts.ts';
 export async function readAnew(tab: SideTab, request: SideRequest, { memory }: SideWork): Promise<SideAnswer> {
   const { snapshot, look, human } = await takeSnapshot(tab);
   memory.keepLook(request, tab, look);
-  return { ok: true, ...tabFacts(tab), text: snapshot.lines.join('\n'), ...(human && { humanCheck: true }) };
+  return {
+    ok: true,
+    ...tabFacts(tab),
+    title: look.title,
+    text: snapshot.lines.join('\n'),
+    ...(human && { humanCheck: true }),
+  };
 }
 
 /** What changed since the agent looked last; the whole page where that says more. */
@@ -21,7 +27,7 @@ export async function readChanges(tab: SideTab, request: SideRequest, { memory }
   memory.keepLook(request, tab, look);
   const { text, full } = compareLooks(before, look);
   const news = full ? { ...(text && { changes: text }), text: snapshot.lines.join('\n') } : { changes: text };
-  return { ok: true, ...tabFacts(tab), ...news, ...(human && { humanCheck: true }) };
+  return { ok: true, ...tabFacts(tab), title: look.title, ...news, ...(human && { humanCheck: true }) };
 }
 
 export async function findOnPage(tab: SideTab, { query = '' }: SideRequest): Promise<SideAnswer> {

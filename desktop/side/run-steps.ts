@@ -12,11 +12,12 @@ import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import { showMotion } from './show-motion.ts';
 import type { SideWork } from './side-work.ts';
-import { waitUntilLoaded } from './wait-until-loaded.ts';
+import { comeToRest, waitUntilLoaded } from './wait-until-loaded.ts';
+import { onCancel } from './waits/wait-for-page.ts';
 
 const longestMs = 35_000;
 const loadMs = 10_000;
-const rest = { betweenMs: 40, lastMs: 120 };
+const betweenMs = 40;
 const entering = ['fill', 'type', 'select'];
 
 type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp'> & { done: number };
@@ -30,6 +31,9 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
     moved: (path, action, ref) => showMotion(tab, agent, { path, action, ref }, work.pointer),
   };
   const start = performance.now();
+  const before = tab.network.inflight();
+  let isStopped = false;
+  const forget = onCancel(tab, agent.id, () => void (isStopped = true));
   let done = 0;
   await tab.holdPicking(true);
   try {
@@ -37,6 +41,7 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
       if (done > 0 && performance.now() - start >= longestMs) {
         return { done, timeUp: true, error: timeUpText(done, steps.length) };
       }
+      if (isStopped) throw new SideError('Stopped.');
       if (tab.personActive()) throw new SideError(personText, { personActive: true });
       await checkPlace(tab, request, work.memory);
       // What the step sends away is known before it is gone.
@@ -44,19 +49,19 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
       await runStep(context, step);
       done++;
       if (entering.includes(step.action) && !tab.dialog) await tab.refreshHidden();
-      await settle(tab, done === steps.length);
+      await sleep(betweenMs);
+      if (tab.navigating && !tab.dialog) await waitUntilLoaded(tab, loadMs);
     }
+    await comeToRest(tab, before);
     return { done };
   } catch (error) {
     return { done, ...failureOf(error, tab, { done, step: steps[done] }) };
   } finally {
-    await Promise.all([releaseGroup(tab, group), tab.holdPicking(false)]);
+    forget();
+    // A page that asks something in a window of its own answers neither.
+    void releaseGroup(tab, group);
+    void tab.holdPicking(false);
   }
-}
-
-async function settle(tab: SideTab, isLast: boolean): Promise<void> {
-  await sleep(isLast ? rest.lastMs : rest.betweenMs);
-  if (tab.navigating && !tab.dialog) await waitUntilLoaded(tab, loadMs);
 }
 
 function failureOf(

@@ -79,7 +79,9 @@ export class SideBrowser {
   /** The person uses the tab, here or from another device, and may go anywhere with it. */
   personUsed(id: string): void {
     const tab = this.#work.tabs.all.find((one) => one.id === id);
-    if (tab) void this.#work.guard.release(tab);
+    if (!tab) return;
+    tab.usedAt = Date.now();
+    void this.#work.guard.release(tab);
   }
 
   /** Turns the person's element picker on or off. Gives whether the page took it. */

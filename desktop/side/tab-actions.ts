@@ -11,7 +11,7 @@ import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
 import { tabFacts } from './tab-facts.ts';
-import { cancelWaits, waitForPage } from './waits/wait-for-page.ts';
+import { cancelWork, waitForPage } from './waits/wait-for-page.ts';
 
 type Act = (tab: SideTab, request: SideRequest, work: SideWork) => Promise<SideAnswer>;
 
@@ -48,7 +48,7 @@ async function act(tab: SideTab, request: SideRequest, work: SideWork): Promise<
   const outcome = await runSteps(tab, request, work);
   const news = outcome.done > 0 ? await readAfterSteps(tab, request, work) : {};
   const changes = [work.guard.takeHeld(tab), news.changes].filter(Boolean).join('\n');
-  return { ...news, ...tabFacts(tab), ...outcome, ok: !outcome.error, ...(changes && { changes }) };
+  return { ...tabFacts(tab), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
 }
 
 async function requests(tab: SideTab, request: SideRequest): Promise<string> {
@@ -69,7 +69,7 @@ async function requests(tab: SideTab, request: SideRequest): Promise<string> {
 
 async function wait(tab: SideTab, { wait: wanted = {}, agent }: SideRequest): Promise<SideAnswer> {
   if (wanted.cancel) {
-    cancelWaits(tab, agent.id);
+    cancelWork(tab, agent.id);
     return { ok: true, ...tabFacts(tab) };
   }
   const answer = await waitForPage(tab, wanted, agent.id);

@@ -62,10 +62,11 @@ export class KeptWebsites {
 
   /** Of one that is there already, only that it comes to the front. */
   open(website: KeptWebsite, front: boolean): void {
-    const known = this.#websites.get(website.id);
-    if (known && !front) return;
-    this.#websites.set(website.id, known ?? website);
-    this.#tell(website.id, { what: 'opened', front });
+    const { id } = website;
+    const isKnown = this.#websites.has(id);
+    if (isKnown && !front) return;
+    if (!isKnown) this.#websites.set(id, website);
+    this.#tell(id, { what: isKnown ? (this.#untold.get(id)?.what ?? 'moved') : 'opened', front });
   }
 
   move(id: string, url: string): void {
@@ -101,7 +102,7 @@ export class KeptWebsites {
       const told = new Map(this.#untold);
       try {
         const { websites } = await this.options.rpc.call('tabs.websites', this.#news(told));
-        for (const [id, news] of told) if (this.#untold.get(id) === news) this.#untold.delete(id);
+        for (const [id, news] of told) this.#taken(id, news);
         this.#take(websites);
       } catch {
         // The next start asks again; so does this one, for a file that somebody is writing.
@@ -111,13 +112,19 @@ export class KeptWebsites {
     }
   }
 
+  /** Whatever is new since then is told by itself: somebody may close the tab before. */
+  #taken(id: string, told: Untold): void {
+    const now = this.#untold.get(id);
+    if (now === told) this.#untold.delete(id);
+    else if (now?.what === 'opened') this.#untold.set(id, { ...now, what: 'moved' });
+  }
+
   #news(told: ReadonlyMap<string, Untold>): WebsiteNews {
     const ids = (what: Untold['what']) => [...told].flatMap(([id, news]) => (news.what === what ? id : []));
     const websites = (what: Untold['what']) => ids(what).flatMap((id) => this.#websites.get(id) ?? []);
-    const opened = websites('opened').map((website) => ({ ...website, front: told.get(website.id)?.front === true }));
-    // One that was there already may have moved, too.
-    const moved = [...websites('moved'), ...opened].map(({ id, url }) => ({ id, url }));
-    return { opened, moved, closed: ids('closed') };
+    const moved = [...websites('moved'), ...websites('opened')].map(({ id, url }) => ({ id, url }));
+    const front = [...told].flatMap(([id, news]) => (news.front ? id : []));
+    return { opened: websites('opened'), moved, closed: ids('closed'), front };
   }
 
   #take(stored: readonly KeptWebsite[]): void {

@@ -7,6 +7,7 @@ export class PlayedRuntime {
   connected = true;
   /** It does what it is told, and is killed before it can say so. */
   diesAnswering = false;
+  #lives = 0;
   #heard = () => {};
 
   constructor(
@@ -27,13 +28,23 @@ export class PlayedRuntime {
   async call(method: string, news: WebsiteNews): Promise<object> {
     if (!this.connected) throw new Error('The runtime is not running.');
     if (method === 'system.root') return { workspace: this.workspace };
+    const life = this.#lives;
     await new Promise(setImmediate);
+    if (life !== this.#lives) throw new Error('The runtime restarted.');
     this.layout = withWebsiteNews(this.layout, JSON.parse(JSON.stringify(news)));
     const websites = keptWebsites(this.layout);
+    if (this.diesAnswering) {
+      this.die();
+      throw new Error('The runtime restarted.');
+    }
+    // What is on its way arrives, whatever becomes of its sender.
     await new Promise(setImmediate);
-    if (this.diesAnswering) this.connected = this.diesAnswering = false;
-    if (!this.connected) throw new Error('The runtime restarted.');
     return { websites };
+  }
+
+  die(): void {
+    this.connected = this.diesAnswering = false;
+    this.#lives++;
   }
 
   /** Another page, an agent or another PC. */

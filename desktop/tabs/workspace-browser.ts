@@ -1,5 +1,11 @@
 import { join } from 'node:path';
-import type { HistoryEntry, WebTabCommand, WebTabPicture, WebTabRecord } from '../../common/desktop/web-tab-record.ts';
+import type {
+  HistoryEntry,
+  WebTabCommand,
+  WebTabKey,
+  WebTabPicture,
+  WebTabRecord,
+} from '../../common/desktop/web-tab-record.ts';
 import { throwUnavailable } from '../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../common/json.ts';
 import { isWebTabId } from '../../common/records/side-tabs.ts';
@@ -8,6 +14,7 @@ import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { hostOf } from '../../common/web-address.ts';
 import type { Shell, ShellWindow } from '../platform/shell.ts';
+import type { WebTabs } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { AgentsTabs } from './agents-tabs.ts';
 import { Downloads } from './downloads.ts';
@@ -97,6 +104,10 @@ export class WorkspaceBrowser {
           return id && this.#downloads.begin(id, { name, done });
         },
         onPopUp: popUp,
+        onMenu: (tab, spot) => {
+          const id = pages.idOf(tab);
+          if (id) this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
+        },
         onKey: (tab, key) => {
           const id = pages.idOf(tab);
           return id !== undefined && this.#keys.press({ id, space: this.#tabs.kept.get(id)?.space, tab }, key);
@@ -133,6 +144,13 @@ export class WorkspaceBrowser {
     if (clear !== true) return this.#history.search(firstChars(asText(query), 200), asNumber(limit));
     await this.#history.clear();
     return [];
+  }
+
+  holdDocuments: WebTabs['holdDocuments'] = (mayLoad) => this.#tabs.pages.holdDocuments(mayLoad);
+
+  /** Without the window, somebody's work would be lost. */
+  get isNeeded(): boolean {
+    return this.#tabs.pages.areNeeded;
   }
 
   /** Unloads what nobody needs, and gives how many pages that were. */
@@ -195,6 +213,12 @@ export class WorkspaceBrowser {
         return tab.focus();
       case 'devtools':
         return tab.toggleDeveloperTools();
+      case 'copy':
+      case 'paste':
+        tab.focus();
+        await tab.devtools.call('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command.action] });
+        await tab.devtools.call('Input.dispatchKeyEvent', { type: 'keyUp' });
+        return;
       case 'mute':
         return controls.toggleSound();
       case 'zoom':

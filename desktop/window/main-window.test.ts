@@ -37,6 +37,7 @@ function playedApp({ state = { maximized: false }, answer = 1 }: { state?: Windo
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
     onOpen() {},
+    isNeeded: () => false,
     closeAsked,
     onFocus() {},
     onClosed() {},

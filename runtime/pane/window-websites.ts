@@ -11,7 +11,10 @@ import {
 import { isWebTab } from './shared-form.ts';
 
 /** A website that is there already stays in its place, so the same news may come twice. */
-export function withWebsiteNews(layout: WorkspaceLayout, { opened, moved, closed }: WebsiteNews): WorkspaceLayout {
+export function withWebsiteNews(
+  layout: WorkspaceLayout,
+  { opened, moved, closed, front }: WebsiteNews,
+): WorkspaceLayout {
   const gone = new Set(closed);
   const addresses = new Map(moved.map(({ id, url }) => [id, url]));
   const after = Object.fromEntries(
@@ -26,12 +29,16 @@ export function withWebsiteNews(layout: WorkspaceLayout, { opened, moved, closed
       ];
     }),
   );
-  for (const { front, space, ...tab } of opened) {
-    if (!isWebTabId(tab.id) || !isSpaceKey(space)) continue;
-    const holder = Object.keys(after).find((key) => after[key]?.tabs.some(({ id }) => id === tab.id));
-    const key = holder ?? space;
-    const { tabs = [], shown } = after[key] ?? {};
-    after[key] = tabSpace(holder ? tabs : [...tabs, { ...tab }], front ? tab.id : shown);
+  const holderOf = (id: string) => Object.keys(after).find((key) => after[key]?.tabs.some((tab) => tab.id === id));
+  for (const { space, ...tab } of opened) {
+    if (!isWebTabId(tab.id) || !isSpaceKey(space) || holderOf(tab.id)) continue;
+    const { tabs = [], shown } = after[space] ?? {};
+    after[space] = tabSpace([...tabs, { ...tab }], shown);
+  }
+  for (const id of front) {
+    const key = holderOf(id) ?? '';
+    const space = after[key];
+    if (space) after[key] = { ...space, shown: id };
   }
   return after;
 }

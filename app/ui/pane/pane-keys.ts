@@ -10,6 +10,7 @@ import { closeTab, newTab, openFind, reopenClosed } from './tabs/tab-actions.ts'
 import { addressAsk, menuAsk } from './tabs/tab-asks.ts';
 import { shownTab, spaceOfTab, tabsOf } from './tabs/tab-store.ts';
 import { tabAddress } from './tabs/tab-titles.ts';
+import { openLoginMenu, openWebsiteMenu } from './websites/website-menu.ts';
 import { isHere, tellBrowser, websiteOf, websitePc, windowBrowser } from './websites/websites-here.ts';
 
 const hasAddressField = new Set<string | undefined>(['file', 'folder', 'remote']);
@@ -38,9 +39,13 @@ export function followWebsiteKeys(): void {
   following = true;
 }
 
-function onWebsiteKey({ id, action, url, pick }: WebTabKey): void {
-  const space = spaceOfTab(remoteTabId(websitePc.peek() ?? '', id)) ?? GLOBAL_SPACE;
-  if (action === 'send-page') sendShownPage(url, space);
+function onWebsiteKey({ id, action, url, pick, spot }: WebTabKey): void {
+  const tabId = remoteTabId(websitePc.peek() ?? '', id);
+  const space = spaceOfTab(tabId) ?? GLOBAL_SPACE;
+  const tab = tabsOf(space).find((one) => one.id === tabId);
+  if (isHere(tab) && action === 'menu' && spot) openWebsiteMenu(tab, space, spot);
+  else if (isHere(tab) && action === 'fill-login') void openLoginMenu(tab);
+  else if (action === 'send-page') sendShownPage(url, space);
   else if (action === 'pick') pick && pinToChat(space, pick);
   else if (action === 'fill-login') menuAsk.value = { space, menu: 'Fill login' };
   else paneKeyAction(action, space);

@@ -29,6 +29,8 @@ export class FakeWebTabs implements WebTabs {
     for (const tab of this.tabs) tab.close();
   }
 
+  moveTo(): void {}
+
   async holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void> {
     this.mayLoad = mayLoad;
   }

@@ -4,11 +4,19 @@ import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
-import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
+import type {
+  FloatingOptions,
+  FloatingWindow,
+  ShellWindow,
+  WindowOptions,
+  Workshop,
+  WorkshopOptions,
+} from '../shell.ts';
 import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
-import { LinuxWindow } from './linux-window.ts';
+import { LinuxFloating } from './linux-floating.ts';
+import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
-import { LinuxWebTabs } from './tabs/linux-web-tabs.ts';
+import { asLinuxWindow, LinuxWebTabs } from './tabs/linux-web-tabs.ts';
 import { TabsBrowser } from './tabs/tabs-browser.ts';
 import { WindowBrowser } from './window-browser.ts';
 
@@ -31,6 +39,7 @@ export class LinuxShell {
   #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
   readonly #tabs = new Set<WebTabs>();
+  readonly #floating = new Set<WindowBrowser>();
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
@@ -59,14 +68,30 @@ export class LinuxShell {
   }
 
   webTabs(window: ShellWindow, options: WebTabsOptions): WebTabs {
-    if (!(window instanceof LinuxWindow)) throw new Error('Websites stand only over a window of this shell.');
+    const websiteScript = `const takesMenus = ${options.onMenu !== undefined}; ${this.#script('website')}`;
     const tabs = new LinuxWebTabs(
-      window,
-      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, takesMenus: options.onMenu !== undefined }),
+      asLinuxWindow(window),
+      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, websiteScript }),
       options,
     );
     this.#tabs.add(tabs);
     return tabs;
+  }
+
+  async openFloating(wanted: FloatingOptions): Promise<FloatingWindow> {
+    // Its places are pixels of the screen, as the screen's own are.
+    const args = ['--force-device-scale-factor=1'];
+    const profile = `${this.options.profile}-floating`;
+    const browser = await WindowBrowser.start({ ...this.#place(), profile, first: wanted.address, args });
+    try {
+      const floating = await LinuxFloating.open(browser, wanted);
+      this.#floating.add(browser);
+      void browser.pipe.ended.then(() => this.#floating.delete(browser));
+      return floating;
+    } catch (error) {
+      await browser.close();
+      throw error;
+    }
   }
 
   openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
@@ -80,7 +105,8 @@ export class LinuxShell {
       () => {},
     );
     // The next start of the app cannot use the profile before.
-    await Promise.all([this.#browser, this.#workshops.close(), ...[...this.#tabs].map((tabs) => tabs.close())]);
+    const others = [this.#workshops, ...this.#tabs, ...this.#floating];
+    await Promise.all([this.#browser, ...others.map((one) => one.close())]);
   }
 
   /** A browser that is killed as its window opens gets a successor. */

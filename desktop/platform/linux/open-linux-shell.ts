@@ -24,6 +24,7 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
     services,
     openWindow: (wanted) => windows.openWindow(wanted),
     webTabs: (window, wanted) => windows.webTabs(window, wanted),
+    openFloating: (wanted) => windows.openFloating(wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
     async close() {

@@ -12,6 +12,7 @@ export interface Place {
 /** This process's own connection to the screen. */
 export class Desk {
   readonly #atoms = new Map<string, number>();
+  #isClosed = false;
 
   static async connect(display: string): Promise<Desk> {
     const found = await new Promise<Parameters<Parameters<typeof x11.createClient>[1]>[1]>((resolve, reject) =>
@@ -91,6 +92,8 @@ export class Desk {
   }
 
   close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
     this.client.close();
   }
 

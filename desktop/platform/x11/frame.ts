@@ -134,8 +134,8 @@ export class Frame {
   }
 
   /** Puts a window of a browser into this one, over those that are there. */
-  async adopt(window: number, place: Place): Promise<View> {
-    const view = View.nest(this.#desk, this.id, window);
+  async adopt(window: number, place: Place, home?: number): Promise<View> {
+    const view = View.nest(this.#desk, this.id, window, home);
     this.#views.set(window, view);
     this.#first ||= window;
     this.#active ||= window;
@@ -143,15 +143,15 @@ export class Frame {
     return view;
   }
 
-  /** Gives a window back, into another one. */
-  release(window: number, home: number): void {
+  /** Gives a window back, to where its home is. */
+  release(window: number): void {
     const view = this.#views.get(window);
     this.#views.delete(window);
     if (this.#active === window) {
       this.#active = this.#first;
       if (view?.hasFocus) this.#focusActive();
     }
-    view?.leave(home);
+    view?.leave();
   }
 
   /** The browser names its own window as the one below its dialog, which lies in ours and is unknown to the window manager. */
@@ -169,6 +169,7 @@ export class Frame {
 
   destroy(): void {
     for (const stop of this.#stops) stop();
+    for (const view of this.#views.values()) view.leave();
     this.#desk.do('DestroyWindow', this.id);
   }
 

@@ -13,25 +13,27 @@ export class View {
   hasFocus = false;
   onFocus?: (has: boolean) => void;
 
-  static nest(desk: Desk, frame: number, window: number): View {
+  /** `home` is where it goes in the end, if it is to outlive the frame. */
+  static nest(desk: Desk, frame: number, window: number, home = 0): View {
     const clip = desk.client.AllocID();
     desk.do('CreateWindow', clip, frame, 0, 0, 1, 1, 0, 0, 0, 0, {});
     desk.do('ReparentWindow', window, clip, 0, 0);
     desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange });
     for (const id of [window, clip]) desk.do('MapWindow', id);
-    const view = new View(desk, { window, clip });
+    const view = new View(desk, { window, clip, home });
     view.takePresses(true);
     return view;
   }
 
   private constructor(
     private readonly desk: Desk,
-    private readonly ids: { window: number; clip: number },
+    private readonly ids: { window: number; clip: number; home: number },
   ) {}
 
-  leave(home: number): void {
+  leave(): void {
     const { desk } = this;
-    const { window, clip } = this.ids;
+    const { window, clip, home } = this.ids;
+    if (!home) return;
     this.takePresses(false);
     desk.do('ChangeWindowAttributes', window, { eventMask: 0 });
     desk.do('ReparentWindow', window, home, 0, 0);

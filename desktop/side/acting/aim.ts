@@ -13,6 +13,7 @@ import type { PointerAction } from './step-context.ts';
 const defaultSize = 24;
 const mostTries = 3;
 const settlingMs = 100;
+const enablingMs = 8000;
 
 type Target = Pick<SideStep, 'ref' | 'x' | 'y'>;
 
@@ -36,6 +37,7 @@ export async function aimPress(hand: Hand, target: Target, action: PointerAction
   if (ref === undefined) return aimAt(hand, target, action);
   const offset = x === undefined || y === undefined ? undefined : { x, y };
   const element = await hand.until(hand.element(ref));
+  await waitUntilEnabled(hand, element);
   let place = await seenPlace(hand, element, offset);
   for (let tries = 1; ; tries++) {
     await movePointer(hand, place, action, ref);
@@ -46,6 +48,16 @@ export async function aimPress(hand: Hand, target: Target, action: PointerAction
     await hand.rest(settlingMs);
     await hand.until(element.session.callOn(element.objectId, scrollToMiddle));
     place = (await hand.until(measure(hand, element, offset))) ?? notVisible(ref);
+  }
+}
+
+/** Many a button can be pressed only once the page has what it needs. */
+async function waitUntilEnabled(hand: Hand, { ref, session, objectId }: PageElement): Promise<void> {
+  const latest = performance.now() + enablingMs;
+  const isDisabled = (element: Element | null) => element?.closest(':disabled') != null;
+  while (await hand.until(session.callOn(objectId, isDisabled))) {
+    if (performance.now() > latest) throw new SideError(`The element ${ref} is disabled – nothing was pressed.`);
+    await hand.rest(settlingMs);
   }
 }
 

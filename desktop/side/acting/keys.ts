@@ -88,9 +88,8 @@ function maskOf(held: Key[]): number {
 }
 
 function eventOf({ key, code, location }: Key, type: string, modifiers: number): JsonObject {
-  const number = codeOfKey(key);
-  const codes = { windowsVirtualKeyCode: number, nativeVirtualKeyCode: number };
-  return { type, key, code, ...codes, modifiers, ...(location && { location }) };
+  // With a native code too, the browser itself would take shortcuts, and open or close windows in front of the person.
+  return { type, key, code, windowsVirtualKeyCode: codeOfKey(key), modifiers, ...(location && { location }) };
 }
 
 function namedKey(name: string): Key | undefined {

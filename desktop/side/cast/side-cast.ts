@@ -133,7 +133,6 @@ export class SideCast {
   #noteUse(tab: SideTab, acts: boolean): void {
     tab.personAt = Date.now();
     if (!acts) return;
-    tab.usedAt = tab.personAt;
     this.parts.side.personUsed(tab.id);
     this.parts.tabs()?.keep(tab.id);
   }

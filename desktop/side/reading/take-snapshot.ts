@@ -28,7 +28,8 @@ export async function takeSnapshot(tab: SideTab, longest = longestSnapshot): Pro
   if (tab.doc === doc) for (const [ref, shown] of snapshot.refs) tab.refs.set(ref, shown);
   keepNewest(tab.refs, mostRefs);
   const url = hidden.redact(cdp.mainUrl, cdp.mainUrl);
-  const title = hidden.redact(cdp.tab.state.title, cdp.mainUrl);
+  // The tab hears of a new title later than the page.
+  const title = hidden.redact(tree.root?.name || cdp.tab.state.title, cdp.mainUrl);
   const human = isHumanCheckPage({ url, title, snapshot: snapshot.lines.join('\n') });
   return { snapshot, look: { lines: snapshot.lines, url, title, doc }, human };
 }

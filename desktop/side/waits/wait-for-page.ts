@@ -12,11 +12,11 @@ const usualMs = 10_000;
 const longestMs = 30_000;
 const quietMs = 500;
 
-/** By tab and agent, what ends its waits. */
+/** By tab and agent, what ends its waits and steps. */
 const running = new WeakMap<SideTab, Map<string, Set<() => void>>>();
 
-/** Ends all waits of this agent on the tab. */
-export function cancelWaits(tab: SideTab, agentId: string): void {
+/** Ends all that this agent waits for and does on the tab. */
+export function cancelWork(tab: SideTab, agentId: string): void {
   for (const cancel of [...(running.get(tab)?.get(agentId) ?? [])]) cancel();
 }
 
@@ -60,7 +60,7 @@ class PageWait {
     const cancel = () => end({ ok: false, error: 'Stopped.' });
     const watches = Boolean(text || gone || change || idle);
     const stops = [
-      register(tab, agentId, cancel),
+      onCancel(tab, agentId, cancel),
       tab.onMutation(() => {
         this.#changed = true;
       }),
@@ -115,7 +115,8 @@ class PageWait {
   }
 }
 
-function register(tab: SideTab, agentId: string, cancel: () => void): () => void {
+/** Gives the function that ends it. */
+export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () => void {
   const agents = running.get(tab) ?? new Map<string, Set<() => void>>();
   const cancels = agents.get(agentId) ?? new Set();
   running.set(tab, agents.set(agentId, cancels.add(cancel)));

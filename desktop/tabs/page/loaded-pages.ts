@@ -20,6 +20,8 @@ interface Parts {
   timers?: Timers;
 }
 
+type MayLoad = Parameters<WebTabs['holdDocuments']>[0];
+
 const agentMs = 10 * minuteMs;
 const hiddenMs = 2 * hourMs;
 
@@ -35,6 +37,7 @@ export class LoadedPages {
   #nextWithKeys?: string;
   readonly #hiddenSince = new Map<string, number>();
   #browser?: WebTabs;
+  #mayLoad?: MayLoad;
   #sweep?: unknown;
 
   constructor(private readonly parts: Parts) {
@@ -44,6 +47,18 @@ export class LoadedPages {
 
   attach(browser: WebTabs): void {
     this.#browser = browser;
+    if (this.#mayLoad) void browser.holdDocuments(this.#mayLoad).catch(() => {});
+  }
+
+  /** Also in the windows to come. */
+  async holdDocuments(mayLoad?: MayLoad): Promise<void> {
+    this.#mayLoad = mayLoad;
+    await this.#browser?.holdDocuments(mayLoad);
+  }
+
+  /** Agents or people on other devices would lose their page with the window. */
+  get areNeeded(): boolean {
+    return [...this.#pages.values()].some((page) => this.#isAtWork(page));
   }
 
   /** The window is gone, and all pages in it. */

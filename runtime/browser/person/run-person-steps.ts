@@ -122,7 +122,8 @@ export class PersonSteps {
   async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
     await this.#send();
     const asked = { ...this.place, action: 'describe' as const, steps: [step] };
-    const { step: described, url = '', title = '' } = await this.line.ask(asked);
+    const { step: described, tab, url = '', title = '' } = await this.line.ask(asked);
+    this.#answer = { tab, url, title, ...this.#answer };
     if (described) return { ...described, url, title };
     throw new OstrelError('unavailable', 'The step could not be looked at, so it was not taken.');
   }

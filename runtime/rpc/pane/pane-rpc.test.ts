@@ -62,7 +62,7 @@ test('a page that has not heard the news neither brings back what was closed nor
   const known = [remote('web-a', ''), remote('web-b', ''), tasks, notes].map(({ id }) => id);
   const media = { id: 'media', panel: 'media' };
   services.sideTabs.removeTab(tasks.id);
-  services.sideTabs.takeWebsites({ opened: [], moved: [], closed: ['web-a'] });
+  services.sideTabs.takeWebsites({ opened: [], moved: [], closed: ['web-a'], front: [] });
   services.sideTabs.putTab('global', media);
 
   const opened = remote('web-c', 'https://example.org/c');
@@ -75,7 +75,8 @@ test('the window tells of its websites, twice if need be, and nobody else may', 
   const { services, stored, set, remote } = await withTabs({ global: { tabs: [web[0], tasks] } });
   const opened = { id: 'web-n', space: 'chat:1', url: 'https://example.org/', by: { id: '1.1', name: 'Mara' } };
   const news = {
-    opened: [{ ...opened, front: true }],
+    opened: [opened],
+    front: ['web-n'],
     moved: [{ id: 'web-a', url: 'https://example.com/2' }],
     closed: [],
   };
@@ -86,7 +87,12 @@ test('the window tells of its websites, twice if need be, and nobody else may', 
     websites: [{ id: 'web-a' }, opened],
   });
   expect(stored()['chat:1'].shown).toBe('web-n');
-  await callMethod(services, 'tabs.websites', { opened: [], moved: [], closed: ['web-a', 'web-n'] }, callers.desktop);
+  await callMethod(
+    services,
+    'tabs.websites',
+    { opened: [], moved: [], closed: ['web-a', 'web-n'], front: ['web-a'] },
+    callers.desktop,
+  );
   expect(stored()).toEqual({ global: { tabs: [tasks] } });
   await expect(callMethod(services, 'tabs.websites', news)).rejects.toMatchObject({ code: 'forbidden' });
 });

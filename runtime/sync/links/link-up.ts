@@ -71,7 +71,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   const isFresh = Object.keys(link.theirs).every((source) => isWith(services, link.peer, deviceNumberOf(source)));
   const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
-  for (const { name: kind } of records.kinds) {
+  for (const kind of isFresh ? readsFirst(records.kinds) : records.kinds.map(({ name }) => name)) {
     link.step = `units ${kind}`;
     const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
     const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
@@ -83,6 +83,13 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   link.step = 'claim';
   await link.inTurn(() => sendUnits(up, link, [], { claim }));
   return isFresh;
+}
+
+/** A new PC learns how far each chat is read before it gets the lines. */
+function readsFirst(kinds: readonly { name: string }[]): string[] {
+  const names = kinds.flatMap(({ name }) => (name === 'reads' ? [] : name));
+  const at = names.indexOf('messages');
+  return at < 0 ? kinds.map(({ name }) => name) : names.toSpliced(at, 0, 'reads');
 }
 
 /** Whether it is that device, or one that came with it, such as the phone of a PC that has just joined. */

@@ -16,7 +16,7 @@ interface OpenPage extends PageWindow {
 }
 
 interface Parts {
-  window: LinuxWindow;
+  window(): LinuxWindow;
   options: WebTabsOptions;
   /** For a page that went along with its browser. */
   another: PageSource;
@@ -136,10 +136,16 @@ export class LinuxWebTab implements WebTab {
 
   toggleDeveloperTools(): void {
     this.#do(async ({ browser, target }) => {
-      const { targetId } = await browser.pipe.call('Target.getDevToolsTarget', { targetId: target });
-      if (targetId) await browser.pipe.call('Target.closeTarget', { targetId });
-      else await browser.pipe.call('Target.openDevTools', { targetId: target });
-      this.#tell({ developerTools: !targetId });
+      const { pipe } = browser;
+      const open = await pipe.call('Target.getDevToolsTarget', { targetId: target });
+      if (open.targetId) return pipe.call('Target.closeTarget', open);
+      const { targetId } = await pipe.call('Target.openDevTools', { targetId: target });
+      this.#tell({ developerTools: true });
+      const stop = pipe.on('Target.targetDestroyed', (gone) => {
+        if (gone.targetId !== targetId) return;
+        stop();
+        this.#tell({ developerTools: false });
+      });
     });
   }
 
@@ -148,9 +154,20 @@ export class LinuxWebTab implements WebTab {
     this.hasClosed();
   }
 
+  /** The window it stood in has closed. */
+  leaveWindow(): void {
+    this.park(false);
+  }
+
+  /** From now on it can stand in this one. */
+  moveTo(window: LinuxWindow): void {
+    this.page?.view.moveTo(window);
+  }
+
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    this.page?.view.leave();
     this.page?.browser.keys.forget(this.page.window);
     this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
@@ -168,7 +185,7 @@ export class LinuxWebTab implements WebTab {
     this.devtools.bind(attached);
     const { browser, opened } = await opening;
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
-    const view = new TabView(browser, opened.window, window, (focused) => this.#tell({ focused }));
+    const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => this.#tell(change, what));
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
@@ -178,6 +195,7 @@ export class LinuxWebTab implements WebTab {
   }
 
   #browserEnded(): void {
+    this.page?.view.leave();
     this.page = undefined;
     if (this.state.gone === 'closed') return;
     this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');

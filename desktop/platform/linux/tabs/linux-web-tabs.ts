@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 import { asObject, asText } from '../../../../common/json.ts';
+import type { ShellWindow } from '../../shell.ts';
+import { DocumentHold } from '../../chromium/document-hold.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
-import type { LinuxWindow } from '../linux-window.ts';
+import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
 import { pageOfFrame } from './frame-owners.ts';
-import { DocumentHold } from './hold-documents.ts';
 import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
 import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
@@ -20,13 +21,21 @@ export class LinuxWebTabs implements WebTabs {
   #isClosed = false;
 
   constructor(
-    private readonly window: LinuxWindow,
+    private window: LinuxWindow,
     private readonly start: () => Promise<TabsBrowser>,
     private readonly options: WebTabsOptions,
-  ) {}
+  ) {
+    this.#leaveWith(window);
+  }
 
   open(): WebTab {
     return this.#add(this.#openPage);
+  }
+
+  moveTo(window: ShellWindow): void {
+    this.window = asLinuxWindow(window);
+    this.#leaveWith(this.window);
+    for (const tab of this.#tabs) tab.moveTo(this.window);
   }
 
   async holdDocuments(mayLoad?: MayLoad): Promise<void> {
@@ -49,8 +58,8 @@ export class LinuxWebTabs implements WebTabs {
   };
 
   #add(first: PageSource): LinuxWebTab {
-    const { window, options } = this;
-    const tab = new LinuxWebTab({ window, options, another: this.#openPage }, first);
+    const parts = { window: () => this.window, options: this.options, another: this.#openPage };
+    const tab = new LinuxWebTab(parts, first);
     this.#tabs.add(tab);
     tab.onChange(() => {
       if (tab.state.gone === 'closed') this.#tabs.delete(tab);
@@ -58,8 +67,14 @@ export class LinuxWebTabs implements WebTabs {
     return tab;
   }
 
+  #leaveWith(window: LinuxWindow): void {
+    window.onChange((what) => {
+      if (what === 'destroyed') for (const tab of this.#tabs) tab.leaveWindow();
+    });
+  }
+
   #running(): Promise<TabsBrowser> {
-    if (this.#isClosed) return Promise.reject(new Error('The window was closed.'));
+    if (this.#isClosed) return Promise.reject(new Error('The websites were closed.'));
     this.#browser ??= this.#begin().catch((error) => {
       this.#browser = undefined;
       throw error;
@@ -117,4 +132,9 @@ export class LinuxWebTabs implements WebTabs {
     const tab = this.#add(async () => ({ browser, opened }));
     this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });
   }
+}
+
+export function asLinuxWindow(window: ShellWindow): LinuxWindow {
+  if (window instanceof LinuxWindow) return window;
+  throw new Error('Websites stand only over a window of this shell.');
 }

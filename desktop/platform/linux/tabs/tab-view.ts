@@ -16,7 +16,7 @@ export class TabView {
   constructor(
     private readonly browser: TabsBrowser,
     private readonly window: number,
-    private readonly over: LinuxWindow,
+    private over: LinuxWindow,
     private readonly onFocus: (has: boolean) => void,
   ) {}
 
@@ -24,6 +24,17 @@ export class TabView {
     this.#wanted = where;
     if (!('at' in where)) this.#wantsFocus = false;
     void this.#move().catch(() => {});
+  }
+
+  /** Into another window, after the first has closed and the page has left it. */
+  moveTo(window: LinuxWindow): void {
+    this.over = window;
+  }
+
+  /** Its window has closed, or its page. */
+  leave(): void {
+    if (this.#view) this.over.frame.release(this.window);
+    this.#view = undefined;
   }
 
   focus(): void {
@@ -54,14 +65,13 @@ export class TabView {
     const place = scaled(at, await this.over.pixels());
     if (this.#view) return this.#view.setPlace(place);
     await this.#setHidden(false);
-    this.#view = await this.over.frame.adopt(this.window, place);
+    this.#view = await this.over.frame.adopt(this.window, place, this.browser.windows.attic);
     this.#view.onFocus = this.onFocus;
   }
 
   async #hide({ paints, size }: Exclude<Stand, { at: Rectangle }>): Promise<void> {
-    const { desk, windows } = this.browser;
-    if (this.#view) this.over.frame.release(this.window, windows.attic);
-    this.#view = undefined;
+    const { desk } = this.browser;
+    this.leave();
     if (size) {
       const { width, height } = scaled({ x: 0, y: 0, ...size }, this.browser.pixels);
       desk.do('ResizeWindow', this.window, width, height);

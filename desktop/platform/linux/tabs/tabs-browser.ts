@@ -11,8 +11,8 @@ import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
 const binding = 'tamselTell';
 const height = 600;
-/** No two windows that wait to be found are of one width. */
-const widths = { least: 700, step: 8, count: 60 };
+/** No two windows that wait to be found are of one width. All of them fit on a small screen. */
+const widths = { least: 280, step: 4, count: 40 };
 
 /** What the browser itself says of a tab. */
 export interface TabFacts {
@@ -46,8 +46,8 @@ interface Options {
   profile: string;
   display: string;
   env: NodeJS.ProcessEnv;
-  /** Menus are ours, and not the browser's. */
-  takesMenus: boolean;
+  /** Runs beside each website. */
+  websiteScript: string;
 }
 
 /**
@@ -60,11 +60,10 @@ export class TabsBrowser {
   readonly #opening = new Set<Promise<PageWindow>>();
   readonly #own = new Set<number>();
   #opened = 0;
-  #closing?: Promise<void>;
   /** How many of the screen's make a point of its pages. */
   pixels = 1;
 
-  static async start({ chromium, profile, display, env, takesMenus }: Options): Promise<TabsBrowser> {
+  static async start({ chromium, profile, display, env, websiteScript }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     await Promise.all([desk.settled(), profileFree(profile)]);
@@ -79,8 +78,8 @@ export class TabsBrowser {
     ];
     const pipe = startChromium({ program: chromium, profile, env, args });
     const died = pipe.ended.then(() => Promise.reject(new Error('The browser ended as it started.')));
-    const home = await Promise.race([openHome(pipe, writeHomePage(profile, takesMenus)), died]);
-    const browser = new TabsBrowser(desk, windows, pipe, await ViewKeys.open(desk), home);
+    const { home, address } = await Promise.race([openHome(pipe, writeHomePage(profile, websiteScript)), died]);
+    const browser = new TabsBrowser(desk, windows, pipe, await ViewKeys.open(desk), home, address);
     await browser.#listen();
     return browser;
   }
@@ -91,6 +90,7 @@ export class TabsBrowser {
     readonly pipe: BrowserPipe,
     readonly keys: ViewKeys,
     private readonly home: Tab,
+    private readonly homeAddress: string,
   ) {}
 
   onTab(listener: (event: TabEvent) => void): () => void {
@@ -121,12 +121,7 @@ export class TabsBrowser {
     return asObject(result).value;
   }
 
-  close(): Promise<void> {
-    this.#closing ??= this.#end();
-    return this.#closing;
-  }
-
-  async #end(): Promise<void> {
+  async close(): Promise<void> {
     this.windows.stop();
     await this.pipe.close();
     this.desk.close();
@@ -156,9 +151,21 @@ export class TabsBrowser {
       const [name, ...args] = tryParseJson(String(payload)) as [string, ...unknown[]];
       this.#hear(name, args);
     });
+    this.home.on('Inspector.targetCrashed', () => void this.#revive().catch(() => this.pipe.close()));
     await this.pipe.call('Target.setDiscoverTargets', { discover: true });
+    await this.home.call('Inspector.enable');
     await this.home.call('Runtime.enable');
     await this.home.call('Runtime.addBinding', { name: binding });
+    await this.#listenInside();
+  }
+
+  /** Without its home page the browser answers nothing any more. */
+  async #revive(): Promise<void> {
+    await openPage(this.home, this.homeAddress);
+    await this.#listenInside();
+  }
+
+  async #listenInside(): Promise<void> {
     const expression = `for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
       chrome.tabs[name].addListener((...args) => ${binding}(JSON.stringify([name, ...args])));
       chrome.runtime.onMessage.addListener((place, { tab }) => ${binding}(JSON.stringify(['menu', place, tab.id])));
@@ -186,14 +193,24 @@ export class TabsBrowser {
 }
 
 /** The browser's first page becomes ours. */
-async function openHome(pipe: BrowserPipe, folder: string): Promise<Tab> {
+async function openHome(pipe: BrowserPipe, folder: string) {
   const { id } = await pipe.call('Extensions.loadUnpacked', { path: folder });
   const { targetInfos } = await pipe.call('Target.getTargets');
   const pages = (targetInfos as JsonObject[]).filter(({ type }) => type === 'page');
   const home = await Tab.attach(pipe, String(pages[0]?.targetId));
   await home.call('Page.enable');
-  const loaded = new Promise<void>((resolve) => home.on('Page.loadEventFired', () => resolve()));
-  await home.call('Page.navigate', { url: `chrome-extension://${id}/home.html` });
+  const address = `chrome-extension://${id}/home.html`;
+  await openPage(home, address);
+  return { home, address };
+}
+
+async function openPage(page: Tab, url: string): Promise<void> {
+  const loaded = new Promise<void>((resolve) => {
+    const stop = page.on('Page.loadEventFired', () => {
+      stop();
+      resolve();
+    });
+  });
+  await page.call('Page.navigate', { url });
   await loaded;
-  return home;
 }

@@ -2,7 +2,6 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
-import { reportMenu } from '../../chromium/page/report-menu.ts';
 
 const refused = 2;
 
@@ -47,17 +46,20 @@ export function settleProfile(profile: string): void {
   writeFileSync(file, JSON.stringify(merged(before, settings)));
 }
 
-/** An extension: its page may ask the browser for what the browser's tools don't tell. Gives its folder. */
-export function writeHomePage(profile: string, takesMenus: boolean): string {
+/**
+ * An extension: its page may ask the browser for what the browser's tools don't tell, and its script runs beside each
+ * website. Gives its folder.
+ */
+export function writeHomePage(profile: string, websiteScript: string): string {
   const folder = join(profile, 'tamsel-home');
   mkdirSync(folder, { recursive: true });
   const permissions = { permissions: ['tabs', 'debugger'], host_permissions: ['<all_urls>'] };
   const everywhere = { matches: ['<all_urls>'], all_frames: true, match_origin_as_fallback: true };
-  const scripts = takesMenus ? [{ ...everywhere, js: ['menu.js'], run_at: 'document_start' }] : [];
+  const scripts = [{ ...everywhere, js: ['website.js'], run_at: 'document_start' }];
   const manifest = { manifest_version: 3, name: 'Tamsel', version: '1', ...permissions, content_scripts: scripts };
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
   writeFileSync(join(folder, 'home.html'), '<!doctype html><title>Tamsel</title>');
-  writeFileSync(join(folder, 'menu.js'), `(${reportMenu})((place) => void chrome.runtime.sendMessage(place));`);
+  writeFileSync(join(folder, 'website.js'), websiteScript);
   return folder;
 }
 
