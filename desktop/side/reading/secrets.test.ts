@@ -13,6 +13,7 @@ const bank = `${red}<title>Bank</title>
   <input id=typed type=password> <button onclick="typed.type = 'text'">Show password</button> <span class=copy id=copy></span>
   <input aria-label="Your name" style="-webkit-text-security: disc" value="secret-dots-1">
   <div contenteditable id=pin>secret-written-2</div>
+  <h2>Ends <input name=cardExpDateField value="12/2031"></h2>
   <div id=open></div> <div id=closed></div> <iframe id=blank></iframe>
   <iframe sandbox=allow-scripts srcdoc="${red}<input type=password value=secret-sandbox-3>"></iframe>
   <iframe src=/frame></iframe> <iframe src=//other/frame></iframe>
@@ -60,7 +61,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
   ].join('\n');
   expect(texts).toContain('[log]');
   expect(texts).toContain('"said": "[hidden field value]"');
-  expect(texts).not.toMatch(/secret-|another-8|4242|horse|corr/);
+  expect(texts).not.toMatch(/secret-|another-8|4242|12.2031|horse|corr/);
   await expect(evaluateExpression(tab, '[...typed.value].reverse()')).rejects.toThrow('no script runs here');
 
   const { image, text } = await takePicture(tab);
