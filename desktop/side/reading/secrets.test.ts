@@ -38,6 +38,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
     '/': bank,
     '/frame': '<p>Around</p> <iframe src=/inner></iframe>',
     '/inner': `${red}<input type=password value=secret-inner-7>`,
+    '/welcome': `${red}<p>Your password is <span class=copy>correct horse/9</span>`,
     '/echo': '{"password": "another-8", "said": "correct horse/9"}',
   });
   const logs = [tab.console, tab.network] as const;
@@ -64,12 +65,15 @@ test('what stands in secret fields leaves the page in no text and in no picture'
   expect(texts).not.toMatch(/secret-|another-8|4242|12.2031|horse|corr/);
   await expect(evaluateExpression(tab, '[...typed.value].reverse()')).rejects.toThrow('no script runs here');
 
-  const { image, text } = await takePicture(tab);
-  expect(text).toContain('Black areas cover');
   const isRed = ([r = 0, g = 0]: number[]) => r > 150 && g < 100;
-  const { data } = await cdp.send('Page.captureScreenshot');
-  expect((await pixels(String(data))).some(isRed)).toBe(true);
-  expect((await pixels(image.data)).filter(isRed)).toEqual([]);
+  for (const path of ['', '/welcome']) {
+    if (path) await load(path);
+    const { image, text } = await takePicture(tab);
+    expect(text).toContain('Black areas cover');
+    const { data } = await cdp.send('Page.captureScreenshot');
+    expect((await pixels(String(data))).some(isRed)).toBe(true);
+    expect((await pixels(image.data)).filter(isRed)).toEqual([]);
+  }
 }, 60_000);
 
 test('a picture waits for no field that keeps moving, and for no frame that hangs', async () => {
