@@ -242,7 +242,9 @@ export class SideTabSession implements SideTab {
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type' && isHere) this.localPress?.();
     const [x, y] = isTop ? [asNumber(report.x), asNumber(report.y)] : [];
-    const target = isTop ? targetOf(asObject(report.target)) : undefined;
+    const target = isTop
+      ? targetOf(asObject(report.target), (name) => this.hidden.redact(name, this.cdp.mainUrl))
+      : undefined;
     this.heard.onPerson(this, {
       action,
       frame: !isTop,
@@ -253,10 +255,10 @@ export class SideTabSession implements SideTab {
   }
 }
 
-function targetOf({ role, name, sel }: JsonObject): PersonInput['target'] {
+function targetOf({ role, name, sel }: JsonObject, redact: (text: string) => string): PersonInput['target'] {
   const [shownRole, shownName, selector] = [
     firstChars(asText(role), 40),
-    firstChars(asText(name), 80),
+    firstChars(redact(asText(name)), 80),
     firstChars(asText(sel), 100),
   ];
   if (!shownRole && !shownName && !selector) return undefined;
