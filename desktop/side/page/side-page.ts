@@ -62,6 +62,8 @@ export type PageReport =
   | {
       k: 'in';
       e: 'move' | 'click' | 'scroll' | 'type' | 'up';
+      /** So many milliseconds before this was told. */
+      ago: number;
       x?: number;
       y?: number;
       frame?: 1;

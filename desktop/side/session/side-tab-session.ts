@@ -6,7 +6,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
 import { ConsoleLog } from '../logs/console-log.ts';
 import { NetworkLog } from '../logs/network-log.ts';
-import { reportBinding } from '../page/side-page-script.ts';
+import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
 import { learnHidden } from '../reading/hidden-fields.ts';
 import { AgentInput } from './agent-input.ts';
 import { DevtoolsSession } from './devtools-session.ts';
@@ -34,6 +34,7 @@ const longestReport = 4000;
 const longestHidden = 1_000_000;
 /** A viewer's input reaches the page so soon. */
 const viewerMs = 1000;
+const renewMs = 30;
 
 /** What a tab's page says of itself, and who uses it. */
 export class SideTabSession implements SideTab {
@@ -58,6 +59,7 @@ export class SideTabSession implements SideTab {
   readonly #mutationListeners = new Set<() => void>();
   /** How the last document of the top frame was asked for. */
   #request = { loader: '', method: 'GET' };
+  readonly #renewing = new Set<string>();
   #watchers = 0;
   #picking = false;
   #picks = 0;
@@ -138,6 +140,8 @@ export class SideTabSession implements SideTab {
       this.dialog = undefined;
       this.#kick();
     });
+    // A page that writes its document anew takes every listener from it, ours too.
+    this.cdp.onAll('Page.documentOpened', ({ frame }, session) => this.#renew(session, asText(asObject(frame).id)));
     this.cdp.onAll('Runtime.executionContextCreated', ({ context }, session) => {
       const world = asObject(context).id;
       const frame = session.worlds.frameOf(world);
@@ -186,6 +190,19 @@ export class SideTabSession implements SideTab {
     for (const listener of [...this.#listeners]) listener();
   }
 
+  #renew(session: DevtoolsSession, frame: string): void {
+    if (this.#renewing.has(frame)) return;
+    this.#renewing.add(frame);
+    const renew = async () => {
+      this.#renewing.delete(frame);
+      await session.inWorld(`delete globalThis.__otSide; ${sidePageScript}`, { frame });
+      if (this.#watchers > 0) this.#tellWatch(session, frame);
+      if (this.#picking && frame === this.cdp.mainFrame) await this.#applyPicking();
+    };
+    // It may do so all the time.
+    setTimeout(() => void renew().catch(() => {}), renewMs);
+  }
+
   #tellWatch(session: DevtoolsSession, frame: string): void {
     session.ask('watch', [this.#watchers > 0], { frame }).catch(() => {});
   }
@@ -230,14 +247,15 @@ export class SideTabSession implements SideTab {
 
   #used(report: JsonObject, isTop: boolean): void {
     const { e, key } = report;
+    const ago = asNumber(report.ago);
     const isHere = Date.now() - this.watcherAt > viewerMs;
     if (e === 'up') {
       if (isHere) this.localPress?.();
       return;
     }
     const action = e === 'click' || e === 'type' || e === 'scroll' ? e : 'move';
-    if (action === 'type' && this.#agentInput.has(asText(key))) return;
-    if (action === 'scroll' && this.#agentInput.has('wheel')) return;
+    if (action === 'type' && this.#agentInput.has(asText(key), ago)) return;
+    if (action === 'scroll' && this.#agentInput.has('wheel', ago)) return;
     this.personAt = Date.now();
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type' && isHere) this.localPress?.();
