@@ -102,7 +102,11 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       refreshTitle();
     },
   });
-  const pictures = new ScreenCapture(services.screens, () => window.page);
+  const pictures = new ScreenCapture(
+    services.screens,
+    () => window.page,
+    async () => websites?.browser.pictures() ?? [],
+  );
   const notify = (heading: string, body: string) =>
     void services.notices?.show({ title: heading, body, silent: false }, (clicked) => clicked && void show());
 

@@ -13,7 +13,7 @@ import { firstChars } from '../../common/text/cut-text.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { hostOf } from '../../common/web-address.ts';
-import type { Shell, ShellWindow } from '../platform/shell.ts';
+import type { Rectangle, Shell, ShellWindow } from '../platform/shell.ts';
 import type { WebTabs } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { AgentsTabs } from './agents-tabs.ts';
@@ -137,6 +137,15 @@ export class WorkspaceBrowser {
     const { url } = page.tab.state;
     const dataUrl = `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`;
     return { id: page.id, url, host: hostOf(url), dataUrl, width, height };
+  }
+
+  /** Of each website in sight, as a PNG. */
+  pictures(): Promise<{ png: Uint8Array; at: Rectangle }[]> {
+    const take = async ({ page, at }: { page: OpenPage; at: Rectangle }) => {
+      const { data } = await page.tab.devtools.call('Page.captureScreenshot', { format: 'png' });
+      return { png: Buffer.from(asText(data), 'base64'), at };
+    };
+    return Promise.all(this.#tabs.pages.inSight().map(take));
   }
 
   async history(request: unknown): Promise<HistoryEntry[]> {

@@ -38,4 +38,10 @@ export async function followPage(page: Tab, tell: Tell): Promise<void> {
   });
   page.on('Inspector.targetCrashed', () => tell({ gone: 'crashed', loading: false, audible: false }, 'gone'));
   await Promise.all([page.call('Page.enable'), page.call('Inspector.enable')]);
+  // What another page opened may be there already.
+  const { currentIndex, entries } = await page.call('Page.getNavigationHistory');
+  const { url, title } = asObjects(entries)[asNumber(currentIndex) ?? 0] ?? {};
+  if (home !== blank || !url || url === blank) return;
+  home = asText(url);
+  tell({ url: home, title: asText(title) }, 'navigated');
 }

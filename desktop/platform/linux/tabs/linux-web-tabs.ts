@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { asObject, asText } from '../../../../common/json.ts';
-import type { ShellWindow } from '../../shell.ts';
 import { DocumentHold } from '../../chromium/document-hold.ts';
+import type { ShellWindow } from '../../shell.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
@@ -92,7 +92,8 @@ export class LinuxWebTabs implements WebTabs {
     windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
     browser.onTab((event) => {
       const tab = this.#tabOf(event.id);
-      if (event.what === 'created') void this.#adopt(browser, event.tab).catch(() => {});
+      if (event.what === 'created')
+        void this.#adopt(browser, event.tab).catch(() => browser.ask('tabs.remove', event.id).catch(() => {}));
       else if (event.what === 'changed') tab?.hear(event.tab);
       else if (event.what === 'removed') tab?.hasClosed();
       else if (tab) this.options.onMenu?.(tab, event.place);
