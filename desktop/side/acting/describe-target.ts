@@ -30,6 +30,9 @@ export async function describeTarget(
   } catch (error) {
     if (error instanceof PageAsks) return null;
     throw error;
+  } finally {
+    // The pointer was nobody's.
+    tab.cursors.delete('');
   }
 }
 

@@ -94,3 +94,14 @@ test('the answer to a form is not sent again', async () => {
   expect(await run({ action: 'reload' })).toContain('loading it again would send the form again');
   expect(await run({ action: 'back' })).toBe('done');
 }, 60_000);
+
+test('a step that loses its tab may have run', async () => {
+  const page = `<button onclick="go()">Pay</button>`;
+  const { tab, named, run, evaluate } = await openActingTab({ '/': page });
+  const pay = await named('click', { on: 'Pay' });
+  await evaluate('go = () => { for (;;); }');
+  const running = run(pay);
+  await expect.poll(() => tab.usedAt).toBeGreaterThan(0);
+  tab.cdp.tab.close();
+  expect(await running).toBe('The tab closed during this step, so it may have run. I look before I repeat it.');
+}, 60_000);

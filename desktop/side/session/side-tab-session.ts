@@ -72,6 +72,9 @@ export class SideTabSession implements SideTab {
     private readonly heard: SideTabListeners,
   ) {
     this.cdp = new DevtoolsSession(tab);
+    tab.onChange((what) => {
+      if (what === 'gone') this.#kick();
+    });
     this.console = new ConsoleLog(this.cdp);
     this.network = new NetworkLog(this.cdp);
     this.#hearPage();
