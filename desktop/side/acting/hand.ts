@@ -13,7 +13,9 @@ export const personText = 'The person is using this tab right now – wait a mom
 const sliceMs = 8;
 
 /** The page asks something in a window of its own; until that is answered, it answers nothing. */
-export class PageAsks extends Error {}
+export class PageAsks extends Error {
+  override readonly message = 'The page asked something in a window of its own meanwhile – take a new snapshot.';
+}
 
 /** An agent's hand in one step. Once the person has touched the tab, it does nothing more than let go. */
 export class Hand {
@@ -21,12 +23,15 @@ export class Hand {
   isDone = false;
   /** The pointer's last move has reached the page. */
   arrived: Promise<unknown> = Promise.resolve();
-  readonly #startedAt = Date.now();
   readonly #gone: string | undefined;
   #hasActed = false;
   #view?: Promise<{ width: number; height: number }>;
 
-  constructor(readonly context: StepContext) {
+  constructor(
+    readonly context: StepContext,
+    /** The person's touches count from then on. */
+    private readonly since = Date.now(),
+  ) {
     this.#gone = context.tab.cdp.tab.state.gone;
   }
 
@@ -35,7 +40,7 @@ export class Hand {
   }
 
   get isStopped(): boolean {
-    return this.tab.personAt >= this.#startedAt;
+    return this.tab.personAt >= this.since;
   }
 
   checkFree(): void {

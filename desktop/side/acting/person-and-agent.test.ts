@@ -118,3 +118,17 @@ test('no page passes an agent’s keys off as the person’s, or hides the perso
   await press('x');
   await expect.poll(() => heard.map(({ action }) => action)).toEqual(expect.arrayContaining(['click', 'type']));
 }, 60_000);
+
+test('two agents take turns with the pointer, and a person who comes from the tab to say yes is waited for', async () => {
+  const { named, run, describe, evaluate, click } = await openActingTab({ '/': page });
+  const drag = await named('drag', { on: "Agent's slider", toX: 300, toY: 300 });
+  const button = await named('click', { on: "Agent's button" });
+  expect(await Promise.all([run(drag, { motion: 'glide' }), run(button, { agentId: 'bob' })])).toEqual([
+    'done',
+    'done',
+  ]);
+  expect(await evaluate('log.map(([type]) => type.slice(7)).join()')).toBe('down,up,down,up');
+  await click({ x: 550, y: 220 });
+  await sleep(50);
+  expect(await describe(button)).toMatchObject({ name: "Agent's button" });
+}, 60_000);
