@@ -22,7 +22,8 @@ export interface SidePage {
   secrets(): string[];
   /** How many fields there are, as far as scripts see them. */
   fields(): number;
-  places(): Promise<SecretPlaces & { isMoving: boolean }>;
+  /** `known`: what stood in secret fields of the site before. */
+  places(known: readonly string[]): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
   /** A stored value goes there. */

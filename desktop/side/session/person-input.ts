@@ -14,15 +14,15 @@ export interface PersonInput {
 
 const actions = ['click', 'type', 'scroll'] as const;
 
-/** From what the page tells. */
-export function readInput(report: JsonObject, isTop: boolean): PersonInput {
+/** From what the page tells. An element's name may say again what stands in a secret field. */
+export function readInput(report: JsonObject, isTop: boolean, redact: (text: string) => string): PersonInput {
   const action = actions.find((one) => one === report.e) ?? 'move';
   if (!isTop) return { action, frame: true };
   const [x, y] = [asNumber(report.x), asNumber(report.y)];
   const { role, name, sel } = asObject(report.target);
   const target = Object.entries({
     role: firstChars(asText(role), 40),
-    name: firstChars(asText(name), 80),
+    name: firstChars(redact(asText(name)), 80),
     selector: firstChars(asText(sel), 100),
   }).filter(([, text]) => text);
   return {

@@ -191,7 +191,7 @@ export class SideTabSession implements SideTab {
       if (isHere) this.localPress?.();
       return;
     }
-    const input = readInput(report, isTop);
+    const input = readInput(report, isTop, (name) => this.hidden.redact(name, this.cdp.mainUrl));
     const { action } = input;
     const told = action === 'type' ? asText(report.key) : action === 'scroll' ? 'wheel' : undefined;
     if (told !== undefined && this.#agentInput.has(told, asNumber(report.ago))) return;
