@@ -20,7 +20,7 @@ const loadMs = 10_000;
 const betweenMs = 40;
 const entering = ['fill', 'type', 'select'];
 
-type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp'> & { done: number };
+type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun'> & { done: number };
 
 /** One after another, until one fails, the person uses the tab, or the time for one call is up. What was done stands. */
 export async function runSteps(tab: SideTab, request: SideRequest, work: SideWork): Promise<StepsDone> {
@@ -68,12 +68,16 @@ function failureOf(
   error: unknown,
   { hidden, cdp }: SideTab,
   { done, step }: { done: number; step?: SideStep },
-): Pick<StepsDone, 'error' | 'personActive'> {
+): Pick<StepsDone, 'error' | 'personActive' | 'mayHaveRun'> {
   const message = firstChars(hidden.redact(errorText(error), cdp.mainUrl), 400);
   const name = `Step ${done + 1} (${step?.action})`;
   if (!(error instanceof SideError)) return { error: `${name} failed: ${message}` };
   const isPlain = done === 0 || /^Step \d/.test(message);
-  return { error: isPlain ? message : `${name}: ${message}`, ...(error.personActive && { personActive: true }) };
+  return {
+    error: isPlain ? message : `${name}: ${message}`,
+    ...(error.personActive && { personActive: true }),
+    ...(error.mayHaveRun && { mayHaveRun: true }),
+  };
 }
 
 function timeUpText(done: number, total: number): string {

@@ -63,6 +63,8 @@ export type PageReport =
   | {
       k: 'in';
       e: 'move' | 'click' | 'scroll' | 'type' | 'up';
+      /** So many milliseconds before this was told. */
+      ago: number;
       x?: number;
       y?: number;
       frame?: 1;
