@@ -24,11 +24,6 @@ export function realTabs() {
       const { targetId } = await browser.call('Target.createTarget', { url: 'about:blank', newWindow: true });
       const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
       const tab = await realTab(devtoolsOf(browser, asText(sessionId)));
-      browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-        const { targetId: changed, title } = asObject(targetInfo);
-        if (changed === targetId && title !== tab.state.title) tab.move({ title: asText(title) });
-      });
-      await browser.call('Target.setDiscoverTargets', { discover: true });
       if (url !== 'about:blank') await tab.load(url);
       return tab;
     },
