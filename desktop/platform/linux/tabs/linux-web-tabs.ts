@@ -92,7 +92,8 @@ export class LinuxWebTabs implements WebTabs {
     windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
     browser.onTab((event) => {
       const tab = this.#tabOf(event.id);
-      if (event.what === 'created') void this.#adopt(browser, event.tab).catch(() => {});
+      if (event.what === 'created')
+        void this.#adopt(browser, event.tab).catch(() => browser.ask('tabs.remove', event.id).catch(() => {}));
       else if (event.what === 'changed') tab?.hear(event.tab);
       else if (event.what === 'removed') tab?.hasClosed();
       else if (tab) this.options.onMenu?.(tab, event.place);
