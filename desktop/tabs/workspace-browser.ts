@@ -76,6 +76,7 @@ export class WorkspaceBrowser {
     this.forOthers = new AgentsTabs({
       tabs: this.#tabs,
       clock,
+      onChange,
       tell: (key) => parts.send('workspace-browser:key', key),
     });
     this.#keys = new TabKeys({
