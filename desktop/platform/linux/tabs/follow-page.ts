@@ -19,7 +19,8 @@ export async function followPage(page: Tab, tell: Tell): Promise<void> {
     const history = await page.call('Page.getNavigationHistory').catch(() => ({}));
     const { currentIndex, entries } = history as { currentIndex?: unknown; entries?: unknown };
     const at = asNumber(currentIndex) ?? 0;
-    return { back: at > 0, forward: at < asObjects(entries).length - 1 };
+    const all = asObjects(entries);
+    return { back: at > (all[0]?.url === blank ? 1 : 0), forward: at < all.length - 1 };
   };
   const moved = async (url: string, what: WebTabChange) => tell({ url, ...(await ways()), gone: undefined }, what);
   page.on('Page.frameNavigated', ({ frame }) => {
