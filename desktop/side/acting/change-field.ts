@@ -14,13 +14,14 @@ export async function changeField<Given, Result>(
   agreed: AgreedFacts | undefined,
   change: Change<Given, Result>,
   given: Given,
-): Promise<Result> {
+): Promise<Awaited<Result>> {
   hand.checkFree();
-  const run = session.callOn(objectId, changeIfAgreed, change, given, agreed ?? {}, guardPress, readTouched, pageParts);
   hand.isDone = true;
+  if (!agreed) return hand.until(session.callOn(objectId, change, given));
+  const run = session.callOn(objectId, changeIfAgreed, change, given, agreed, guardPress, readTouched, pageParts);
   const { done, found } = await hand.until(run);
-  if (found !== undefined) throw changedError(agreed ?? {}, found);
-  return done as Result;
+  if (found !== undefined) throw changedError(agreed, found);
+  return done as Awaited<Result>;
 }
 
 /** Runs in the page. */
@@ -34,6 +35,6 @@ function changeIfAgreed<Given, Result>(
   page: typeof pageParts,
 ): { done?: Result; found?: AgreedFacts | null } {
   const facts = () => read(element, {}, page);
-  if (Object.keys(agreed).length > 0 && guard(facts, agreed).end()) return { found: facts() };
+  if (guard(facts, agreed).end()) return { found: facts() };
   return { done: change(element, given) };
 }

@@ -1,12 +1,7 @@
-import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
-import type { PageElement } from '../reading/page-element.ts';
-import type { DevtoolsSession } from '../session/devtools-session.ts';
+import { cornersOf, type PageElement, pointsToPage } from '../reading/page-element.ts';
 import { SideError } from '../session/side-error.ts';
-import type { SideTab } from '../session/side-tab.ts';
 import type { Hand } from './hand.ts';
-
-const frameGone = 'The frame of this element is not on the page any more – take a new snapshot.';
 
 /** A point of the page's window, and how large what lies there is. */
 export interface Place {
@@ -34,7 +29,7 @@ export async function measure(hand: Hand, element: PageElement, offset?: Point):
   const { session, backendNodeId } = element;
   const [{ quads }, toPage, view] = await Promise.all([
     session.send('DOM.getContentQuads', { backendNodeId }).catch(() => ({ quads: [] })),
-    outward(hand.tab, session),
+    pointsToPage(hand.tab.cdp, session),
     hand.view,
   ]);
   const boxes = (quads as number[][]).map((quad) => boxOf(cornersOf(quad).map(toPage))).filter(isSeen);
@@ -55,39 +50,11 @@ export function scrollToMiddle(element: Element | null): void {
   element?.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
 }
 
-/** Frames of other sites count from their own corner. */
-async function outward(tab: SideTab, session: DevtoolsSession): Promise<(point: Point) => Point> {
-  if (session === tab.cdp) return (point) => point;
-  const frameId = session.mainFrame;
-  const outer = tab.cdp.sessionOf(session.worlds.parentOf(frameId));
-  const owner = await outer?.send('DOM.getFrameOwner', { frameId });
-  const { model } = (await outer?.send('DOM.getBoxModel', { backendNodeId: owner?.backendNodeId })) ?? {};
-  const { content, border, width, height } = asObject(model) as unknown as FrameBox;
-  const [[from], [corner, right, , below]] = [cornersOf(content), cornersOf(border)];
-  if (!outer || !from || !corner || !right || !below) throw new SideError(frameGone);
-  // The frame may be shown smaller than it takes itself for, or turned.
-  const across = { x: (right.x - corner.x) / width, y: (right.y - corner.y) / width };
-  const down = { x: (below.x - corner.x) / height, y: (below.y - corner.y) / height };
-  const further = await outward(tab, outer);
-  return ({ x, y }) => further({ x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y });
-}
-
-interface FrameBox {
-  content: number[];
-  border: number[];
-  width: number;
-  height: number;
-}
-
 interface Box {
   left: number;
   top: number;
   right: number;
   bottom: number;
-}
-
-function cornersOf(quad: number[]): Point[] {
-  return [0, 2, 4, 6].map((at) => ({ x: quad[at] ?? 0, y: quad[at + 1] ?? 0 }));
 }
 
 function boxOf(corners: Point[]): Box {

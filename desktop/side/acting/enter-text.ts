@@ -18,11 +18,11 @@ type Entering = Pick<SideStep, 'expect'> & { text: string; replaces: boolean };
 
 /** Puts a text in place of what stands in a field. */
 export async function fill(hand: Hand, { ref = '', value = '', expect }: SideStep): Promise<void> {
-  const field = await hand.until(hand.element(ref));
-  const { editable, direct, ...state } = await hand.until(field.session.callOn(field.objectId, fieldFacts));
-  if (!editable) throw new SideError(`The element ${ref} is not a text field – click it, or use select or check.`);
-  await goToField(hand, field, state);
-  if (!direct) return enter(hand, field, { text: value, replaces: true, expect });
+  const field = await findField(hand, ref);
+  if (!field.editable)
+    throw new SideError(`The element ${ref} is not a text field – click it, or use select or check.`);
+  await goToField(hand, field);
+  if (!field.direct) return enter(hand, field, { text: value, replaces: true, expect });
   if (await changeField(hand, field, expect, setFieldValue, value)) return;
   throw new SideError(`The field ${ref} did not take the value ${JSON.stringify(firstChars(value, 60))}.`);
 }
@@ -35,15 +35,14 @@ export async function type(hand: Hand, { ref, value = '', expect }: SideStep): P
     const takesText = facts?.editable && !facts.direct;
     return asAgreed(hand, expect, {}, () => (takesText ? insert(hand, value) : typeKeys(hand, value)));
   }
-  const element = await hand.until(hand.element(ref));
-  const { editable, direct, ...state } = await hand.until(element.session.callOn(element.objectId, fieldFacts));
-  if (editable) {
-    await goToField(hand, element, state);
-    if (!direct) return enter(hand, element, { text: value, replaces: false, expect });
+  const element = await findField(hand, ref);
+  if (element.editable) {
+    await goToField(hand, element);
+    if (!element.direct) return enter(hand, element, { text: value, replaces: false, expect });
     await takeKeyboard(hand, element);
     return asAgreed(hand, expect, {}, () => typeKeys(hand, value));
   }
-  if (state.disabled) throw new SideError(`The element ${ref} is disabled.`);
+  if (element.disabled) throw new SideError(`The element ${ref} is disabled.`);
   const point = await aimPress(hand, { ref }, 'click');
   await restBefore(hand, point);
   await asAgreed(hand, expect, { point }, async () => {
@@ -53,16 +52,17 @@ export async function type(hand: Hand, { ref, value = '', expect }: SideStep): P
   });
 }
 
+async function findField(hand: Hand, ref: string) {
+  const element = await hand.until(hand.element(ref));
+  const facts = element.session.callOn(element.objectId, fieldFacts);
+  const [known, place] = await hand.until(Promise.all([facts, placeOf(hand, element)]));
+  return { ...element, ...known, place };
+}
+
 /** The person sees where the agent writes. */
-async function goToField(
-  hand: Hand,
-  field: PageElement,
-  { disabled, readonly }: { disabled: boolean; readonly: boolean },
-): Promise<void> {
-  const { ref } = field;
+async function goToField(hand: Hand, { ref, disabled, readonly, place }: Awaited<ReturnType<typeof findField>>) {
   if (disabled) throw new SideError(`The text field ${ref} is disabled.`);
   if (readonly) throw new SideError(`The text field ${ref} is read-only.`);
-  const place = await hand.until(placeOf(hand, field));
   if (place) await movePointer(hand, place, 'type', ref);
 }
 

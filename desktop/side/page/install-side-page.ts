@@ -33,11 +33,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
   const page: SidePage = {
     cursor: cursors.draw,
     watch: parts.reportChanges(() => tell({ k: 'mut' })),
-    text(most) {
-      // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
-      const text = (document.body ?? document.documentElement)?.innerText ?? '';
-      return text.slice(0, most);
-    },
+    text: (most) => parts.shownText(document).trim().slice(0, most),
     editing() {
       const { editable, disabled, readonly } = parts.fieldFacts(focused());
       return editable && !disabled && !readonly;

@@ -55,7 +55,8 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
       remember(element);
       return { isSecret: true, value: textOf(element) };
     }
-    const shown = [textOf(element), element.getAttribute('placeholder') ?? ''];
+    // Of a whole text that somebody writes, only the very words are hidden.
+    const shown = isPageField(element) ? [element.value, element.getAttribute('placeholder') ?? ''] : [];
     return { isSecret: mayBeSecret(element, rules) || shown.some(repeats) };
   };
   const fields = (roots: (Document | ShadowRoot)[]) => {

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../common/records/side-tabs.ts';
 import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Need } from '../../tools/tool-definition.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { Where } from '../places/browser-place.ts';
@@ -28,4 +29,10 @@ export function checkTabRights(context: ToolContext, tab: string, space: string)
     at === GLOBAL_SPACE || at === `agent:${agent.id}` || (chat !== undefined && isChatMember(context, chat));
   if (isOpen && !colleagueView(services, runId)) return;
   throw new OstrelError('not_found', `There is no tab ${tab} here. browser.tabs lists those that are open to me.`);
+}
+
+/** In a turn for others, a page that opens with the owner's sign-ins is as good as signing in with them. */
+export function needsOfOwnersPage({ services, runId }: ToolContext): Need[] {
+  if (!colleagueView(services, runId)) return [];
+  return [{ capability: 'accounts', about: "The page opens with the owner's sign-ins." }];
 }

@@ -10,7 +10,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
@@ -65,10 +65,7 @@ function needsOfPlace(
 ): Need[] {
   if (where === 'chrome') return [{ capability: 'computer', app: 'chrome' }];
   const isPersons = !context.deviceId && context.services.personBrowser.isMeant(context, { tab, where });
-  if (!isPersons || !colleagueView(context.services, context.runId)) return [];
-  return [
-    { capability: 'accounts', about: "The page opens with the owner's sign-ins, where everyone in the chat sees it." },
-  ];
+  return isPersons ? needsOfOwnersPage(context) : [];
 }
 
 /** Before it ran, the gate saw a handle in place of the site. Where that alone was asked about, it is not asked again. */
