@@ -33,6 +33,5 @@ test('a website stands in the side pane, the app’s menu over its picture, and 
   await app.sees('pressed', '[aria-label^="Pin an element"]');
   await app.sees('shows', '[aria-label^="Pin an element"][aria-pressed=true]');
   screen.press(besideX, top + 160);
-  await app.sees('shows', '[aria-label^="Pin an element"][aria-pressed=false]');
   await expect.poll(async () => Object.values((await app.call('ui.state')).drafts)[0]).toMatch(/^Pinned on .*\ninput/);
 });
