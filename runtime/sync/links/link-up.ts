@@ -91,6 +91,14 @@ function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n:
   return n === device || (other !== undefined && restsOn(numbers, other, device));
 }
 
+/**
+ * Users and devices that were listed while the link comes up. They go before all that may carry their numbers: the other PC
+ * may have given the same ones, and then refuses.
+ */
+export function newlyListed(pending: ReadonlyMap<string, SyncUnit>): SyncUnit[] {
+  return [...pending.values()].filter(({ kind }) => kind === 'users' || kind === 'devices');
+}
+
 async function sendLacking(
   up: LinkingUp,
   link: SyncLink,
@@ -105,7 +113,7 @@ async function sendLacking(
       const readAt = up.services.db.writes;
       const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
       after = page.at(-1);
-      const units = page.filter(({ key }) => keys?.has(key) !== false);
+      const units = [...newlyListed(link.pending), ...page.filter(({ key }) => keys?.has(key) !== false)];
       for (const unit of units) link.holds(unit);
       await sendUnits(up, link, units, { isFirst, readAt });
     });
