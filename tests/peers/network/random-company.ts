@@ -10,7 +10,6 @@ interface Text {
   /** Those that the person was told are stored. */
   stored: Set<string>;
   replaced: Set<string>;
-  mayReturn: Set<string>;
   isRemoved: boolean;
 }
 
@@ -88,8 +87,6 @@ export class RandomCompany {
     const [found, agent] = [chat?.place.find(pc, chat.words), agentId(pc)];
     if (!chat || !found || !agent) return `${pc.host} has no such chat`;
     const id = found.at;
-    // A chat is one record: whoever is let in beats the title that another PC gives it at the same time.
-    chat.mayReturn.add(found.word);
     const { members } = await pc.runtime.call('chats.get', { id });
     const isIn = members.some(({ memberId }) => memberId === agent);
     await pc.runtime.call('chats.members', { id, [isIn ? 'remove' : 'add']: [agent] });
@@ -98,7 +95,7 @@ export class RandomCompany {
 
   #add(kind: string): Text {
     const place = places[kind] as Place;
-    const sets = { stored: new Set<string>(), replaced: new Set<string>(), mayReturn: new Set<string>() };
+    const sets = { stored: new Set<string>(), replaced: new Set<string>() };
     const text = { kind, place, words: [], ...sets, isRemoved: false };
     this.#texts.push(text);
     return text;
@@ -124,16 +121,11 @@ export class RandomCompany {
 
 const knows = (pc: SyncedPc, { kind }: Place) => !kind || kind !== pc.lacks;
 
-function faultsOf(
-  { kind, place, words, stored, replaced, mayReturn, isRemoved }: Text,
-  texts: readonly string[],
-): string[] {
+function faultsOf({ kind, place, words, stored, replaced, isRemoved }: Text, texts: readonly string[]): string[] {
   const holds = (text: string, word: string) => text.includes(word);
   const holding = texts.filter((text) => words.some((word) => holds(text, word)));
   const stands = words.filter((word) => holding.some((text) => holds(text, word)));
-  const back = stands
-    .filter((word) => replaced.has(word) && !mayReturn.has(word))
-    .map((word) => `${kind}: ${word} is back, of ${words}`);
+  const back = stands.filter((word) => replaced.has(word)).map((word) => `${kind}: ${word} is back, of ${words}`);
   if (isRemoved || stored.size === 0) return back;
   if (stands.length === 0) return [`${kind}: ${words} are lost`];
   if (!place.keeps && holding.length > 1) return [`${kind}: ${stands} stand side by side`];
