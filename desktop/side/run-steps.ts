@@ -18,6 +18,7 @@ import { onCancel } from './waits/wait-for-page.ts';
 const longestMs = 35_000;
 const loadMs = 10_000;
 const betweenMs = 40;
+const mayHaveRunText = 'It may have had its effect all the same, so I look before I repeat it.';
 const entering = ['fill', 'type', 'select'];
 
 type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun'> & { done: number };
@@ -46,7 +47,9 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
       await checkPlace(tab, request, work.memory);
       // What the step sends away is known before it is gone.
       if (!tab.dialog) await tab.refreshHidden();
+      context.hasPressed = false;
       await runStep(context, step);
+      context.hasPressed = false;
       done++;
       if (entering.includes(step.action) && !tab.dialog) await tab.refreshHidden();
       await sleep(betweenMs);
@@ -55,7 +58,11 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
     await comeToRest(tab, before);
     return { done };
   } catch (error) {
-    return { done, ...failureOf(error, tab, { done, step: steps[done] }) };
+    const failure = failureOf(error, tab, { done, step: steps[done] });
+    // Filled in again, a field is no other than before.
+    return context.hasPressed && !failure.mayHaveRun && !['fill', 'select'].includes(steps[done]?.action ?? '')
+      ? { done, ...failure, error: `${failure.error} ${mayHaveRunText}`, mayHaveRun: true }
+      : { done, ...failure };
   } finally {
     forget();
     // A page that asks something in a window of its own answers neither.

@@ -11,6 +11,7 @@ import type { StepContext } from './step-context.ts';
 export const personText = 'The person is using this tab right now – wait a moment, then try again.';
 /** So soon the hand stops when the person touches the tab. */
 const sliceMs = 8;
+const pressing: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown', 'Input.insertText'];
 
 /** The page asks something in a window of its own; until that is answered, it answers nothing. */
 export class PageAsks extends Error {
@@ -128,6 +129,7 @@ export class Hand {
   /** `told`: what the page will tell of it, as if it were the person's. */
   #send(method: string, params: JsonObject, told?: string): Promise<unknown> {
     const end = told === undefined ? undefined : this.tab.agentSends(told);
+    if (pressing.includes(params.type ?? method)) this.context.hasPressed = true;
     const sent = this.tab.cdp.raw(method, params);
     // Whoever waits for it hears of a failure too.
     sent.then(
