@@ -11,15 +11,6 @@ import { seal, unseal } from '../../../runtime/storage/host/seal.ts';
 import { distDir } from '../../../scripts/folders.ts';
 import { playedShortcuts } from './played-shortcuts.ts';
 
-// What runs in web pages travels as its source, in which this test's loader has put calls of its own.
-const readSource = Function.prototype.toString;
-Object.assign(Function.prototype, {
-  toString(this: unknown) {
-    const source = readSource.call(this);
-    return source.includes('__name(') ? `((__name) => (${source}))((one) => one)` : source;
-  },
-});
-
 const { env } = process;
 const dataDir = env.TEST_COMPANY ?? '';
 const key = Buffer.alloc(32, 7);

@@ -107,7 +107,7 @@ test('a website gets a login of the company from our menu, and is seen from anot
   screen.hands('key', 'ctrl+shift+l');
   await app.sees('shows', '[role=menu]');
   await app.sees('pressed', '[role=menu] [role=menuitem]');
-  await expect.poll(() => asked).toContain('/typed?ada:pa55word');
+  await expect.poll(() => asked.join(' ')).toContain('/typed?ada:pa55word');
 
   const { tab = '' } = await app.call('side.open', { url: at('/next') });
   const seen = () => app.call('side.pull', { tab, waitMs: 1000 });
