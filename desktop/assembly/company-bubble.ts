@@ -50,12 +50,7 @@ export class CompanyBubble {
     const { shell, env } = this.parts;
     // Tests have one only where they try it.
     const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
-    return (
-      shell.openFloating !== undefined &&
-      shell.services.screens !== undefined &&
-      isWanted &&
-      !this.#isWayland
-    );
+    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
   }
 
   get state(): BubbleState {

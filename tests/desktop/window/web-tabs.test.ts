@@ -84,7 +84,7 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   app.kill();
   await app.ended;
   asked.length = 0;
-  const again = await playApp(screen.display, app.data);
+  const again = await playApp(screen.display, { data: app.data });
   await again.sees('atChat', id);
   await expect.poll(() => asked).toContain('/popup');
   expect(tabs()).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
