@@ -1,4 +1,5 @@
 import { attempt } from '../attempt.ts';
+import { oneLine } from '../text/cut-text.ts';
 import { escapeRegExp } from '../text/escape.ts';
 
 const hidden = '[hidden field value]';
@@ -35,9 +36,6 @@ export class HiddenValues {
 
   /** `typing`: the values replace what was told of their field a moment before. */
   learn(values: readonly unknown[], typing = false): void {
-    this.#pattern = undefined;
-    this.#words = undefined;
-    this.#beginnings = undefined;
     for (const value of values.slice(0, mostValues).flatMap(piecesOf)) {
       if (typing && this.#typed.startsWith(value)) {
         // Letters were taken back; what stood there may be a value of its own.
@@ -50,7 +48,9 @@ export class HiddenValues {
       this.#add(value);
       this.#typed = typing ? value : '';
       this.#passing = typing && isNew;
-      if (typing) this.#grown.add(value);
+      if (!typing || this.#grown.has(value)) continue;
+      this.#grown.add(value);
+      this.#beginnings = undefined;
     }
   }
 
@@ -99,11 +99,20 @@ export class HiddenValues {
     if (!fits() && !this.#stored.has(value)) return;
     this.#values.add(value);
     this.#characters += value.length;
+    this.#changed();
   }
 
   #drop(value: string): void {
     this.#grown.delete(value);
     if (this.#values.delete(value)) this.#characters -= value.length;
+    this.#changed();
+  }
+
+  /** The patterns are slow to make. */
+  #changed(): void {
+    this.#pattern = undefined;
+    this.#words = undefined;
+    this.#beginnings = undefined;
   }
 }
 
@@ -139,10 +148,13 @@ function spellingsOf(value: string): string[] {
   const digits = value.replace(/[ .\u00a0\u202f-]/g, '');
   const groups = digits.match(/.{1,4}/g) ?? [];
   const card = /^\d{12,19}$/.test(digits) ? [digits, groups.join(' '), groups.join('-')] : [];
-  return [value, JSON.stringify(value).slice(1, -1), ...inAddresses(value), ...card];
+  // A page shows several blanks as one, and may show all letters as capitals.
+  const shown = [oneLine(value), ...(value.length < longValue ? [] : [value.toUpperCase(), value.toLowerCase()])];
+  return [value, JSON.stringify(value).slice(1, -1), ...shown, ...inAddresses(value), ...card];
 }
 
 function inAddresses(value: string): string[] {
+  if (/^[\w-]*$/.test(value)) return [];
   // Half a surrogate pair cannot stand in an address.
   const encoded = attempt(() => encodeURIComponent(value)) ?? '';
   const withPlus = encoded.replaceAll('%20', '+');

@@ -39,9 +39,12 @@ async function realTab(devtools: Devtools) {
     const { parentId, url } = asObject(frame);
     if (!parentId) tab.move({ url: asText(url) }, 'navigated');
   });
+  // The browser does not always tell of the title that a page comes with.
   devtools.on('Page.loadEventFired', async () => {
-    const { result } = await devtools.call('Runtime.evaluate', { expression: 'document.title' });
-    tab.move({ title: asText(asObject(result).value) });
+    const { result } = await devtools
+      .call('Runtime.evaluate', { expression: 'document.title' })
+      .catch(() => ({}) as JsonObject);
+    tab.move({ title: asText(asObject(result).value) || tab.state.title });
   });
   await devtools.call('Page.enable');
   async function load(url: string): Promise<void> {

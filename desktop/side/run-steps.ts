@@ -60,7 +60,7 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
   } catch (error) {
     const failure = failureOf(error, tab, { done, step: steps[done] });
     // Filled in again, a field is no other than before.
-    return context.hasPressed && !['fill', 'select'].includes(steps[done]?.action ?? '')
+    return context.hasPressed && !failure.mayHaveRun && !['fill', 'select'].includes(steps[done]?.action ?? '')
       ? { done, ...failure, error: `${failure.error} ${mayHaveRunText}`, mayHaveRun: true }
       : { done, ...failure };
   } finally {
@@ -75,12 +75,16 @@ function failureOf(
   error: unknown,
   { hidden, cdp }: SideTab,
   { done, step }: { done: number; step?: SideStep },
-): Pick<StepsDone, 'error' | 'personActive'> {
+): Pick<StepsDone, 'error' | 'personActive' | 'mayHaveRun'> {
   const message = firstChars(hidden.redact(errorText(error), cdp.mainUrl), 400);
   const name = `Step ${done + 1} (${step?.action})`;
   if (!(error instanceof SideError)) return { error: `${name} failed: ${message}` };
   const isPlain = done === 0 || /^Step \d/.test(message);
-  return { error: isPlain ? message : `${name}: ${message}`, ...(error.personActive && { personActive: true }) };
+  return {
+    error: isPlain ? message : `${name}: ${message}`,
+    ...(error.personActive && { personActive: true }),
+    ...(error.mayHaveRun && { mayHaveRun: true }),
+  };
 }
 
 function timeUpText(done: number, total: number): string {

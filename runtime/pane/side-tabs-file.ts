@@ -1,8 +1,11 @@
+import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } from '../../common/json.ts';
 import {
   chatSpace,
+  GLOBAL_SPACE,
   isSpaceKey,
   type KeptWebsite,
   type SideTabs,
@@ -38,7 +41,9 @@ export class SideTabsFile {
   }
 
   start(): void {
-    const { rootWatcher, bus, log } = this.services;
+    const { rootWatcher, bus, log, paths } = this.services;
+    const older = join(paths.data, 'workspace-tabs.json');
+    if (!existsSync(this.#path) && existsSync(older)) attempt(() => renameSync(older, this.#path));
     this.#stops = [
       rootWatcher.register(dataEntries.sideTabs, () => {
         if (this.#readFile()) this.#announce();
@@ -152,7 +157,9 @@ export class SideTabsFile {
     const read = readTextFile(this.#path, { maxBytes });
     if (read.kind === 'missing') return { spaces: {} };
     const file = asObject(read.kind === 'ok' && tryParseJson(read.text));
-    return isPlainObject(file.spaces) ? file : undefined;
+    if (isPlainObject(file.spaces)) return file;
+    // An earlier version knew one pane.
+    return Array.isArray(file.tabs) ? { spaces: { [GLOBAL_SPACE]: file } } : undefined;
   }
 
   #read(): WorkspaceLayout | undefined {

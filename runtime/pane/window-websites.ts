@@ -48,7 +48,9 @@ export function keptWebsites(layout: WorkspaceLayout): KeptWebsite[] {
   for (const [space, { tabs }] of Object.entries(layout)) {
     for (const { id, panel, url, by } of tabs) {
       if (panel !== undefined || !isWebTabId(id) || typeof url !== 'string' || found.has(id)) continue;
-      found.set(id, { id, space, url, ...(isPlainObject(by) && { by }) });
+      // Whoever edits the file may name only the agent.
+      const opener = typeof by === 'string' ? { id: by, name: '' } : by;
+      found.set(id, { id, space, url, ...(isPlainObject(opener) && { by: opener }) });
     }
   }
   return [...found.values()];

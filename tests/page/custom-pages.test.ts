@@ -30,10 +30,12 @@ test("an agent's page reaches the app as a script does, follows its file, and is
 
   const frame = page.frameLocator('.custom-page');
   await frame.getByText('First').waitFor();
-  const run = (code: string) => frame.locator('body').evaluate((_, code) => globalThis.eval(code), code);
+  const run = (code: string) => frame.locator('body').evaluate(code);
   const outcome = (call: string) => run(`(${call}).catch((error) => error.message)`);
   expect(await outcome('ot.rpc("tasks.list", {})')).toEqual(expect.anything());
-  expect(await outcome('ot.rpc("settings.update", { security: { mode: "trust" } })')).toMatch(/^Refused|person|names no/i);
+  expect(await outcome('ot.rpc("settings.update", { security: { mode: "trust" } })')).toMatch(
+    /^Refused|person|names no/i,
+  );
   expect(await outcome(`ot.rpc("messages.list", { conversationId: "${chatId}" })`)).toContain('names no agent');
   await run('globalThis.heard = []');
   await run('ot.listen("message.created", ({ body }) => heard.push(body)).then(() => true)');

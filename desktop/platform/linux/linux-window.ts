@@ -1,8 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { asObject } from '../../../common/json.ts';
 import type { AppPage } from '../chromium/app-page.ts';
 import type { Rectangle, ShellWindow } from '../shell.ts';
 import type { Frame, FrameEvent } from '../x11/frame.ts';
 import type { View } from '../x11/view.ts';
+
+const hangMs = 300;
 
 type Change = 'focus' | 'blur' | 'move' | 'resize' | 'destroyed';
 
@@ -11,6 +14,7 @@ export class LinuxWindow implements ShellWindow {
   readonly state = { shown: false, focused: false, minimized: false, maximized: false, destroyed: false };
   readonly #changes = new Set<(what: Change) => void>();
   readonly #closeAsked = new Set<() => void>();
+  #pixels = 1;
   normalBounds: Rectangle;
 
   constructor(
@@ -82,8 +86,11 @@ export class LinuxWindow implements ShellWindow {
 
   /** How many of the screen's pixels make a point of the page. */
   async pixels(): Promise<number> {
-    const { result } = await this.page.tab.call('Runtime.evaluate', { expression: 'devicePixelRatio' });
-    return Number(asObject(result).value) || 1;
+    const asked = this.page.tab.call('Runtime.evaluate', { expression: 'devicePixelRatio' });
+    const told = asked.then(({ result }) => void (this.#pixels = Number(asObject(result).value) || this.#pixels));
+    // A page that hangs must not hold a website where it is.
+    await Promise.race([told.catch(() => {}), delay(hangMs)]);
+    return this.#pixels;
   }
 
   onCloseAsked(listener: () => void): () => void {

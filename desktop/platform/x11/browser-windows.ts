@@ -61,7 +61,9 @@ export class BrowserWindows {
       if (await number('WM_TRANSIENT_FOR')) await this.onDialog?.(wid);
       return;
     }
-    if ((await this.#told(() => desk.text(wid, 'WM_NAME'))) === toolsName) return;
+    const text = (property: string) => this.#told(() => desk.text(wid, property));
+    // Only those with pages have one; a video that the person has taken out of its page has none.
+    if (!(await text('WM_WINDOW_ROLE')) || (await text('WM_NAME')) === toolsName) return;
     desk.do('ReparentWindow', wid, this.attic, 0, 0);
     this.#caught.add(wid);
     this.#catchFirst?.(wid);

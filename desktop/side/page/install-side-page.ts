@@ -33,11 +33,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
   const page: SidePage = {
     cursor: cursors.draw,
     watch: parts.reportChanges(() => tell({ k: 'mut' })),
-    text(most) {
-      // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
-      const text = (document.body ?? document.documentElement)?.innerText ?? '';
-      return text.slice(0, most);
-    },
+    text: (most) => parts.shownText(document).trim().slice(0, most),
     editing() {
       const { editable, disabled, readonly } = parts.fieldFacts(focused());
       return editable && !disabled && !readonly;
@@ -45,14 +41,14 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
     pick: picker.set,
     secrets: secrets.values,
     fields: secrets.count,
-    async places() {
-      const first = secrets.places();
+    async places(known) {
+      const first = secrets.places(known);
       // A picture may be of any moment, so what moves from one to the next can't be covered.
       await new Promise((next) => {
         requestAnimationFrame(next);
         setTimeout(next, 100);
       });
-      const places = secrets.places();
+      const places = secrets.places(known);
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,

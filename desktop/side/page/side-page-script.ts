@@ -5,6 +5,7 @@ import { elementRole } from '../../../common/in-page/element-role.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
+import { shownText } from '../../../common/in-page/shown-text.ts';
 import { boxesOf } from './boxes-of.ts';
 import { clipWords } from './clip-words.ts';
 import { describePick } from './describe-pick.ts';
@@ -35,6 +36,7 @@ const parts = {
   secretFieldParts,
   secretPlaces,
   fieldFacts,
+  shownText,
   watchSecretFields,
   writtenFields,
 };

@@ -12,6 +12,7 @@ const mostChildren = 1000;
 const deepest = 200;
 const longestMs = 20_000;
 const innerFrameMs = 2000;
+const frames = ['iframe', 'iframepresentational', 'pluginobject', 'embeddedobject'];
 /** Nothing below these is ever shown. */
 const leaves = ['statictext', 'inlinetextbox', 'textbox', 'searchbox', 'spinbutton', 'slider'];
 
@@ -74,7 +75,7 @@ class TreeReading {
       node.children = [...(node.children ?? []), ...found];
       return [...below(found), ...(left.length > 0 ? [{ node, depth, ids: left }] : [])];
     }
-    if (node.role === 'iframe') {
+    if (frames.includes(node.role)) {
       node.children = [];
       const read = this.#frameIn(node).then((inner) => {
         if (inner) node.children = [inner];

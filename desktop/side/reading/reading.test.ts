@@ -51,6 +51,22 @@ test('an outline says what a person sees, without boxes and without saying it tw
   ]);
 }, 60_000);
 
+test('a page asks for a person only where it shows the question', async () => {
+  const { tab, load } = await openSideTab({
+    '/': '<iframe title=reCAPTCHA src=//other/badge></iframe>',
+    '/badge': 'protected by reCAPTCHA',
+    '/check': '<object data=/asks></object>',
+    '/asks': '<input type=checkbox aria-label="I am not a robot">',
+  });
+  for (const [path, asks] of [
+    ['/', false],
+    ['/check', true],
+  ] as const) {
+    await load(path);
+    expect((await takeSnapshot(tab)).human).toBe(asks);
+  }
+}, 60_000);
+
 test('an agent presses in the frame of another site what was agreed to, and nothing else', async () => {
   const { tab, cdp, load, click } = await openSideTab({
     '/': '<iframe src=//other/pay style="position: absolute; left: 0; top: 100px; border: 0"></iframe>',

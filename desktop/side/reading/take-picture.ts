@@ -5,6 +5,7 @@ import { type DrawnPicture, drawPicture } from '../page/draw-picture.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
+import { requireAnswering } from './dialog-error.ts';
 import { secretBoxes } from './secret-boxes.ts';
 
 interface Region {
@@ -33,6 +34,7 @@ const coverNote = ' Black areas cover password, card and code fields, and frames
 /** What the tab shows, without what stands in secret fields. */
 export async function takePicture(tab: SideTab, { region, maxEdge = 1280 }: PictureRequest = {}): Promise<PagePicture> {
   const { cdp } = tab;
+  requireAnswering(tab);
   const { cssVisualViewport } = await cdp.send('Page.getLayoutMetrics');
   const view = asObject(cssVisualViewport);
   const [width, height] = [view.clientWidth, view.clientHeight].map((side) => Math.round(asNumber(side) ?? 0)) as [
@@ -60,23 +62,26 @@ export async function takePicture(tab: SideTab, { region, maxEdge = 1280 }: Pict
 
 /** The fields are measured before and after: one that moves meanwhile would show beside its black box. */
 async function captureSteadily(tab: SideTab, pinch: number): Promise<{ picture: string; boxes: number[][] }> {
-  let before = await measure(tab.cdp);
+  let reason = '';
+  const measure = async () => {
+    reason = 'its fields kept moving or changing';
+    return secretBoxes(tab).catch((error: unknown) => {
+      // A page that just moves on can be read a moment later.
+      reason = `the page's fields could not be checked (${firstChars(errorText(error), 160)})`;
+      return undefined;
+    });
+  };
+  let before = await measure();
   for (let left = attempts; left > 0; left--) {
     if (before?.length !== 0 && Math.abs(pinch - 1) > 0.001) refuse('the page is pinch-zoomed');
     const { doc } = tab;
     const picture = before && (await capture(tab.cdp));
-    const after = await measure(tab.cdp);
+    const after = await measure();
     const isSteady = tab.doc === doc && JSON.stringify(before) === JSON.stringify(after);
     if (picture !== undefined && after && isSteady) return { picture, boxes: after };
     before = after;
   }
-  return refuse('its fields kept moving or changing');
-}
-
-async function measure(cdp: DevtoolsSession): Promise<number[][] | undefined> {
-  return secretBoxes(cdp).catch((error: unknown) =>
-    refuse(`the page's fields could not be checked (${firstChars(errorText(error), 160)})`),
-  );
+  return refuse(reason);
 }
 
 /** The whole view, since the browser would move the page under the person's eyes to show a part. */

@@ -15,7 +15,7 @@ export async function findUnseenFields(session: DevtoolsSession): Promise<void> 
     const { searchId, resultCount } = await session.raw('DOM.performSearch', { query: writtenFields });
     const toIndex = asNumber(resultCount) ?? 0;
     const { frames } = session.worlds;
-    const seen = await Promise.all(frames.map((frame) => session.ask('fields', [], { frame })));
+    const seen = await Promise.all(frames.map((frame) => session.ask('fields', [], { frame }).catch(() => 0)));
     if (toIndex <= seen.reduce((sum, count) => sum + count, 0)) return;
     if (toIndex > mostFields) throw new Error(`more than ${mostFields} fields to check`);
     const { nodeIds } = await session.raw('DOM.getSearchResults', { searchId, fromIndex: 0, toIndex });

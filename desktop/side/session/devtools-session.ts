@@ -1,12 +1,11 @@
-import { elementScript } from '../../../common/in-page/page-script.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
-import type { SidePage } from '../page/side-page.ts';
 import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
 import { closedText, DevtoolsLine } from './devtools-line.ts';
 import { PageWorlds, worldName } from './page-worlds.ts';
+import { ScriptRunner } from './script-runner.ts';
 import { SideError } from './side-error.ts';
 
 const limitMs = 10_000;
@@ -35,17 +34,11 @@ interface Family {
   named: number;
 }
 
-interface Asked {
-  /** Of those that this session draws; else the outermost one. */
-  frame?: string;
-  timeoutMs?: number;
-}
-
 /**
  * How agents and other devices speak with one of the person's tabs: never by the person's mouse or keyboard. Each frame
  * that another process draws, as those of other sites are, has a session of its own.
  */
-export class DevtoolsSession {
+export class DevtoolsSession extends ScriptRunner {
   readonly worlds = new PageWorlds();
   /** Begins the refs of its elements: "f2" in "f2s12". The tab's own session has none. */
   name = '';
@@ -60,6 +53,7 @@ export class DevtoolsSession {
   #closed = false;
 
   constructor(tab: WebTab, timers: Timers = unrefTimers, inner?: { line: DevtoolsLine; outer: DevtoolsSession }) {
+    super();
     this.#outer = inner?.outer;
     this.#line = inner?.line ?? new DevtoolsLine(tab, timers);
     this.#family = inner ? inner.outer.#family : { everywhere: new Set(), named: 0 };
@@ -149,71 +143,6 @@ export class DevtoolsSession {
     return contextId;
   }
 
-  /** What our page script offers. */
-  async ask<Name extends keyof SidePage>(
-    name: Name,
-    given: Parameters<SidePage[Name]>,
-    asked?: Asked,
-  ): Promise<Awaited<ReturnType<SidePage[Name]>>> {
-    const values = given.map((value) => JSON.stringify(value) ?? 'undefined');
-    const answer = await this.inWorld(`__otSide.${name}(${values.join(', ')})`, asked);
-    return answer as Awaited<ReturnType<SidePage[Name]>>;
-  }
-
-  async inWorld(expression: string, { frame, timeoutMs }: Asked = {}): Promise<unknown> {
-    const options = { contextId: await this.world(frame), returnByValue: true, awaitPromise: true };
-    return givenBy(await this.send('Runtime.evaluate', { expression, ...options }, timeoutMs)).value;
-  }
-
-  /** Runs in the outermost document, and may be handed much. */
-  async callInWorld<Given extends unknown[], Result>(
-    main: (...given: Given) => Result,
-    ...given: Given
-  ): Promise<Awaited<Result>> {
-    const options = {
-      executionContextId: await this.world(),
-      functionDeclaration: String(main),
-      arguments: given.map((value) => ({ value })),
-      returnByValue: true,
-      awaitPromise: true,
-    };
-    return givenBy(await this.send('Runtime.callFunctionOn', options)).value as Awaited<Result>;
-  }
-
-  /** The object id of an element, in our world of its frame. */
-  async element(
-    node: { backendNodeId?: number; nodeId?: number },
-    objectGroup: string,
-    frame?: string,
-  ): Promise<string> {
-    const executionContextId = await this.world(frame);
-    const { object } = await this.raw('DOM.resolveNode', { ...node, executionContextId, objectGroup });
-    const objectId = asText(asObject(object).objectId);
-    if (!objectId) throw new Error('The element is not there any more.');
-    return objectId;
-  }
-
-  /** Runs on an element. `main` travels as a text: beside the page it knows only what it is handed. */
-  async callOn<Given extends unknown[], Result>(
-    objectId: string,
-    main: (element: Element | null, ...given: Given) => Result,
-    ...given: Given
-  ): Promise<Awaited<Result>> {
-    const options = { functionDeclaration: onThis(main, given), returnByValue: true, awaitPromise: true };
-    return givenBy(await this.send('Runtime.callFunctionOn', { objectId, ...options })).value as Awaited<Result>;
-  }
-
-  /** The same for what can't leave the page: its object id, in the group of the element. */
-  async objectOf<Given extends unknown[]>(
-    objectId: string,
-    main: (element: Element | null, ...given: Given) => unknown,
-    ...given: Given
-  ): Promise<string | undefined> {
-    const functionDeclaration = onThis(main, given);
-    const result = givenBy(await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration }));
-    return asText(result.objectId) || undefined;
-  }
-
   dispose(): void {
     this.#closed = true;
     for (const inner of this.#inner.values()) inner.dispose();
@@ -279,14 +208,4 @@ export class DevtoolsSession {
   #nameAnew(): void {
     this.name = `f${++this.#family.named}`;
   }
-}
-
-function onThis<Given extends unknown[]>(main: (element: Element | null, ...given: Given) => unknown, given: Given) {
-  return `function () { return (${elementScript(main, ...given)})(this); }`;
-}
-
-function givenBy({ result, exceptionDetails }: JsonObject): JsonObject {
-  if (exceptionDetails === undefined) return asObject(result);
-  const { exception, text } = asObject(exceptionDetails);
-  throw new Error(asText(asObject(exception).description) || asText(text) || 'The page script failed.');
 }

@@ -128,6 +128,14 @@ export class LoadedPages {
     this.arrange();
   }
 
+  /** With their places in the window. */
+  inSight(): { page: OpenPage; at: Rectangle }[] {
+    return [...this.#shown.values()].flatMap(({ id, at }) => {
+      const page = this.#pages.get(id);
+      return page?.isAlive && page.error === undefined ? { page, at } : [];
+    });
+  }
+
   shownIn(space: string): string | undefined {
     return this.#shown.get(space)?.id;
   }

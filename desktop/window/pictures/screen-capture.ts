@@ -1,12 +1,13 @@
 import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Pixels } from '../../../machine/png/pixels.ts';
-import { encodePng } from '../../../machine/png/png-codec.ts';
+import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import type { Screen, Screens } from '../../platform/services.ts';
 import type { Rectangle, ShellPage } from '../../platform/shell.ts';
-import { asPixels, joinPictures } from './join-pictures.ts';
+import { asPixels, joinPictures, type Part } from './join-pictures.ts';
 
 const defaultEdge = 1600;
+const thumbHeight = 64;
 const notCaptured = 'The screen could not be captured.';
 
 interface Wanted {
@@ -19,6 +20,8 @@ export class ScreenCapture {
   constructor(
     private readonly screens: Screens | undefined,
     private readonly page: () => ShellPage | undefined,
+    /** They lie over the page, which does not know what they show. */
+    private readonly websites: () => Promise<{ png: Uint8Array; at: Rectangle }[]> = async () => [],
   ) {}
 
   async displays() {
@@ -45,6 +48,19 @@ export class ScreenCapture {
     const places = screens.map((screen, index) => ({ index, ...screen.area, primary: index === 0 }));
     const { width, height } = picture;
     return { data: await encodePng(picture), mime: 'image/png', width, height, area, screens: places };
+  }
+
+  /** The screen at this place, and a small picture of it. */
+  async screenAt({ x, y }: { x: number; y: number }): Promise<{ data: Uint8Array; mime: string; thumb: string }> {
+    const screens = await this.#ordered();
+    const isAt = ({ area }: Screen) =>
+      x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
+    const screen = screens.find(isAt) ?? screens[0] ?? throwUnavailable(notCaptured);
+    const picture = await this.#capture(screen.area);
+    const width = Math.max(1, Math.round((picture.width * thumbHeight) / picture.height));
+    const place = { x: 0, y: 0, width, height: thumbHeight };
+    const small = await joinPictures([{ picture, place }], width, thumbHeight);
+    return { data: await encodePng(picture), mime: 'image/png', thumb: dataUrl(await encodePng(small)) };
   }
 
   async windowDataUrl(): Promise<string> {
@@ -86,8 +102,19 @@ export class ScreenCapture {
 
   async #windowPng(): Promise<Uint8Array> {
     const page = this.page() ?? throwUnavailable('The app window is closed.');
-    const png = await page.capture();
-    return png.length > 0 ? png : throwUnavailable('The window could not be captured.');
+    const [png, websites] = await Promise.all([page.capture(), this.websites().catch(() => [])]);
+    if (png.length === 0) throwUnavailable('The window could not be captured.');
+    const whole = websites.length > 0 && (await decodePng(Buffer.from(png)));
+    if (!whole) return png;
+    const { width, height } = whole;
+    const parts: Part[] = [{ picture: whole, place: { x: 0, y: 0, width, height } }];
+    for (const { png: shown, at } of websites) {
+      const picture = await decodePng(Buffer.from(shown));
+      const scale = (picture?.width ?? 0) / at.width;
+      const place = { x: Math.round(at.x * scale), y: Math.round(at.y * scale) };
+      if (picture) parts.push({ picture, place: { ...place, width: picture.width, height: picture.height } });
+    }
+    return encodePng(await joinPictures(parts, width, height));
   }
 }
 

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -118,6 +118,17 @@ test('a file that cannot be read is never overwritten, and closes no tab', async
   await expect(set({ global: { tabs: [tasks] } })).rejects.toMatchObject({ code: 'conflict' });
   await expect(callMethod(services, 'pane.open', { entry: tasks })).rejects.toMatchObject({ code: 'unavailable' });
   expect(readFileSync(file, 'utf8')).toBe('{"spaces": {');
+});
+
+test('the one pane of an earlier version is the global one now', async () => {
+  const { services, file, remote } = await withTabs();
+  writeFileSync(join(services.paths.data, 'workspace-tabs.json'), JSON.stringify({ tabs: [web[1]] }));
+  services.sideTabs.stop();
+  services.sideTabs.start();
+  expect((await callMethod(services, 'tabs.get')).spaces.global?.tabs).toEqual([
+    remote('web-b', 'https://example.org/b'),
+  ]);
+  expect(existsSync(file)).toBe(true);
 });
 
 test('a deleted chat takes its area along, and nothing else', async () => {

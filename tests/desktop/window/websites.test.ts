@@ -1,7 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';
 import { standInSite } from '../../support/stand-in-site.ts';
@@ -57,6 +56,14 @@ test('a website stands in its place over the app, and the person works in it as 
   await expect.poll(() => saved).toEqual(['saved plan.txt']);
   expect(readFileSync(join(folder, 'plan.txt'), 'utf8')).toBe('Monday');
 
+  // An agent at work in it may not go everywhere.
+  site.pages['/detour'] = (response) => response.writeHead(302, { location: '/closed' }).end();
+  await tabs.holdDocuments(({ url }) => !url.endsWith('/closed'));
+  for (const path of ['/closed', '/detour', '/next']) await inPage(tab, `void open('${path}')`);
+  await expect.poll(() => popUps.length).toBe(2);
+  expect(site.requests.map(({ path }) => path)).toContain('/detour');
+  expect(site.requests.map(({ path }) => path)).not.toContain('/closed');
+
   window.move({ x: 100, y: 150, width: 900, height: 600 });
   await expect.poll(() => [screen.color(502, 252), screen.color(496, 252)]).toEqual([green, blue]);
   tab.park(false);
@@ -64,11 +71,11 @@ test('a website stands in its place over the app, and the person works in it as 
   desk.close();
 });
 
-test('a website neither stops the mouse nor outlives the app, and comes back when its browser was killed', async () => {
+test('a website never stops the mouse, comes back after its browser was killed, and ends with the app, not with its window', async () => {
   const screen = await playScreen();
   const clicks = '<script>onmousedown = () => (clicked = Date.now())</script>';
   const site = await standInSite({ '/': document(`${clicks}hello <b>he</b>llo <p hidden>hello`) });
-  const { tabs, shell, folder, typedInApp } = await playWebsites(screen.display);
+  const { tabs, shell, window, folder, typedInApp } = await playWebsites(screen.display);
   const tab = tabs.open();
   tab.place({ x: 400, y: 100, width: 300, height: 300 });
   await tab.load(site.url);
@@ -103,14 +110,18 @@ test('a website neither stops the mouse nor outlives the app, and comes back whe
   const browser = running().find((line) => !line.includes('--type='));
   process.kill(Number.parseInt(browser ?? '', 10), 'SIGKILL');
   await expect.poll(() => tab.state.gone).toBe('crashed');
-  expect(typedInApp()).toBeDefined();
+  screen.hands('type', 'still here');
+  await expect.poll(typedInApp).toBe('still here');
   tab.place({ x: 400, y: 100, width: 300, height: 300 });
   tab.reload();
   await expect.poll(() => screen.color(600, 300)).toBe(green);
   for (const address of ['file:///etc/hostname', 'chrome://version', 'https://app.app.invalid/index.html'])
     await expect(tab.load(address)).rejects.toThrow();
 
+  // An agent may be at work in it.
+  window.destroy();
+  await expect.poll(() => tab.state.shown).toBe(false);
+  expect(await inPage(tab, '1 + 1')).toBe(2);
   await shell.close();
-  await delay(0);
   await expect.poll(running).toEqual([]);
 });

@@ -10,7 +10,6 @@ interface Text {
   /** Those that the person was told are stored. */
   stored: Set<string>;
   replaced: Set<string>;
-  mayReturn: Set<string>;
   isRemoved: boolean;
 }
 
@@ -88,8 +87,6 @@ export class RandomCompany {
     const [found, agent] = [chat?.place.find(pc, chat.words), agentId(pc)];
     if (!chat || !found || !agent) return `${pc.host} has no such chat`;
     const id = found.at;
-    // A chat is one record: whoever is let in beats the title that another PC gives it at the same time.
-    chat.mayReturn.add(found.word);
     const { members } = await pc.runtime.call('chats.get', { id });
     const isIn = members.some(({ memberId }) => memberId === agent);
     await pc.runtime.call('chats.members', { id, [isIn ? 'remove' : 'add']: [agent] });
@@ -98,7 +95,7 @@ export class RandomCompany {
 
   #add(kind: string): Text {
     const place = places[kind] as Place;
-    const sets = { stored: new Set<string>(), replaced: new Set<string>(), mayReturn: new Set<string>() };
+    const sets = { stored: new Set<string>(), replaced: new Set<string>() };
     const text = { kind, place, words: [], ...sets, isRemoved: false };
     this.#texts.push(text);
     return text;
@@ -109,9 +106,19 @@ export class RandomCompany {
     const sql = `SELECT body FROM messages JOIN runs ON runs.id = run_id
       WHERE author_kind = 'agent' AND runs.device_id IS NULL`;
     const answers = pcs.map(({ runtime }) => runtime.withData((db) => db.all(sql).map(({ body }) => String(body))));
+    // A move ends a turn in the middle, and the next one goes on. A model knows then what it had read; this one repeats only
+    // what is new to it.
+    const cutSql = `SELECT title FROM context_items JOIN runs ON runs.id = run_id
+      WHERE ref GLOB 'msg:*' AND status = 'interrupted'`;
+    const cut = pcs.flatMap(({ runtime }) =>
+      runtime.withData((db) => db.all(cutSql).map(({ title }) => String(title))),
+    );
     return [...this.#asked].flatMap((word) => {
       const times = answers.map((bodies) => bodies.filter((body) => body.includes(word)).length);
-      return Math.max(...times) === 1 ? [] : [`${word} was answered ${times.join(' and ')} times`];
+      const most = Math.max(...times);
+      return most === 1 || (most === 0 && cut.includes(word))
+        ? []
+        : [`${word} was answered ${times.join(' and ')} times`];
     });
   }
 
@@ -124,16 +131,11 @@ export class RandomCompany {
 
 const knows = (pc: SyncedPc, { kind }: Place) => !kind || kind !== pc.lacks;
 
-function faultsOf(
-  { kind, place, words, stored, replaced, mayReturn, isRemoved }: Text,
-  texts: readonly string[],
-): string[] {
+function faultsOf({ kind, place, words, stored, replaced, isRemoved }: Text, texts: readonly string[]): string[] {
   const holds = (text: string, word: string) => text.includes(word);
   const holding = texts.filter((text) => words.some((word) => holds(text, word)));
   const stands = words.filter((word) => holding.some((text) => holds(text, word)));
-  const back = stands
-    .filter((word) => replaced.has(word) && !mayReturn.has(word))
-    .map((word) => `${kind}: ${word} is back, of ${words}`);
+  const back = stands.filter((word) => replaced.has(word)).map((word) => `${kind}: ${word} is back, of ${words}`);
   if (isRemoved || stored.size === 0) return back;
   if (stands.length === 0) return [`${kind}: ${words} are lost`];
   if (!place.keeps && holding.length > 1) return [`${kind}: ${stands} stand side by side`];

@@ -2,10 +2,11 @@ import { effect } from '@preact/signals';
 import type { WorkspaceBrowserBridge } from '../../../../common/desktop/web-tab-record.ts';
 import { floating } from '../../controls/layers/floating.ts';
 import { listen, together } from '../../controls/listen.ts';
+import { LastPicture } from './last-picture.ts';
 
 const frameMs = 17;
-/** Longer than a picture takes, and short enough that a menu does not seem to hang. */
-const longestPictureMs = 400;
+/** Hands that rested as long may be on their way to a menu. */
+const restedMs = 1000;
 
 /** By website, who places it: a view may give its place to another one. */
 const placers = new Map<string, object>();
@@ -14,19 +15,21 @@ type Browser = Pick<WorkspaceBrowserBridge, 'command' | 'capture'>;
 
 /**
  * Keeps the window of a website over its place in the page. Where something of ours has to lie over it, it is hidden,
- * and `onPicture` gets what it showed last, to stand in its place. Gives the function that ends it.
+ * and what it showed last stands in its place: `draw` puts that there. Gives the function that ends it.
  */
 export function placePage(
   slot: HTMLElement,
   id: string,
   browser: Browser,
-  onPicture: (dataUrl: string | undefined) => Promise<unknown>,
+  draw: (dataUrl: string) => Promise<unknown>,
 ): () => void {
   let frame = 0;
   /** The last command, so that none is repeated. */
   let told = '';
   let hiding = false;
   let ended = false;
+  let movedAt = 0;
+  const picture = new LastPicture(async () => (await browser.capture(id)).dataUrl, draw);
   const placer = {};
   placers.set(id, placer);
 
@@ -55,12 +58,7 @@ export function placePage(
   async function leavePicture(): Promise<void> {
     if (hiding) return;
     hiding = true;
-    const taken = Promise.resolve(browser.capture(id)).then(
-      ({ dataUrl }) => dataUrl,
-      () => undefined,
-    );
-    const picture = await Promise.race([taken, new Promise<undefined>((give) => setTimeout(give, longestPictureMs))]);
-    if (!ended) await onPicture(picture);
+    await picture.ready();
     hiding = false;
     if (!ended && isCovered(slot)) hide();
     later();
@@ -68,6 +66,12 @@ export function placePage(
 
   function later(): void {
     frame ||= requestAnimationFrame(settle);
+  }
+
+  function onMove(): void {
+    const now = performance.now();
+    if (now - movedAt > restedMs && told.includes('"show"')) void picture.refresh();
+    movedAt = now;
   }
 
   /** The desktop may have hidden the page by itself. */
@@ -85,6 +89,7 @@ export function placePage(
       for (const element of floating.value) sizes.observe(element);
       later();
     }),
+    listen(document, 'pointermove', onMove),
     listen(window, 'resize', afresh),
     listen(document, 'visibilitychange', afresh),
     listen(document, 'transitionend', later),

@@ -53,6 +53,7 @@ export class LinuxWebTab implements WebTab {
     first: PageSource,
   ) {
     this.#opening = this.#open(first);
+    this.#opening.catch(() => this.#browserEnded());
   }
 
   onChange(listener: (what: WebTabChange) => void): () => void {
@@ -63,11 +64,14 @@ export class LinuxWebTab implements WebTab {
   async load(url: string): Promise<void> {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
+    const before = this.state.url;
     this.#tell({ url, loading: true });
     const { session } = await this.#opening;
     const { errorText } = await session.call('Page.navigate', { url });
-    // A download, or another address that was asked for meanwhile.
-    if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(String(errorText));
+    // A download leaves the page that was there, and so does another address that was asked for meanwhile.
+    if (errorText !== 'net::ERR_ABORTED') {
+      if (errorText) throw new Error(String(errorText));
+    } else if (this.state.url === url) this.#tell({ url: before, loading: false });
   }
 
   reload(hard = false): void {
@@ -186,12 +190,18 @@ export class LinuxWebTab implements WebTab {
     const { browser, opened } = await opening;
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
-    await followPage(session, (change, what) => this.#tell(change, what));
+    await followPage(session, (change, what) => {
+      this.#tell(change, what);
+      // Each site has a size of its own to the browser.
+      if (what === 'navigated') this.setZoom(this.#zoom);
+    });
+    const page = { ...opened, browser, session, view };
+    if (this.state.gone === 'closed') return page;
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
     view.stand(this.#stand);
-    this.page = { ...opened, browser, session, view };
-    return this.page;
+    this.page = page;
+    return page;
   }
 
   #browserEnded(): void {
@@ -205,6 +215,7 @@ export class LinuxWebTab implements WebTab {
   #revive(): boolean {
     if (this.state.gone !== 'crashed' || this.page) return false;
     this.#opening = this.#open(this.parts.another);
+    this.#opening.catch(() => this.#browserEnded());
     if (this.#muted) this.setMuted(true);
     return true;
   }

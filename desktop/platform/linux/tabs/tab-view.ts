@@ -73,7 +73,7 @@ export class TabView {
     const { desk } = this.browser;
     this.leave();
     if (size) {
-      const { width, height } = scaled({ x: 0, y: 0, ...size }, this.browser.pixels);
+      const { width, height } = scaled({ x: 0, y: 0, ...size }, this.browser.home.pixels);
       desk.do('ResizeWindow', this.window, width, height);
     }
     await this.#setHidden(!paints);

@@ -1,15 +1,16 @@
-import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asNumber, asObject, type JsonObject } from '../../../../common/json.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
-import { Tab } from '../../chromium/tab.ts';
 import type { MenuPlace } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
 import { ViewKeys } from '../../x11/view-keys.ts';
 import { profileFree } from '../window-browser.ts';
+import { type HomeEvent, HomePage } from './home-page.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
-const binding = 'tamselTell';
+/** On a busy PC. One that hangs gets a successor when the next tab opens. */
+const startMs = 90_000;
 const height = 600;
 /** No two windows that wait to be found are of one width. All of them fit on a small screen. */
 const widths = { least: 280, step: 4, count: 40 };
@@ -48,22 +49,19 @@ interface Options {
   env: NodeJS.ProcessEnv;
   /** Runs beside each website. */
   websiteScript: string;
+  /** Nobody waits for it any more. */
+  signal: AbortSignal;
 }
 
-/**
- * The browser of the person's websites. Its tools know neither how loud a tab is nor how large its letters are, so it
- * has a page of our own in it, which asks as its extensions do.
- */
+/** The browser of the person's websites, each in a window to itself. */
 export class TabsBrowser {
   readonly #listeners = new Set<(event: TabEvent) => void>();
   /** Of this process, not yet told of. */
   readonly #opening = new Set<Promise<PageWindow>>();
   readonly #own = new Set<number>();
   #opened = 0;
-  /** How many of the screen's make a point of its pages. */
-  pixels = 1;
 
-  static async start({ chromium, profile, display, env, websiteScript }: Options): Promise<TabsBrowser> {
+  static async start({ chromium, profile, display, env, websiteScript, signal }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     await Promise.all([desk.settled(), profileFree(profile)]);
@@ -76,21 +74,37 @@ export class TabsBrowser {
       '--host-resolver-rules=MAP *.invalid ~NOTFOUND',
       'about:blank',
     ];
+    signal.throwIfAborted();
     const pipe = startChromium({ program: chromium, profile, env, args });
+    const stop = AbortSignal.any([signal, AbortSignal.timeout(startMs)]);
+    const giveUp = () => void pipe.close();
+    stop.addEventListener('abort', giveUp);
     const died = pipe.ended.then(() => Promise.reject(new Error('The browser ended as it started.')));
-    const { home, address } = await Promise.race([openHome(pipe, writeHomePage(profile, websiteScript)), died]);
-    const browser = new TabsBrowser(desk, windows, pipe, await ViewKeys.open(desk), home, address);
-    await browser.#listen();
-    return browser;
+    // Nobody has opened a tab yet.
+    let hear: HomeEvent = () => {};
+    const home = HomePage.open(pipe, writeHomePage(profile, websiteScript), (name, args) => hear(name, args));
+    try {
+      const parts = await Promise.race([Promise.all([home, ViewKeys.open(desk)]), died]);
+      const browser = new TabsBrowser(desk, windows, pipe, ...parts);
+      await pipe.call('Target.setDiscoverTargets', { discover: true });
+      hear = (name, args) => browser.#hear(name, args);
+      return browser;
+    } catch (error) {
+      windows.stop();
+      await pipe.close();
+      desk.close();
+      throw error;
+    } finally {
+      stop.removeEventListener('abort', giveUp);
+    }
   }
 
   private constructor(
     readonly desk: Desk,
     readonly windows: BrowserWindows,
     readonly pipe: BrowserPipe,
+    readonly home: HomePage,
     readonly keys: ViewKeys,
-    private readonly home: Tab,
-    private readonly homeAddress: string,
   ) {}
 
   onTab(listener: (event: TabEvent) => void): () => void {
@@ -112,13 +126,8 @@ export class TabsBrowser {
     return targets.find(({ tabId }) => tabId === id)?.id;
   }
 
-  /** One of the calls that extensions have. */
-  async ask(method: string, ...given: unknown[]): Promise<unknown> {
-    const expression = `chrome.${method}(${given.map((one) => JSON.stringify(one)).join()})`;
-    const options = { awaitPromise: true, returnByValue: true };
-    const { result, exceptionDetails } = await this.home.call('Runtime.evaluate', { expression, ...options });
-    if (exceptionDetails) throw new Error(asText(asObject(asObject(exceptionDetails).exception).description));
-    return asObject(result).value;
+  ask(method: string, ...given: unknown[]): Promise<unknown> {
+    return this.home.ask(method, ...given);
   }
 
   async close(): Promise<void> {
@@ -134,7 +143,7 @@ export class TabsBrowser {
     );
     this.#opening.add(opening);
     void opening.catch(() => {}).then(() => this.#opening.delete(opening));
-    return opening.then(async (found) => ({ ...found, window: await this.windows.take(width * this.pixels) }));
+    return opening.then(async (found) => ({ ...found, window: await this.windows.take(width * this.home.pixels) }));
   }
 
   async #find(created: Promise<unknown>): Promise<PageWindow> {
@@ -143,42 +152,20 @@ export class TabsBrowser {
     this.#own.add(id);
     const target = await this.targetOf(id);
     if (!target) throw new Error('This page closed as it opened.');
+    // What is unloaded to save memory is decided here.
+    await this.ask('tabs.update', id, { autoDiscardable: false });
     return { id, target, window: 0 };
   }
 
-  async #listen(): Promise<void> {
-    this.home.on('Runtime.bindingCalled', ({ payload }) => {
-      const [name, ...args] = tryParseJson(String(payload)) as [string, ...unknown[]];
-      this.#hear(name, args);
-    });
-    this.home.on('Inspector.targetCrashed', () => void this.#revive().catch(() => this.pipe.close()));
-    await this.pipe.call('Target.setDiscoverTargets', { discover: true });
-    await this.home.call('Inspector.enable');
-    await this.home.call('Runtime.enable');
-    await this.home.call('Runtime.addBinding', { name: binding });
-    await this.#listenInside();
-  }
-
-  /** Without its home page the browser answers nothing any more. */
-  async #revive(): Promise<void> {
-    await openPage(this.home, this.homeAddress);
-    await this.#listenInside();
-  }
-
-  async #listenInside(): Promise<void> {
-    const expression = `for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
-      chrome.tabs[name].addListener((...args) => ${binding}(JSON.stringify([name, ...args])));
-      chrome.runtime.onMessage.addListener((place, { tab }) => ${binding}(JSON.stringify(['menu', place, tab.id])));
-      devicePixelRatio`;
-    const { result } = await this.home.call('Runtime.evaluate', { expression });
-    this.pixels = Number(asObject(result).value) || 1;
-  }
-
-  #hear(name: string, args: unknown[]): void {
-    if (name === 'onRemoved') this.#tell({ what: 'removed', id: Number(args[0]) });
-    else if (name === 'menu') this.#tell({ what: 'menu', place: args[0] as MenuPlace, id: Number(args[1]) });
-    else if (name === 'onUpdated') this.#tell({ what: 'changed', id: Number(args[0]), tab: args[2] as TabFacts });
-    else void this.#created(args[0] as TabFacts);
+  #hear(name: string, [first, second, third]: unknown[]): void {
+    const id = Number(first);
+    if (name === 'onCreated') void this.#created(first as TabFacts);
+    else if (name === 'onUpdated') this.#tell({ what: 'changed', id, tab: third as TabFacts });
+    else if (name === 'onMenu') this.#tell({ what: 'menu', id, place: readPlace(asObject(second)) });
+    else {
+      this.#own.delete(id);
+      this.#tell({ what: 'removed', id });
+    }
   }
 
   /** Which of the new tabs are our own is known only once they are there. */
@@ -192,25 +179,8 @@ export class TabsBrowser {
   }
 }
 
-/** The browser's first page becomes ours. */
-async function openHome(pipe: BrowserPipe, folder: string) {
-  const { id } = await pipe.call('Extensions.loadUnpacked', { path: folder });
-  const { targetInfos } = await pipe.call('Target.getTargets');
-  const pages = (targetInfos as JsonObject[]).filter(({ type }) => type === 'page');
-  const home = await Tab.attach(pipe, String(pages[0]?.targetId));
-  await home.call('Page.enable');
-  const address = `chrome-extension://${id}/home.html`;
-  await openPage(home, address);
-  return { home, address };
-}
-
-async function openPage(page: Tab, url: string): Promise<void> {
-  const loaded = new Promise<void>((resolve) => {
-    const stop = page.on('Page.loadEventFired', () => {
-      stop();
-      resolve();
-    });
-  });
-  await page.call('Page.navigate', { url });
-  await loaded;
+/** A website's process may be in the hands of the website. */
+function readPlace({ x, y, link, editable, selected }: JsonObject): MenuPlace {
+  const place = { x: asNumber(x) ?? 0, y: asNumber(y) ?? 0, editable: editable === true, selected: selected === true };
+  return typeof link === 'string' ? { ...place, link } : place;
 }

@@ -15,6 +15,9 @@ const neverAsked = [
   'hid_guard',
   'idle_detection',
   'local_fonts',
+  'local_network',
+  'local_network_access',
+  'loopback_network',
   'midi',
   'midi_sysex',
   'nfc',
@@ -43,7 +46,9 @@ export function settleProfile(profile: string): void {
   const file = join(folder, 'Preferences');
   mkdirSync(folder, { recursive: true });
   const before = asObject(tryParseJson(attempt(() => readFileSync(file, 'utf8')) ?? ''));
-  writeFileSync(file, JSON.stringify(merged(before, settings)));
+  // Found again, our extension would load twice, and the second time closes the pages of the first.
+  const extensions = { ...asObject(before.extensions), settings: {} };
+  writeFileSync(file, JSON.stringify(merged({ ...before, extensions }, settings)));
 }
 
 /**

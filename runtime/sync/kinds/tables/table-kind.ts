@@ -5,6 +5,7 @@ import type { SqlValue } from '../../../storage/database.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 import type { Arrival, NewRecord, RecordKind, Written } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
+import { rowParts } from './row-parts.ts';
 import { type InsertWhole, TableColumns } from './table-columns.ts';
 import { type Namer, WaitingNames } from './waiting-names.ts';
 
@@ -37,7 +38,7 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
 /** The kind of one shared table: each row is a record. */
 export function tableKind(services: Services, table: RecordTable, rules: TableRules): RecordKind {
   const { db, log } = services;
-  const [columns, waiting] = [new TableColumns(db, table), new WaitingNames(db)];
+  const [columns, waiting, parts] = [new TableColumns(db, table), new WaitingNames(db), rowParts(services, table)];
   const { quiet = [] }: SharedTable = sharedTables[table];
   const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
   const { writeNew } = rules;
@@ -52,6 +53,11 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
         });
     });
 
+  const read = (id: string) => {
+    const row = rules.has?.(id) === false ? undefined : columns.row(id);
+    return row && view(waiting.addTo(table, id, row), id);
+  };
+
   return {
     name: table,
     retracts: rules.retracts,
@@ -60,22 +66,24 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
-      const row = rules.has?.(id) === false ? undefined : columns.row(id);
-      return row && view(waiting.addTo(table, id, row), id);
+      const state = read(id);
+      return state && parts ? parts.withTimes(id, state) : state;
     },
-    compared: (state) => {
+    compared: ({ times: _, ...state }) => {
       const counting = { ...compared(state) };
       for (const column of quiet) delete counting[column];
       return counting;
     },
     write: (id, came, arrival, known) => {
       const existed = rules.drop ? known : isHere(id);
-      const state = waiting.setAside(table, id, came);
+      const merged = parts?.merge(id, existed ? read(id) : undefined, came, arrival.at);
+      const state = waiting.setAside(table, id, merged?.state ?? came);
       const store = (cells: JsonObject, local?: Record<string, SqlValue>) =>
         existed ? columns.update(id, cells) : columns.insert(id, cells, local);
       const written = write({ id, state, existed, arrival, store });
       tell(waiting.arrived(table, id));
-      return written;
+      if (merged) parts?.note(id, read(id), merged.times);
+      return written ?? (merged?.isKept ? 'merged' : undefined);
     },
     writeNew:
       writeNew &&
@@ -85,8 +93,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));
       rules.drop(id);
+      parts?.forget(id);
       waiting.settle(table, id);
     },
+    forget: (id) => parts?.forget(id),
     updated: () => columns.takeKept(),
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))
