@@ -74,9 +74,15 @@ export class PlayedPc {
   /** Only what the data file holds is still known. */
   start(): SyncRecords {
     this.#stop();
-    this.records = new SyncRecords(this.#services, this.makeKinds(this.db));
-    this.#stop = this.records.attach();
-    return this.records;
+    const records = new SyncRecords(this.#services, this.makeKinds(this.db));
+    const detach = records.attach();
+    this.#stop = () => {
+      detach();
+      // A process that has ended stamps nothing more, and one that has no number does not either.
+      records.self = () => undefined;
+    };
+    this.records = records;
+    return records;
   }
 
   /** As pairing leaves it. */

@@ -98,6 +98,14 @@ function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n:
   return n === device || (other !== undefined && restsOn(numbers, other, device));
 }
 
+/**
+ * Users and devices that were listed while the link comes up. They go before all that may carry their numbers: the other PC
+ * may have given the same ones, and then refuses.
+ */
+export function newlyListed(pending: ReadonlyMap<string, SyncUnit>): SyncUnit[] {
+  return [...pending.values()].filter(({ kind }) => kind === 'users' || kind === 'devices');
+}
+
 /** What the device lacks, page after page. While it stores one, the next is read. */
 async function sendLacking(
   up: LinkingUp,
@@ -118,17 +126,20 @@ async function sendLacking(
   let next: (ReturnType<typeof read> & { ready: Batch }) | undefined;
   do {
     await link.inTurn(async () => {
+      const listed = newlyListed(link.pending);
       // A record that has changed since follows by itself, but others may be hidden from a member by now.
-      const { page, units, ...how } = next && (areAlike || next.readAt === db.writes) ? next : read();
+      const isCurrent = listed.length === 0 && (areAlike || next?.readAt === db.writes);
+      const { page, units, ...how } = next && isCurrent ? next : read();
       next = undefined;
       after = page.at(-1);
-      for (const unit of units) link.holds(unit);
+      const sent = [...listed, ...units];
+      for (const unit of sent) link.holds(unit);
       const meanwhile = async () => {
         if (!after || records.kind(kind)?.isOutside) return;
         const following = read();
         next = { ...following, ready: await nextBatch(up, link, following.units, { isFirst, ...following }) };
       };
-      await sendUnits(up, link, units, { isFirst, meanwhile, ...how });
+      await sendUnits(up, link, sent, { isFirst, meanwhile, ...how });
     });
   } while (after);
 }

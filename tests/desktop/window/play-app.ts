@@ -13,7 +13,7 @@ const plainTypescript = new URL('../../support/plain-typescript.mjs', import.met
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, data = tempFolder()) {
+export async function playApp(display: string, { data = tempFolder(), bubble = false } = {}) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
@@ -22,6 +22,7 @@ export async function playApp(display: string, data = tempFolder()) {
     env: emptyEnvironment(join(data, '.home'), {
       DISPLAY: display,
       TEST_COMPANY: data,
+      ...(bubble && { OSTREL_TEST_BUBBLE: '1' }),
       OSTREL_FAKE_ENGINE: '1',
       OSTREL_PERSON_TOKEN: personToken,
       OSTREL_WORKSPACE: join(data, 'workspace'),

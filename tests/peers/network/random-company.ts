@@ -106,9 +106,19 @@ export class RandomCompany {
     const sql = `SELECT body FROM messages JOIN runs ON runs.id = run_id
       WHERE author_kind = 'agent' AND runs.device_id IS NULL`;
     const answers = pcs.map(({ runtime }) => runtime.withData((db) => db.all(sql).map(({ body }) => String(body))));
+    // A move ends a turn in the middle, and the next one goes on. A model knows then what it had read; this one repeats only
+    // what is new to it.
+    const cutSql = `SELECT title FROM context_items JOIN runs ON runs.id = run_id
+      WHERE ref GLOB 'msg:*' AND status = 'interrupted'`;
+    const cut = pcs.flatMap(({ runtime }) =>
+      runtime.withData((db) => db.all(cutSql).map(({ title }) => String(title))),
+    );
     return [...this.#asked].flatMap((word) => {
       const times = answers.map((bodies) => bodies.filter((body) => body.includes(word)).length);
-      return Math.max(...times) === 1 ? [] : [`${word} was answered ${times.join(' and ')} times`];
+      const most = Math.max(...times);
+      return most === 1 || (most === 0 && cut.includes(word))
+        ? []
+        : [`${word} was answered ${times.join(' and ')} times`];
     });
   }
 
