@@ -17,11 +17,13 @@ export async function run(): Promise<void> {
       // It sets its company up at the first start.
     }).then(async () => {
       const db = new Database(databaseFile({ data: `${folder}/home` }));
+      const begun = performance.now();
       const { chats } = fillBigCompany(db, { agents, chats: 1000, messages: 100_000, tasks: 10_000 });
+      const bare = performance.now() - begun;
       db.close();
       await withPc(`${folder}/home`, 0, (home) =>
         withPc(`${folder}/laptop`, 1, async (laptop) => {
-          await firstSync(home, laptop);
+          await firstSync(home, laptop, bare);
           await lineByLine(home, laptop, String(chats[1]));
         }),
       );
@@ -46,7 +48,8 @@ function withPc<Result>(data: string, at: 0 | 1, work: (pc: RuntimeProcess) => P
   );
 }
 
-async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void> {
+/** `bare`: how long the same rows took without anything around them. */
+async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess, bare: number): Promise<void> {
   const { myId } = (await home.call('remote.state')).self;
   await laptop.call('remote.connect', { code: myId });
   const [request] = (await home.call('remote.state')).incoming;
@@ -58,8 +61,7 @@ async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess): Promise<
   const waits = Promise.all([home, laptop].map((pc) => longestWait(pc, () => isOver)));
   const value = await timeOf(() => until(() => isLinkedUp(home)));
   isOver = true;
-  const copy = await timeOf(() => laptop.withData((db) => db.exec('CREATE TABLE bare AS SELECT * FROM messages')));
-  report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'copying the lines', value: copy });
+  report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'bare inserts', value: bare });
   for (const [at, wait] of (await waits).entries())
     report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
 }

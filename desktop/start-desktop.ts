@@ -6,6 +6,7 @@ import { appQuit } from './assembly/app-quit.ts';
 import { closeByPerson } from './assembly/close-window.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
+import { joinWebsites } from './assembly/join-websites.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { quietServices } from './assembly/quiet-services.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
@@ -101,7 +102,11 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       refreshTitle();
     },
   });
-  const pictures = new ScreenCapture(services.screens, () => window.page);
+  const pictures = new ScreenCapture(
+    services.screens,
+    () => window.page,
+    async () => websites?.browser.pictures() ?? [],
+  );
   const notify = (heading: string, body: string) =>
     void services.notices?.show({ title: heading, body, silent: false }, (clicked) => clicked && void show());
 
@@ -118,6 +123,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const stopOthers = app.companies && (() => stopOtherCompanies(app));
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, stopOthers, log: line });
 
+  const websites = joinWebsites({
+    ...{ shell, services, data: paths.data, link, settings, channel, log: line },
+    openWindow: () => window.loadForOthers(),
+  });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
     ...start.operations,
@@ -132,6 +141,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
+    websites: websites?.operations,
   });
   const host = new RuntimeHost({
     startRuntime: (options) => shell.startRuntime(options),
@@ -151,8 +161,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       if (status.repair) return;
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
+      websites?.browser.start().catch((error) => line(`browser tabs not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {
       operations.releaseAll();
+      websites?.stopCasts();
       workStop.reset();
     }
   });
@@ -163,7 +175,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const facts: BridgeFacts = {
     platform: shell.platform,
     development: !app.packaged,
-    has: { updates: true, screens: services.screens !== undefined },
+    has: { updates: true, screens: services.screens !== undefined, websites: websites !== undefined },
   };
   const broker = desktopBroker({
     appDir: start.appDir,
@@ -192,8 +204,9 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     state: readWindowState(paths.data),
     saveState: (state) => writeWindowState(paths.data, state),
     openOutside,
-    onPage: (page) =>
-      servePage(page, {
+    onOpen(opened) {
+      websites?.browser.attach(opened);
+      servePage(opened.page, {
         channel,
         ports,
         updates: updates.service,
@@ -203,10 +216,13 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         writeClipboard: (text) => services.clipboard.write(text),
         openOutside,
         window,
+        websites: websites?.browser,
         broker,
         online: () => link.power('online'),
-      }),
+      });
+    },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
+    isNeeded: () => websites?.browser.isNeeded === true,
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();
@@ -231,7 +247,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     quit: () => void quit.quit(),
     log: line,
   });
-  const cleanup = [() => workStop.dispose(), () => workers.dispose()];
+  const cleanup = [() => workStop.dispose(), () => workers.dispose(), () => websites?.dispose()];
   const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 
   start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });

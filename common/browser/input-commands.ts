@@ -111,7 +111,8 @@ function typedText(key: string, modifiers: number): string {
   return [...key].length === 1 ? key : key === 'Enter' ? '\r' : '';
 }
 
-function codeOfKey(key: string): number {
+/** The number that Windows gives a key, which pages read; 0 for one without. */
+export function codeOfKey(key: string): number {
   const [, f] = /^F(\d{1,2})$/.exec(key) ?? [];
   if (f && Number(f) >= 1 && Number(f) <= 24) return 111 + Number(f);
   return /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : (keyCodes[key] ?? 0);

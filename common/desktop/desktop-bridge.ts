@@ -1,5 +1,6 @@
 import type { StoredFile } from '../records/stored-file.ts';
 import type { UpdateState } from '../records/update-state.ts';
+import type { BubbleGesture, BubbleState, WorkspaceBrowserBridge } from './web-tab-record.ts';
 
 export interface BrokerState {
   state: 'unavailable' | 'checking' | 'missing' | 'asking' | 'waiting' | 'installed' | 'other-user';
@@ -38,6 +39,8 @@ export type RuntimeStatus =
 export interface WindowTarget {
   conversationId?: string;
   taskId?: string;
+  /** Call the people of that chat. */
+  call?: true;
 }
 
 type Listen<Value> = (listener: (value: Value) => void) => () => void;
@@ -76,7 +79,16 @@ export interface DesktopBridge {
   /** A call that is live goes on when its window is closed. */
   voiceLive?(live: boolean): void;
   broker?: DesktopBroker;
-  bubbleState?(): Promise<{ wayland?: boolean }>;
+  /** Missing where no website can stand in the window. */
+  workspaceBrowser?: WorkspaceBrowserBridge;
+  bubbleState?(): Promise<BubbleState>;
+  onBubbleState?: Listen<BubbleState>;
+  /** The person pulls the bubble out of its place in the window. */
+  bubbleHandle?(gesture: BubbleGesture): void;
+  /** The call that the bubble shows, or that there is none any more. */
+  bubbleCall?(call: { conversationId: string; title: string } | null): void;
+  /** The bubble ended the call of this chat. */
+  onEndCall?: Listen<string>;
   updates?: {
     state?(): Promise<Omit<UpdateState, 'ok'>>;
     /** Downloads, installs or restarts, by what the updater is at. */

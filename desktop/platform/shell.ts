@@ -3,7 +3,8 @@
 import type { Readable } from 'node:stream';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import type { Port } from '../../common/desktop/port.ts';
-import type { DesktopServices } from './services.ts';
+import type { DesktopServices, MenuEntry } from './services.ts';
+import type { WebTabs, WebTabsOptions } from './web-tabs.ts';
 
 export interface Shell {
   readonly platform: NodeJS.Platform;
@@ -11,6 +12,10 @@ export interface Shell {
   readonly sandboxOff?: AppFacts['sandboxOff'];
   /** In the main window's partition, whose pages may ask for the app's own addresses. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
+  /** The person's websites, over the window. Missing where nothing can be nested in it. Its browser starts with the first tab. */
+  webTabs?(window: ShellWindow, options: WebTabsOptions): WebTabs;
+  /** A small window of the app's own over all others. Missing where the desktop allows none. */
+  openFloating?(options: FloatingOptions): Promise<FloatingWindow>;
   /** Pages of their own that nobody sees, with memory that ends with them. */
   openWorkshop(options: WorkshopOptions): Promise<Workshop>;
   startRuntime(options: RuntimeOptions): RuntimeChild;
@@ -99,6 +104,33 @@ export interface ShellPage {
   /** What the page may record from now on. */
   allowCapture(kinds: readonly ('audio' | 'video')[]): Promise<void>;
   toggleDeveloperTools(): void;
+}
+
+export interface FloatingOptions {
+  title: string;
+  /** One of the app's own addresses. */
+  address: string;
+  serve: Serve;
+  /** The page may open the microphone. */
+  records: boolean;
+}
+
+/** In front of every program, without a frame, and not in the taskbar. It keeps its size and place until told. */
+export interface FloatingWindow {
+  readonly bounds: Rectangle;
+  /** `round` cuts the corners off until the window is a circle, or a pill. */
+  place(at: Rectangle, round: boolean): void;
+  /** Takes what the person types only with `focus`, or their program would lose it. */
+  show(focus: boolean): void;
+  hide(): void;
+  /** Runs in its page, and gives what comes out. */
+  run(expression: string): Promise<unknown>;
+  /** Where the person's pointer is. */
+  cursor(): Promise<{ x: number; y: number }>;
+  /** Beside the pointer, until something is chosen or the person turns to something else. */
+  menu(entries: MenuEntry[]): void;
+  onGone(listener: () => void): () => void;
+  destroy(): void;
 }
 
 export interface WorkshopOptions {

@@ -1,7 +1,9 @@
 // What keys set off where they go, and what a drop-down does once something is chosen.
+
+import { messageFieldWords } from '../../common/browser/message-field-words.ts';
 import { classifyClick, frameRole } from './classify-click.ts';
 import { isCommand, isShortName } from './committing-words.ts';
-import { messageFieldWords, normalizeLabel, postFieldWords, searchWords, sendLabels } from './label-words.ts';
+import { normalizeLabel, postFieldWords, searchWords, sendLabels } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
 import { hasFiles, hasText, none, type StepFacts, type StepVerdict, shownFields, unclear } from './step-facts.ts';
 

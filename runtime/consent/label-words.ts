@@ -90,7 +90,6 @@ export const signInWords = wholeWords('anmelden, einloggen, log in, login, sign 
 export const searchWords = wholeWords('suche, suchen, durchsuchen, search');
 export const postFieldWords =
   /(?<!\p{L})(?:kommentar|kommentier|comment|beitrag|tweet|was gibt s neues|what s happening)|(?<![\p{L}\p{N}])(?:poste?|posten|posts)(?![\p{L}\p{N}])/u;
-export const messageFieldWords = /(?<!\p{L})(?:nachricht|message|chat|schreib|antwort|reply)/u;
 
 /** Where something is written, they send nothing to anybody: they leave, look, or change how the text is. */
 export const editingWords = wholeWords(

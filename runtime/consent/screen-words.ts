@@ -1,7 +1,9 @@
 // What the words on a screen say of a step, where no page tells of forms: in a window or on a phone.
+
+import { messageFieldWords } from '../../common/browser/message-field-words.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars, oneLine } from '../../common/text/cut-text.ts';
-import { messageFieldWords, normalizeLabel, postFieldWords } from './label-words.ts';
+import { normalizeLabel, postFieldWords } from './label-words.ts';
 
 /** Words of a chat or a note, as against a name or a number. */
 const shortText = 24;

@@ -21,7 +21,7 @@ yes    https  -       -       -      -         -       press  press   -
     devices.rename devices.revoke files.allowHost phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
-    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore
+    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -

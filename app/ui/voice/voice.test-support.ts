@@ -1,10 +1,10 @@
 // A page with the ground of all recording and nothing else, for tests that call it in a browser.
 import { pcm16ToFloat } from '../../../common/sound/pcm.ts';
+import { Resampler } from '../../../common/sound/resampler.ts';
 import { speechMs } from '../../../common/sound/speech-ms.ts';
 import { PieceCutter } from './pieces/cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
-import { Resampler } from './sound/resampler.ts';
 import { loadTurnModels } from './turn/turn-models.ts';
 import { UtteranceDetector } from './turn/utterance-detector.ts';
 import { VoiceOverCapture } from './voice-over/voice-over-capture.ts';

@@ -1,18 +1,20 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
 import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 import { askDesktop } from './ask-desktop.ts';
 import { listeners } from './listeners.ts';
 import { PortRequests } from './port-requests.ts';
 import { watchKeys } from './watch-keys.ts';
+import { workspaceBrowser } from './workspace-browser.ts';
 
 export interface BridgeFacts {
   platform: string;
   development: boolean;
   /** What this desktop has. */
-  has: { updates: boolean; screens: boolean };
+  has: { updates: boolean; screens: boolean; websites: boolean };
 }
 
 /** Given by the lines before this script. */
@@ -79,8 +81,9 @@ export function install(shell: PageShell): void {
     clipboard: { writeText: (text) => ask('clipboard:write', text) },
     openExternal: (address) => ask('shell:open-external', address),
     onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
+    ...(has.websites && { workspaceBrowser: workspaceBrowser(ask, heard) }),
     voiceLive: (live) => shell.send('voice:live', live === true),
-    bubbleState: () => ask('bubble:state-get') as Promise<{ wayland?: boolean }>,
+    bubbleState: () => ask('bubble:state-get') as Promise<BubbleState>,
     broker: {
       state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
       setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,

@@ -25,6 +25,8 @@ export interface PageWishes {
     setVoiceLive(live: boolean): void;
     toggleDeveloperTools(): void;
   };
+  /** Missing where no website can stand in the window. */
+  websites?: Record<'command' | 'capture' | 'history', (sent: unknown) => Promise<unknown>>;
   broker: { state(): Promise<BrokerState>; setUp(): Promise<BrokerState> };
   /** The page saw the network come back. */
   online(): void;
@@ -69,12 +71,17 @@ function refusal(error: unknown): { code: string; message: string } {
 }
 
 function questions(wishes: PageWishes): Record<string, Answer> {
-  const { updates, arming, pictures, files, broker } = wishes;
+  const { updates, arming, pictures, files, websites, broker } = wishes;
   return {
     ...(updates && {
       'update:get': () => updates.state,
       'update:apply': () => updates.apply(),
       'update:defer': () => updates.defer(),
+    }),
+    ...(websites && {
+      'workspace-browser:command': (command) => websites.command(command),
+      'workspace-browser:capture': (id) => websites.capture(id),
+      'workspace-browser:history': (request) => websites.history(request),
     }),
     'media:arm': (kinds) => arming.arm(readKinds(kinds)),
     'capture:window': () => pictures.window(),

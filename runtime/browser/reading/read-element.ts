@@ -1,19 +1,18 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
-import { priceRules } from '../../../common/browser/price-words.ts';
-import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
-import { clickedElement } from '../../../common/in-page/clicked-element.ts';
-import { describeElement, type PageParts } from '../../../common/in-page/describe-element.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
-import { elementName } from '../../../common/in-page/element-name.ts';
-import { addressBadges, cardField, filledFields } from '../../../common/in-page/filled-fields.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
-import { readSurroundings } from '../../../common/in-page/read-surroundings.ts';
-import { shownWords } from '../../../common/in-page/shown-words.ts';
-import { messageFieldWords } from '../../consent/label-words.ts';
+import {
+  frameUnder,
+  guardTouched,
+  isEditorFrame,
+  pageParts,
+  readTouched,
+  type Touch,
+} from '../../../common/in-page/touched-element.ts';
 import { clickActions, keyActions } from '../../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
@@ -24,62 +23,9 @@ import { resolveTarget } from '../steps/resolve-target.ts';
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
-interface Touch {
-  click?: Parameters<typeof clickedElement>[1];
-}
-
 interface Touched {
   element: Scripted;
   touch: Touch;
-}
-
-const parts: PageParts & { clickedElement: typeof clickedElement; describeElement: typeof describeElement } = {
-  nameOf: elementName,
-  editorIn,
-  filledFields,
-  addressBadges,
-  readSurroundings,
-  shownWords,
-  rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts, message: messageFieldWords.source },
-  cardField,
-  clickedElement,
-  describeElement,
-};
-
-/** Runs in the page. */
-function readTouched(element: Element | null, { click }: Touch, page: typeof parts): ElementFacts | null {
-  const touched = element && click ? page.clickedElement(element, click).element : element;
-  return page.describeElement(touched, page);
-}
-
-/** Runs in the page: the frame that a click lands on, and the point of the page within. */
-function frameUnder(element: Element | null, { click = {} }: Touch, page: typeof parts) {
-  const { element: frame, x, y } = page.clickedElement(element ?? document.documentElement, click);
-  if (!(frame instanceof HTMLIFrameElement) || page.editorIn(frame)) return { frame: null, at: { x, y } };
-  const { left, top, width, height } = frame.getBoundingClientRect();
-  const { paddingLeft, paddingTop } = getComputedStyle(frame);
-  const at = {
-    x: ((x - left) * frame.offsetWidth) / width - frame.clientLeft - Number.parseFloat(paddingLeft),
-    y: ((y - top) * frame.offsetHeight) / height - frame.clientTop - Number.parseFloat(paddingTop),
-  };
-  return { frame, at };
-}
-
-/** Runs in the page. */
-function isEditorFrame(element: Element | null, find: typeof editorIn): boolean {
-  return find(element) !== undefined;
-}
-
-/** Runs in the page. */
-function guardTouched(
-  element: Element | null,
-  touch: Touch,
-  agreed: AgreedFacts,
-  read: typeof readTouched,
-  guard: typeof guardPress,
-  page: typeof parts,
-): PressGuard {
-  return guard(() => read(element, touch, page), agreed);
 }
 
 /** What the step would click, or what its keys would go to. */
@@ -92,7 +38,7 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     }
     const found = await touchElement(page, element, step, timeout);
     if (!found) return null;
-    return await answerWithin(timeout, found.element.evaluate(elementScript(readTouched, found.touch, parts)));
+    return await answerWithin(timeout, found.element.evaluate(elementScript(readTouched, found.touch, pageParts)));
   } catch (error) {
     throw actionError(error, target);
   }
@@ -107,7 +53,7 @@ export async function guardElement(
   timeout: number,
 ): Promise<JSHandle<PressGuard> | undefined> {
   const found = await touchElement(page, element, step, timeout);
-  const script = found && elementScript(guardTouched, found.touch, agreed, readTouched, guardPress, parts);
+  const script = found && elementScript(guardTouched, found.touch, agreed, readTouched, guardPress, pageParts);
   return script && answerWithin(timeout, found.element.evaluateHandle(script));
 }
 
@@ -142,7 +88,7 @@ async function untilEnabled(element: Pick<ActedOn, 'isEnabled'>, timeout: number
 
 /** A click on a frame presses what lies there in it, which may be the button of another site. */
 async function innermost(touched: Touched): Promise<Touched> {
-  const under = await touched.element.evaluateHandle(elementScript(frameUnder, touched.touch, parts));
+  const under = await touched.element.evaluateHandle(elementScript(frameUnder, touched.touch, pageParts));
   const frame = await (await under.getProperty('frame')).asElement()?.contentFrame();
   if (!frame) return touched;
   const at = await under.evaluate((found) => found.at);

@@ -9,6 +9,7 @@ import { announce, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
+import { countTogether, takeNew } from './take-new.ts';
 import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
@@ -79,11 +80,21 @@ function takeSlice(
   const { db } = records.services;
   const until = performance.now() + sliceMs;
   let otherNumbers: unknown;
+  /** So many of the next ones cannot be taken together. */
+  let alone = 0;
   records.settle();
   db.tx(() => {
     while (waiting.length > 0 && otherNumbers === undefined && performance.now() < until) {
       const kind = records.kind((waiting[0] as SyncUnitWire).k);
       if (!kind || kind.isOutside) break;
+      const together = alone > 0 ? 1 : countTogether(kind, waiting);
+      const news = together > 1 ? takeNew(records, kind, waiting.slice(0, together), from) : undefined;
+      if (news) {
+        waiting.splice(0, together);
+        taken.push(...news);
+        continue;
+      }
+      alone = Math.max(alone, together) - 1;
       const unit = waiting.shift() as SyncUnitWire;
       try {
         taken.push(...db.tx(() => takeRecord(records, kind, unit, from)));

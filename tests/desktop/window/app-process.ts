@@ -86,6 +86,7 @@ const shell: Shell = {
     page.onMessage((channel, [seen]) => void (channel === 'test:seen' && tell('seen', String(seen))));
     return window;
   },
+  webTabs: (window, options) => linux.webTabs(window, options),
   openWorkshop: (options) => linux.openWorkshop(options),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),

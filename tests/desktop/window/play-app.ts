@@ -40,6 +40,8 @@ export async function playApp(display: string, data = tempFolder()) {
     data,
     heard,
     ended,
+    /** As the system does when it runs out of memory. */
+    kill: () => void child.kill('SIGKILL'),
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */

@@ -1,9 +1,9 @@
 import { asText, type JsonObject } from '../../../../common/json.ts';
+import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { audioLimits, pcm16ToFloat } from '../../../../common/sound/pcm.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { bytesOfBase64 } from '../../data/files/base64.ts';
 import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
-import type { OnSamples } from '../sound/open-capture.ts';
 
 const noticeMs = 8000;
 let lastMix = 0;

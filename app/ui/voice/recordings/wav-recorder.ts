@@ -1,6 +1,6 @@
-import type { Capture } from '../sound/open-capture.ts';
+import type { Capture } from '../../../../common/sound/open-capture.ts';
+import { Resampler } from '../../../../common/sound/resampler.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
-import { Resampler } from '../sound/resampler.ts';
 
 /** Marks sound that lacks its head, which a finished WAV file gets. */
 export const pcmType = 'audio/l16';

@@ -1,5 +1,5 @@
+import { type Capture, type OnSamples, openCapture } from '../../../../common/sound/open-capture.ts';
 import { desktopBridge } from '../../foundation/hosts.ts';
-import { type Capture, type OnSamples, openCapture } from './open-capture.ts';
 
 /** Filled in by the build. */
 declare const pcmWorkletAddress: string;

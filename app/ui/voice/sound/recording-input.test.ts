@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { OnSamples } from './open-capture.ts';
+import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { openRecordingInput } from './recording-input.ts';
 
 /** Microphones that the test opens, unplugs and lets speak. */

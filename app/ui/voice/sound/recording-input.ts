@@ -1,6 +1,6 @@
+import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { includesPhoneAudio } from '../phone/phone-audio.ts';
 import { openPhoneMix } from '../phone/phone-mix.ts';
-import type { OnSamples } from './open-capture.ts';
 
 export interface RecordingInput {
   close(): void;

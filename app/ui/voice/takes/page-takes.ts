@@ -1,6 +1,7 @@
 // The page's one recording of what is dictated, and what waits here for the runtime.
 
 import { type Attachment, attachmentOf } from '../../../../common/records/message.ts';
+import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
@@ -10,7 +11,6 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, lostText } from '../../foundation/link/rpc-error.ts';
 import { captureErrorText } from '../devices/capture-error-text.ts';
 import { nativeHearing } from '../phone/native-hearing.ts';
-import type { OnSamples } from '../sound/open-capture.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { openRecordingInput } from '../sound/recording-input.ts';
 import { RecordingOutbox } from './recording-outbox.ts';

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
-import type { OnSamples } from '../sound/open-capture.ts';
+import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { RecordingOutbox } from './recording-outbox.ts';
 import { TakeManager } from './take-manager.ts';
 

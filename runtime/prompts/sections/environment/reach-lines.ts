@@ -50,3 +50,20 @@ export function screenLines({ tools }: Reach): string[] {
         "Screen: browser.* browses websites in my own profile (the person can watch and take over); the person's own browsers on this screen keep their logins and autofill.",
       ];
 }
+
+/** Where browser tools work beside the agent's own browser, on a PC whose window has websites. */
+export function browserPlacesLine({ host }: Services, { tools }: Reach): string {
+  const names = [...tools];
+  if (!host.sideBrowser || !names.some((name) => name.startsWith('browser.') && name !== 'browser.show')) return '';
+  const places = [
+    "chat: this chat's area in the side pane – I put this chat's work there, so everyone here finds it and works along",
+    "global: the person's own pane, theirs across all chats; a login the person makes in one of these tabs holds in both",
+    'own: my own browser, with the logins I made in it',
+    ...(names.some((name) => name.startsWith('computer.'))
+      ? [
+          "chrome (browser.open): the person's own Chrome (or Edge) on this PC – their profile and logins; I work in that window with computer.*",
+        ]
+      : []),
+  ];
+  return `Browser, where: ${places.join('; ')}.`;
+}

@@ -73,8 +73,11 @@ function readMarks(given: unknown): ReadMark[] {
   });
 }
 
-/** The line is here now. */
-export function takeWaitingReads(db: Database, chatId: string, lineId: string): void {
-  for (const { key, value } of new KvStore(db).list(furthestReads, `${chatId}/`))
-    if (value === lineId) new ConversationStore(db).takeRead(chatId, key.slice(chatId.length + 1), lineId);
+/** By member: the line up to which they have read, as long as it is not here. */
+export function waitingReadsOf(db: Database, chatId: string): Map<string, string> {
+  const furthest = new KvStore(db).list<string>(furthestReads, `${chatId}/`);
+  const isHere = (lineId: string) => db.get('SELECT 1 FROM messages WHERE id = ?', [lineId]) !== undefined;
+  return new Map(
+    furthest.flatMap(({ key, value }) => (value && !isHere(value) ? [[key.slice(chatId.length + 1), value]] : [])),
+  );
 }

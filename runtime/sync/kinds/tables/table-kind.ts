@@ -3,10 +3,10 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { SqlValue } from '../../../storage/database.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
-import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
+import type { Arrival, NewRecord, RecordKind, Written } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
 import { rowParts } from './row-parts.ts';
-import { TableColumns } from './table-columns.ts';
+import { type InsertWhole, TableColumns } from './table-columns.ts';
 import { type Namer, WaitingNames } from './waiting-names.ts';
 
 export interface Incoming {
@@ -27,6 +27,8 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
+  /** For a table whose rows travel as they stand. */
+  writeNew?(records: readonly NewRecord[], insert: InsertWhole): JsonObject[] | undefined;
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
@@ -39,6 +41,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
   const [columns, waiting, parts] = [new TableColumns(db, table), new WaitingNames(db), rowParts(services, table)];
   const { quiet = [] }: SharedTable = sharedTables[table];
   const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
+  const { writeNew } = rules;
   const isHere = rules.has ?? ((id: string) => columns.has(id));
   /** Of the records that changed along with this one. */
   const tell = (namers: Namer[]) =>
@@ -82,6 +85,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       if (merged) parts?.note(id, read(id), merged.times);
       return written ?? (merged?.isKept ? 'merged' : undefined);
     },
+    writeNew:
+      writeNew &&
+      ((records) =>
+        columns.hasAny(records.map(({ key }) => key)) ? undefined : writeNew(records, columns.insertWhole)),
     drop: (id) => {
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));

@@ -1,0 +1,113 @@
+import type { MotionStyle } from '../pointer/timed-point.ts';
+import type { AgreedFacts } from './element-facts.ts';
+
+// What the runtime asks of the websites in the app's window.
+
+/** In the order in which agents read them. */
+export const sideStepActions = [
+  'click',
+  'double_click',
+  'right_click',
+  'hover',
+  'fill',
+  'type',
+  'press',
+  'select',
+  'check',
+  'uncheck',
+  'scroll',
+  'scroll_into_view',
+  'back',
+  'forward',
+  'reload',
+  'drag',
+] as const;
+export type SideStepAction = (typeof sideStepActions)[number];
+
+/**
+ * What a page may do with a stored value: go on showing it, such as a user name; take it where nobody sees it
+ * afterwards; or take it in secret fields alone, such as a password.
+ */
+export type SecretCare = 'shown' | 'covered' | 'secret-field';
+
+/** One step on a tab. Its refs are those of the tab's outline: "s12", or "f2s12" in a frame of another site. */
+export interface SideStep {
+  action: SideStepAction;
+  ref?: string;
+  /** With a ref, from the element's corner; else from that of the page's window. */
+  x?: number;
+  y?: number;
+  /** Where a drag lets go. */
+  toRef?: string;
+  toX?: number;
+  toY?: number;
+  value?: string;
+  /** The value is a stored one, and goes to a field of this host alone. */
+  secret?: { host: string; care: SecretCare };
+  values?: string[];
+  key?: string;
+  /** How far to scroll. */
+  dx?: number;
+  dy?: number;
+  /** What the person said yes to: the step is taken only while the page still says so. */
+  expect?: AgreedFacts;
+  /** What the page asked in a window of its own when the step was judged; empty for nothing. */
+  asks?: string;
+}
+
+/** Each that is given must hold. */
+export interface SideWait {
+  text?: string;
+  gone?: string;
+  /** A part of the address, or a pattern with "*". */
+  url?: string;
+  change?: boolean;
+  idle?: boolean;
+  /** Ends the agent's waits on the tab. */
+  cancel?: boolean;
+  timeoutMs?: number;
+}
+
+export const sideActions = [
+  'tabs',
+  'open',
+  'close',
+  'snapshot',
+  'find',
+  'act',
+  'describe',
+  'screenshot',
+  'text',
+  'console',
+  'network',
+  'eval',
+  'wait',
+] as const;
+export type SideAction = (typeof sideActions)[number];
+
+export interface SideRequest {
+  action: SideAction;
+  agent: { id: string; name: string };
+  tab?: string;
+  /** "global" unless said otherwise. */
+  space?: string;
+  url?: string;
+  newTab?: boolean;
+  show?: boolean;
+  chat?: string;
+  query?: string;
+  full?: boolean;
+  expression?: string;
+  pattern?: string;
+  errorsOnly?: boolean;
+  limit?: number;
+  requestId?: string;
+  pace?: number;
+  motion?: MotionStyle;
+  maxEdge?: number;
+  region?: { x: number; y: number; width: number; height: number };
+  wait?: SideWait;
+  /** In Secure mode: the only sites that the agent may reach. */
+  web?: { sites: string[] };
+  steps?: SideStep[];
+}

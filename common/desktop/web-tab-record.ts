@@ -1,0 +1,143 @@
+// What the app's page and the desktop process tell each other of the websites in the window: what they show, and what is
+// to become of them. Which tabs there are, and where they stand, the runtime keeps, and every page has it from there
+// (`tabs.get`, `tabs.set`). In that layout a website of this window is a remote tab of this PC: its `tab` is the `id` here.
+
+/** A website as the page hears of it. `restored`: it has an address, and loads when somebody looks or works there. */
+export interface WebTabRecord {
+  id: string;
+  space: string;
+  url: string;
+  title: string;
+  loading: boolean;
+  back: boolean;
+  forward: boolean;
+  restored?: true;
+  error?: string;
+  /** A data address. */
+  favicon?: string;
+  download?: { name: string; state: 'saving' | 'saved' | 'failed' };
+  audible?: boolean;
+  muted?: boolean;
+  /** In percent. */
+  zoom?: number;
+  find?: { matches: number; active: number };
+  /** The person points at an element to pin it. */
+  picking?: boolean;
+  /** An agent's preview, which its next page replaces. */
+  transient?: true;
+  /** Opened behind the one in front, and not yet looked at. */
+  background?: true;
+  opener?: { agentId: string; agentName: string; chatId?: string };
+}
+
+interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type WebTabCommand =
+  | { action: 'list' }
+  | { action: 'reopen'; space: string }
+  | { action: 'open'; id: string; url: string; space?: string }
+  | { action: 'show'; id: string; bounds: Bounds }
+  | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
+  | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
+  | { action: 'pick'; id: string; on: boolean }
+  /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
+  | { action: 'fill'; id: string; login: string }
+  | { action: SimpleWebTabAction; id: string };
+
+export type SimpleWebTabAction =
+  | 'hide'
+  | 'keep'
+  | 'reveal'
+  | 'close'
+  | 'back'
+  | 'forward'
+  | 'reload'
+  | 'hard-reload'
+  | 'stop'
+  | 'focus'
+  | 'find-stop'
+  | 'mute'
+  | 'copy'
+  | 'paste'
+  | 'devtools';
+
+export interface HistoryEntry {
+  url: string;
+  title: string;
+  /** The last visit. */
+  at: number;
+  visits: number;
+}
+
+/** An element of a page that the person pointed at. */
+export interface PickedElement {
+  selector: string;
+  tag: string;
+  role?: string;
+  name?: string;
+  text?: string;
+  box: Bounds;
+  at?: { x: number; y: number };
+  edge?: 'top' | 'right' | 'bottom' | 'left';
+  styles: Record<string, string>;
+  source?: string;
+  parents?: string[];
+}
+
+/** Where the person asks for a menu, from the tab's left and top, and what is there. */
+export interface WebTabSpot {
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
+}
+
+/**
+ * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), or the
+ * wish for a menu ("menu", with its `spot`) or for a login ("fill-login").
+ */
+export interface WebTabKey {
+  id: string;
+  action: string;
+  url?: string;
+  spot?: WebTabSpot;
+  pick?: PickedElement & { tab: string; url: string };
+}
+
+export interface WebTabPicture {
+  id: string;
+  url: string;
+  host: string;
+  /** A JPEG. */
+  dataUrl: string;
+  width: number;
+  height: number;
+}
+
+type Listen<Value> = (listener: (value: Value) => void) => () => void;
+
+/** The browser of the side pane, for the app's page. */
+export interface WorkspaceBrowserBridge {
+  command(command: WebTabCommand): Promise<WebTabRecord[]>;
+  onChanged: Listen<WebTabRecord[]>;
+  capture(id: string): Promise<WebTabPicture>;
+  history(request: { query: string; limit: number } | { clear: true }): Promise<HistoryEntry[]>;
+  onKey: Listen<WebTabKey>;
+}
+
+export type BubbleGesture = 'pull' | 'move' | 'drop' | 'park' | 'press';
+
+export interface BubbleState {
+  available: boolean;
+  /** It is over the desktop, and not at home in the window. */
+  out: boolean;
+  wayland?: true;
+}

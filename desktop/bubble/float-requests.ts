@@ -1,0 +1,63 @@
+import { readShellAddress, shellAddress } from '../../common/desktop/shell-addresses.ts';
+import { tryParseJson } from '../../common/json.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
+import { mebibyte } from '../../common/sizes.ts';
+import type { PageAnswer, PageRequest } from '../platform/shell.ts';
+import { parseFloatAction } from './model/float-action.ts';
+import type { FloatBar } from './model/float-bar.ts';
+import { Recording } from './model/recording.ts';
+import { floatDocument } from './page/float-document.ts';
+
+export const floatAddress = shellAddress('ot-file', 'float');
+const longestBody = 16 * mebibyte;
+/** Some five hours. */
+const longestRecording = 600 * mebibyte;
+const mostTakes = 4;
+
+/** Answers the bubble's page, and gathers what it records. */
+export class FloatRequests {
+  readonly #takes = new Map<number, Recording>();
+
+  constructor(
+    private readonly script: () => string,
+    private readonly bar: () => Pick<FloatBar, 'act'> | undefined,
+  ) {}
+
+  recording(take: number): Recording | undefined {
+    const recording = this.#takes.get(take);
+    // It is heard once; whoever wants it longer holds it.
+    this.#takes.delete(take);
+    return recording;
+  }
+
+  readonly serve = async ({ method, url, body = new Uint8Array() }: PageRequest): Promise<PageAnswer> => {
+    const { scheme, host, path } = readShellAddress(url) ?? {};
+    if (scheme !== 'ot-file' || host !== 'float') return { status: 404 };
+    if (method === 'GET' && path === '/') {
+      const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
+      return { status: 200, headers, body: floatDocument(this.script()) };
+    }
+    if (method !== 'POST') return { status: 404 };
+    if (body.length > longestBody) return { status: 413 };
+    const take = /^\/take\/(\d{1,16})$/.exec(path ?? '')?.[1];
+    if (take) return { status: this.#collect(Number(take), Number(new URL(url).searchParams.get('at')), body) };
+    return path === '/act' ? this.#act(body) : { status: 404 };
+  };
+
+  async #act(body: Uint8Array): Promise<PageAnswer> {
+    const action = parseFloatAction(tryParseJson(Buffer.from(body).toString()));
+    const bar = this.bar();
+    if (!action || !bar) return { status: action ? 503 : 400 };
+    const view = await bar.act(action);
+    return { status: 200, headers: { 'content-type': 'application/json' }, body: JSON.stringify(view) };
+  }
+
+  #collect(take: number, at: number, sound: Uint8Array): number {
+    const recording = this.#takes.get(take) ?? new Recording();
+    if (recording.bytes + sound.length > longestRecording) return 413;
+    this.#takes.set(take, recording);
+    keepNewest(this.#takes, mostTakes);
+    // One whose answer was lost comes a second time.
+    return recording.add(at, sound) || at + sound.length <= recording.bytes ? 200 : 409;
+  }
+}

@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import { uploadLimits } from '../../../common/methods/files.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import type { RuntimeClient } from '../../runtime/runtime-client.ts';
+import type { Shot } from './float-bar.ts';
+import type { Recording } from './recording.ts';
+
+const uploadMs = minuteMs;
+const hearMs = 5 * minuteMs;
+
+interface NamedFile {
+  name: string;
+  mime: string;
+  data: Uint8Array;
+}
+
+/** What the bubble has the company do. */
+export class BubbleWork {
+  constructor(private readonly rpc: Pick<RuntimeClient, 'call'>) {}
+
+  async hear(recording: Recording): Promise<string> {
+    const words: string[] = [];
+    for (const data of recording.parts()) {
+      const fileId = await this.#upload({ name: `dictation-${Date.now()}.wav`, mime: 'audio/wav', data });
+      const { text } = await this.rpc.call('voice.transcribe', { fileId }, hearMs);
+      words.push(text.trim());
+    }
+    return words.filter(Boolean).join(' ');
+  }
+
+  async addTask(
+    { text, shots, clientId }: { text: string; shots: readonly Shot[]; clientId: string },
+    recordings: readonly Recording[],
+  ): Promise<{ id?: string; agentId?: string }> {
+    const files = [
+      ...shots.map(({ data, mime }, index) => ({ name: `screen-${index + 1}.${extension(mime)}`, mime, data })),
+      ...recordings.map((one, index) => ({ name: `dictation-${index + 1}.wav`, mime: 'audio/wav', data: one.wav() })),
+    ];
+    const attachments: { fileId: string; name: string }[] = [];
+    for (const file of files) attachments.push({ fileId: await this.#upload(file), name: file.name });
+    const line = { text: text.trim(), attachments, clientId, from: 'float' as const };
+    const { tasks } = await this.rpc.call('tasks.addLine', line, minuteMs);
+    const [task] = tasks;
+    const agentId = task?.assigneeKind === 'agent' ? task.assigneeId : undefined;
+    return { id: task?.id, ...(agentId && { agentId }) };
+  }
+
+  async chatWith(memberId: string): Promise<string> {
+    const { id } = await this.rpc.call('chats.direct', { memberId }, 20 * secondMs);
+    return id;
+  }
+
+  /** An hour of sound is more than one call takes. */
+  async #upload({ name, mime, data }: NamedFile): Promise<string> {
+    const { chunkBytes } = uploadLimits;
+    const bytes = Buffer.from(data.buffer, data.byteOffset, data.length);
+    if (bytes.length <= chunkBytes) {
+      const file = { name, mime, dataBase64: bytes.toString('base64') };
+      return (await this.rpc.call('files.upload', file, uploadMs)).id;
+    }
+    const uploadId = `up_${randomUUID()}`;
+    for (let index = 0; ; index++) {
+      const end = (index + 1) * chunkBytes;
+      const final = end >= bytes.length;
+      const dataBase64 = bytes.toString('base64', index * chunkBytes, Math.min(end, bytes.length));
+      const chunk = { uploadId, index, dataBase64, name, mime, ...(final && { final }) };
+      const receipt = await this.rpc.call('files.uploadChunk', chunk, uploadMs);
+      if (final) return 'file' in receipt && receipt.file ? receipt.file.id : '';
+    }
+  }
+}
+
+const extension = (mime: string) => (mime === 'image/jpeg' ? 'jpg' : 'png');

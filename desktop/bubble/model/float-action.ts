@@ -1,0 +1,42 @@
+import { asObject, asText } from '../../../common/json.ts';
+
+const plain = [
+  'view',
+  'open',
+  'close',
+  'fold',
+  'unfold',
+  'shot',
+  'moved',
+  'unhear',
+  'hold',
+  'menu',
+  'hide',
+  'app',
+  'hangup',
+] as const;
+
+/** What the bubble's page reports. `take` numbers a recording whose sound it sent before. */
+export type FloatAction =
+  | { act: (typeof plain)[number] }
+  | { act: 'drop'; index: number }
+  | { act: 'move'; x: number; y: number }
+  | { act: 'text'; text: string }
+  | { act: 'hear' | 'quick'; take: number }
+  | { act: 'send'; text: string; call?: true };
+
+export function parseFloatAction(value: unknown): FloatAction | undefined {
+  const { act, index, x, y, text, take, call } = asObject(value);
+  const known = plain.find((word) => word === act);
+  if (known) return { act: known };
+  if (act === 'drop' && isNumber(index)) return { act, index };
+  if (act === 'move' && isNumber(x) && isNumber(y)) return { act, x, y };
+  if ((act === 'hear' || act === 'quick') && isNumber(take)) return { act, take };
+  if (typeof text !== 'string') return undefined;
+  if (act === 'text') return { act, text: asText(text) };
+  return act === 'send' ? { act, text, ...(call === true && { call }) } : undefined;
+}
+
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}

@@ -1,0 +1,149 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Rectangle } from '../../platform/shell.ts';
+import type { BubbleWork } from './bubble-work.ts';
+import { FloatBar, type FloatPlace } from './float-bar.ts';
+import type { Look, Point } from './looks.ts';
+import { Recording } from './recording.ts';
+
+const screen = { x: 0, y: 0, width: 1000, height: 800 };
+const take = (seconds = 1) => {
+  const recording = new Recording();
+  recording.add(0, new Uint8Array(seconds * 32_000));
+  return recording;
+};
+
+/** A bubble on one screen, with a company that answers at once unless told otherwise. */
+function bubble(kept?: FloatPlace) {
+  const frame = {
+    bounds: { x: 0, y: 0, width: 0, height: 0 } as Rectangle,
+    look: 'dot' as Look,
+    focused: false,
+    at: { x: 500, y: 400 } as Point,
+    setBounds: (place: Rectangle) => void (frame.bounds = place),
+    workArea: () => screen,
+    cursor: async () => frame.at,
+    show: (look: Look, focus: boolean) => Object.assign(frame, { look, focused: focus }),
+    hide: vi.fn(),
+    redraw: vi.fn(),
+    menu: vi.fn(),
+  };
+  const work = {
+    hear: vi.fn(async () => 'call the baker'),
+    addTask: vi.fn(async () => ({ id: '1.1.7', agentId: '1.1.2' })),
+    chatWith: vi.fn(async () => '1.1.9'),
+  };
+  const outside = { open: vi.fn(), endCall: vi.fn(), keep: vi.fn(), shownChanged: vi.fn() };
+  const takes = new Map<number, Recording>();
+  const shot = vi.fn(async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' }));
+  const bar = new FloatBar({
+    ...outside,
+    frame,
+    work: work as unknown as BubbleWork,
+    recording: (number) => takes.get(number),
+    kept,
+    primaryArea: screen,
+    shot,
+    log() {},
+  });
+  return { bar, frame, work, takes, shot, ...outside };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+
+test.each<[string, Point, Rectangle]>([
+  ['up and left from the lower right', { x: 940, y: 740 }, { x: 648, y: 656, width: 336, height: 128 }],
+  ['down and right from the upper left', { x: 10, y: 10 }, { x: 10, y: 10, width: 336, height: 128 }],
+])('the panel opens towards the middle: %s', async (_, dot, panel) => {
+  const { bar, frame } = bubble({ ...dot, look: 'dot' });
+  await bar.act({ act: 'open' });
+  expect(frame).toMatchObject({ bounds: panel, look: 'panel', focused: true });
+  await bar.act({ act: 'close' });
+  expect(frame).toMatchObject({ bounds: dot, look: 'dot', focused: false });
+});
+
+test('a to-do keeps its one picture of the screen until it is sent, and is never made twice', async () => {
+  const { bar, shot, work } = bubble();
+  await bar.act({ act: 'open' });
+  await bar.act({ act: 'close' });
+  await bar.act({ act: 'open' });
+  expect(shot).toHaveBeenCalledTimes(1);
+
+  work.addTask.mockRejectedValueOnce(new Error('no link'));
+  expect(await bar.act({ act: 'send', text: 'Order bread' })).toMatchObject({
+    note: 'Not sent: no link',
+    look: 'panel',
+  });
+  work.chatWith.mockRejectedValueOnce(new Error('no chat'));
+  const sent = await bar.act({ act: 'send', text: 'Order bread', call: true });
+  expect(sent).toMatchObject({ done: true, text: '', shots: [] });
+  expect(sent.note).toContain('The task is there');
+  const ids = work.addTask.mock.calls.map(([draft]: unknown[]) => (draft as { clientId: string }).clientId);
+  expect(ids[0]).toBe(ids[1]);
+  await bar.act({ act: 'send', text: 'Order milk' });
+  expect((work.addTask.mock.calls[2] as unknown[])[0]).not.toMatchObject({ clientId: ids[0] });
+});
+
+test('what is said to the closed bubble goes out alone, and a to-do that is being written stays', async () => {
+  const { bar, takes, work } = bubble();
+  await bar.act({ act: 'open' });
+  await bar.act({ act: 'text', text: 'Half a thought' });
+  await bar.act({ act: 'close' });
+  await bar.act({ act: 'hold' });
+  takes.set(1, take());
+  const spoken = bar.act({ act: 'quick', take: 1 });
+  await bar.act({ act: 'text', text: 'Half a thought, and more' });
+  expect(await spoken).toMatchObject({ done: true, text: 'Half a thought, and more' });
+  expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
+});
+
+test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {
+  const { bar, takes, work } = bubble();
+  const sound = take();
+  takes.set(1, sound);
+  work.hear.mockRejectedValue(new Error('nobody hears'));
+  await bar.act({ act: 'open' });
+  expect((await bar.act({ act: 'hear', take: 1 })).note).toContain('Recording kept');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(work.hear).toHaveBeenCalledTimes(2);
+  await bar.act({ act: 'send', text: '' });
+  expect(work.addTask).toHaveBeenCalledWith(expect.anything(), [sound]);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(work.hear).toHaveBeenCalledTimes(2);
+});
+
+test('a call makes the bubble a pill, until it ends or never begins', async () => {
+  const { bar, frame, open, endCall } = bubble();
+  await bar.act({ act: 'send', text: 'Talk about the rent', call: true });
+  expect(open).toHaveBeenCalledWith({ conversationId: '1.1.9', call: true });
+  expect(bar.view()).toMatchObject({ look: 'call', call: { title: 'Calling…' } });
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect(frame.look).toBe('dot');
+
+  bar.setCall({ conversationId: '1.1.9', title: 'Ben' });
+  expect(bar.view()).toMatchObject({ look: 'call', call: { title: 'Ben' } });
+  await bar.act({ act: 'hangup' });
+  expect(endCall).toHaveBeenCalledWith('1.1.9');
+  expect(frame.look).toBe('dot');
+});
+
+test('it is pulled out of the window, dropped, parked and found again where it was', async () => {
+  const { bar, frame, keep, shownChanged } = bubble({ x: 100, y: 100, look: 'dot', hidden: true });
+  await bar.handle('move');
+  expect(bar.shown).toBe(false);
+  await bar.handle('pull');
+  frame.at = { x: 2000, y: 300 };
+  await bar.handle('drop');
+  expect(keep).toHaveBeenLastCalledWith({ x: 956, y: 278, look: 'dot' });
+  await bar.act({ act: 'fold' });
+  expect(frame.bounds).toEqual({ x: 988, y: 280, width: 12, height: 40 });
+  bar.setHidden(true);
+  expect(shownChanged.mock.calls).toEqual([[false], [true], [false]]);
+  await bar.toggle();
+  expect(bar.view()).toMatchObject({ look: 'panel' });
+});
+
+test('an hour of speech is heard in parts, all of it', () => {
+  const parts = take(3600).parts();
+  expect(parts.length).toBeGreaterThan(11);
+  expect(parts.reduce((sum, part) => sum + part.length - 44, 0)).toBe(3600 * 32_000);
+});

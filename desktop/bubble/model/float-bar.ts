@@ -1,0 +1,470 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { attempt } from '../../../common/attempt.ts';
+import type { WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { BubbleGesture } from '../../../common/desktop/web-tab-record.ts';
+import { errorText } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { MenuEntry } from '../../platform/services.ts';
+import type { Rectangle } from '../../platform/shell.ts';
+import type { BubbleWork } from './bubble-work.ts';
+import type { FloatAction } from './float-action.ts';
+import { HeldDictations } from './held-dictations.ts';
+import {
+  centeredDot,
+  clampInto,
+  dotAt,
+  dotBesideTab,
+  dotOfPanel,
+  firstDot,
+  type Look,
+  middleOf,
+  type Point,
+  placeOfLook,
+  resized,
+} from './looks.ts';
+import type { Recording } from './recording.ts';
+
+export interface Shot {
+  data: Uint8Array;
+  mime: string;
+  /** A small one, as a data address. */
+  thumb: string;
+}
+
+export interface FloatView {
+  look: Look;
+  /** The small pictures. */
+  shots: string[];
+  text: string;
+  note?: string;
+  done?: true;
+  call?: { title: string };
+}
+
+/** What is kept between two starts. */
+export interface FloatPlace {
+  x: number;
+  y: number;
+  look: 'dot' | 'tab';
+  hidden?: true;
+}
+
+/** The window that the bubble fills. */
+export interface FloatFrame {
+  readonly bounds: Rectangle;
+  setBounds(place: Rectangle, look: Look): void;
+  /** Of the screen nearest to the point, without panels and docks. */
+  workArea(point: Point): Rectangle;
+  cursor(): Promise<Point>;
+  show(look: Look, focus: boolean): void;
+  hide(): void;
+  redraw(): void;
+  menu(entries: MenuEntry[]): void;
+}
+
+export interface FloatCall {
+  conversationId: string;
+  title: string;
+}
+
+interface FloatOptions {
+  frame: FloatFrame;
+  work: BubbleWork;
+  /** Of the screen at this point. */
+  shot(at: Point): Promise<Shot>;
+  recording(take: number): Recording | undefined;
+  kept: FloatPlace | undefined;
+  keep(place: FloatPlace): void;
+  primaryArea: Rectangle;
+  open(target: WindowTarget): void;
+  endCall(conversationId: string): void;
+  shownChanged(shown: boolean): void;
+  log(line: string): void;
+  timers?: Timers;
+}
+
+const mostShots = 6;
+const longestText = 8000;
+const callStartMs = 45 * secondMs;
+const leastBytes = 1000;
+const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
+
+/** What the person is putting together for the company. */
+interface Draft {
+  shots: Shot[];
+  text: string;
+  /** The same for each try to send it. */
+  clientId: string;
+  /** It got its first picture by itself. */
+  autoShot: boolean;
+}
+
+const newDraft = (): Draft => ({ shots: [], text: '', clientId: randomUUID(), autoShot: false });
+
+/** The bubble: how it looks, where it is, and what the person hands to the company with it. */
+export class FloatBar {
+  #look: Look;
+  /** The remembered place; every other look follows from it. */
+  #dot: Rectangle;
+  #draft = newDraft();
+  #note?: string;
+  #done = false;
+  #busy = false;
+  #holdShot?: Shot;
+  #hidden: boolean;
+  #pulling = false;
+  /** Rises when words that are on their way are no longer wanted. */
+  #hearing = 0;
+  #call?: FloatCall;
+  /** Asked for, and not yet there. */
+  #calling?: string;
+  #callTimer: unknown;
+  readonly #held: HeldDictations;
+  readonly #timers: Timers;
+
+  constructor(private readonly options: FloatOptions) {
+    const { kept, frame, primaryArea, work, log } = options;
+    this.#timers = options.timers ?? unrefTimers;
+    const dot = kept ? dotAt(kept) : firstDot(primaryArea);
+    this.#dot = clampInto(dot, frame.workArea(dot));
+    this.#hidden = kept?.hidden === true;
+    this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
+    this.#held = new HeldDictations({
+      hear: (recording) => work.hear(recording),
+      busy: () => this.#busy,
+      heard: (words) => this.#addWords(words),
+      settled: (remaining) => {
+        if (remaining === 0) this.#note = undefined;
+        if (!this.#hidden) frame.redraw();
+      },
+      log,
+      timers: this.#timers,
+    });
+    this.#place(this.#look);
+    options.shownChanged(this.shown);
+  }
+
+  get shown(): boolean {
+    return !this.#hidden;
+  }
+
+  view(): FloatView {
+    const title = this.#call?.title ?? (this.#calling && 'Calling…');
+    return {
+      look: this.#look,
+      shots: this.#draft.shots.map(({ thumb }) => thumb),
+      text: this.#draft.text,
+      ...(this.#note && { note: this.#note }),
+      ...(this.#done && { done: true }),
+      ...(title && { call: { title } }),
+    };
+  }
+
+  async act(action: FloatAction): Promise<FloatView> {
+    this.#done = false;
+    await this.#perform(action);
+    return this.view();
+  }
+
+  async handle(gesture: BubbleGesture): Promise<void> {
+    if (gesture === 'press') {
+      if (this.#hidden) this.setHidden(false);
+      return;
+    }
+    if (gesture !== 'pull' && !this.#pulling) return;
+    if (gesture === 'park') return void this.setHidden(true);
+    const cursor = await this.options.frame.cursor();
+    if (gesture === 'pull') {
+      this.#dot = centeredDot(cursor);
+      this.#pulling = true;
+      this.#unhide();
+      return this.#place('dot');
+    }
+    if (!this.#pulling) return;
+    this.#dot = clampInto(centeredDot(cursor), this.options.frame.workArea(cursor));
+    this.#setBounds();
+    if (gesture === 'drop') this.#endPull();
+  }
+
+  setHidden(hidden: boolean): FloatView {
+    if (hidden !== this.#hidden) {
+      this.#pulling = false;
+      this.#hidden = hidden;
+      this.#place(this.#look === 'tab' ? 'tab' : 'dot');
+      this.options.shownChanged(!hidden);
+    }
+    return this.view();
+  }
+
+  async toggle(): Promise<void> {
+    await this.act({ act: !this.#hidden && this.#look === 'panel' ? 'close' : 'open' });
+  }
+
+  /** The live call of the window's page. */
+  setCall(call: FloatCall | null): void {
+    if (call && call.conversationId === this.#calling) this.#endCalling();
+    if (isDeepStrictEqual(call ?? undefined, this.#call)) return;
+    this.#call = call ?? undefined;
+    this.#restyle();
+  }
+
+  /** The window's page has gone, and its call with it. */
+  pageGone(): void {
+    if (this.#pulling) this.#endPull();
+    if (!this.#call && !this.#calling) return;
+    this.#endCalling();
+    this.#call = undefined;
+    this.#restyle();
+  }
+
+  dispose(): void {
+    this.#held.dispose();
+    this.#endCalling();
+  }
+
+  async #perform(action: FloatAction): Promise<void> {
+    const { frame, open } = this.options;
+    switch (action.act) {
+      case 'view':
+        return;
+      case 'open':
+        return this.#open();
+      case 'close':
+        return this.#place('dot');
+      case 'fold':
+        return this.#place('tab');
+      case 'unfold':
+        this.#leaveEdge();
+        return this.#place('dot');
+      case 'menu':
+        return frame.menu([
+          { label: 'Open Tamsel', run: () => void this.act({ act: 'app' }) },
+          { label: 'Hide bubble (Ctrl+Alt+N brings it back)', run: () => void this.setHidden(true) },
+        ]);
+      case 'hide':
+        return void this.setHidden(true);
+      case 'app':
+        return open(this.#call ? { conversationId: this.#call.conversationId } : {});
+      case 'hangup':
+        return this.#hangUp();
+      case 'shot':
+        return this.#takeShot();
+      case 'drop':
+        this.#draft.shots = this.#draft.shots.filter((_, index) => index !== action.index);
+        return;
+      case 'move':
+        return this.#move(action);
+      case 'moved':
+        return this.#moved();
+      case 'text':
+        this.#draft.text = firstChars(action.text, longestText);
+        return;
+      case 'hear':
+        return this.#hear(action.take);
+      case 'unhear':
+        this.#hearing++;
+        this.#note = undefined;
+        return;
+      case 'hold':
+        return this.#hold();
+      case 'quick':
+        return this.#quick(action.take);
+      case 'send':
+        return this.#send(action.text, action.call === true);
+    }
+  }
+
+  async #open(): Promise<void> {
+    this.#unhide();
+    if (this.#look === 'tab') this.#leaveEdge();
+    this.#note = undefined;
+    this.#place('panel', true);
+    if (this.#draft.autoShot) return;
+    this.#draft.autoShot = true;
+    await this.#takeShot();
+  }
+
+  /** The one way to another look. */
+  #place(wanted: Look, focus = false): void {
+    const { frame, keep } = this.options;
+    const hasCall = this.#call !== undefined || this.#calling !== undefined;
+    const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
+    this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
+    this.#setBounds();
+    if (this.#hidden) frame.hide();
+    else frame.show(this.#look, focus);
+    const { x, y } = this.#dot;
+    const look = this.#look === 'tab' ? 'tab' : 'dot';
+    attempt(() => keep({ x, y, look, ...(this.#hidden && { hidden: true }) }));
+  }
+
+  #setBounds(): void {
+    const { frame } = this.options;
+    frame.setBounds(placeOfLook(this.#look, this.#dot, frame.workArea(middleOf(this.#dot))), this.#look);
+  }
+
+  #leaveEdge(): void {
+    const { frame } = this.options;
+    if (this.#look === 'tab') this.#dot = dotBesideTab(frame.bounds, frame.workArea(frame.bounds));
+  }
+
+  #unhide(): void {
+    if (!this.#hidden) return;
+    this.#hidden = false;
+    this.options.shownChanged(true);
+  }
+
+  #endPull(): void {
+    this.#pulling = false;
+    this.#place(this.#look);
+  }
+
+  #move({ x, y }: Point): void {
+    const { frame } = this.options;
+    const place = resized({ x: Math.round(x), y: Math.round(y) }, this.#look);
+    frame.setBounds(clampInto(place, frame.workArea(place)), this.#look);
+  }
+
+  #moved(): void {
+    const { frame } = this.options;
+    const place = resized(frame.bounds, this.#look);
+    const area = frame.workArea(place);
+    if (this.#look === 'panel' || this.#look === 'call') this.#dot = dotOfPanel(place, area);
+    else this.#dot = dotAt(place);
+    this.#place(this.#look, this.#look === 'panel');
+  }
+
+  async #takeShot(): Promise<void> {
+    const draft = this.#draft;
+    if (draft.shots.length >= mostShots) {
+      this.#note = `${mostShots} screenshots at most.`;
+      return;
+    }
+    try {
+      const shot = await this.options.shot(middleOf(this.#dot));
+      // Several may have been under way.
+      if (draft.shots.length < mostShots) draft.shots.push(shot);
+    } catch (error) {
+      this.#note = `No screenshot: ${said(error)}`;
+    }
+  }
+
+  #addWords(words: string, draft = this.#draft): void {
+    draft.text = joined(draft.text, words);
+  }
+
+  async #hear(take: number, draft?: Draft): Promise<void> {
+    const { recording, work, log } = this.options;
+    const sound = recording(take);
+    if (!sound || sound.bytes < leastBytes) return;
+    const hearing = this.#hearing;
+    try {
+      const words = await work.hear(sound);
+      if (hearing !== this.#hearing) return;
+      if (words) this.#addWords(words, draft);
+      this.#note = undefined;
+    } catch (error) {
+      if (hearing !== this.#hearing) return;
+      log(`float bar hear failed: ${said(error)}`);
+      this.#held.add(sound);
+      this.#note = heldNote;
+    }
+  }
+
+  async #send(text: string, call: boolean, draft = this.#draft): Promise<void> {
+    if (this.#busy) return;
+    draft.text = firstChars(text, longestText);
+    const recordings = [...this.#held.list];
+    if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
+      this.#note = 'Type or say what should be done.';
+      return;
+    }
+    this.#busy = true;
+    try {
+      const task = await this.options.work.addTask(draft, recordings);
+      // It is there now: whatever follows, it is not made a second time.
+      this.#held.sent(recordings);
+      if (draft === this.#draft) this.#draft = newDraft();
+      this.#note = undefined;
+      this.#done = true;
+      if (call) await this.#callAbout(task);
+      this.#place('dot');
+    } catch (error) {
+      this.#note = `Not sent: ${said(error)}`;
+      this.options.log(`float bar post failed: ${said(error)}`);
+    } finally {
+      this.#busy = false;
+    }
+  }
+
+  async #callAbout({ id, agentId }: { id?: string; agentId?: string }): Promise<void> {
+    const { work, open, log } = this.options;
+    if (!agentId) return open({ ...(id && { taskId: id }) });
+    try {
+      this.#startCall(await work.chatWith(agentId));
+    } catch (error) {
+      log(`float bar call failed: ${said(error)}`);
+      this.#note = `The task is there, but the call did not start: ${said(error)}`;
+      open({ ...(id && { taskId: id }) });
+    }
+  }
+
+  #startCall(conversationId: string): void {
+    this.#endCalling();
+    this.#calling = conversationId;
+    this.#callTimer = this.#timers.set(() => {
+      this.#endCalling();
+      this.#restyle();
+    }, callStartMs);
+    this.options.open({ conversationId, call: true });
+  }
+
+  #endCalling(): void {
+    this.#timers.clear(this.#callTimer);
+    this.#calling = undefined;
+  }
+
+  #hangUp(): void {
+    const chat = this.#call?.conversationId ?? this.#calling;
+    if (chat) this.options.endCall(chat);
+    this.#endCalling();
+    this.#call = undefined;
+    this.#restyle();
+  }
+
+  /** A pill comes and goes with its call; an open panel only says so. */
+  #restyle(): void {
+    if (this.#look === 'dot' || this.#look === 'call') this.#place('dot');
+    else if (!this.#hidden) this.options.frame.redraw();
+  }
+
+  async #hold(): Promise<void> {
+    this.#holdShot = undefined;
+    this.#holdShot = await this.options.shot(middleOf(this.#dot)).catch((error: unknown) => {
+      this.options.log(`float bar hold shot failed: ${said(error)}`);
+      return undefined;
+    });
+  }
+
+  /** What was said while the bubble was held goes out by itself; what stands in the panel stays there. */
+  async #quick(take: number): Promise<void> {
+    const spoken = { ...newDraft(), shots: this.#holdShot ? [this.#holdShot] : [] };
+    this.#holdShot = undefined;
+    await this.#hear(take, spoken);
+    const isHeard = spoken.text.trim() !== '' || this.#held.list.length > 0;
+    if (isHeard) await this.#send(spoken.text, false, spoken);
+    if (this.#done) return;
+    if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
+    const draft = this.#draft;
+    draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);
+    draft.text = joined(draft.text, spoken.text);
+    draft.autoShot ||= spoken.shots.length > 0;
+    this.#place('panel', true);
+  }
+}
+
+const joined = (text: string, more: string) => [text.trim(), more.trim()].filter(Boolean).join(' ');
+const said = (error: unknown) => errorText(error) || 'error';

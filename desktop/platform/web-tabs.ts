@@ -1,0 +1,126 @@
+// The websites that the person has open in the app's window. They live in a browser of their own, apart from the app's
+// page, and each one is a window nested in the app's.
+import type { JsonObject } from '../../common/json.ts';
+import type { Rectangle, ShellWindow } from './shell.ts';
+
+/** The DevTools protocol of one page. */
+export interface Devtools {
+  call(method: string, params?: JsonObject): Promise<JsonObject>;
+  on(event: string, listener: (params: JsonObject) => void): () => void;
+  /** Of a frame that another process draws, by the session that `Target.attachedToTarget` told of. */
+  child(sessionId: string): Devtools;
+}
+
+export interface WebTabsOptions {
+  /** Where the websites keep sign-ins and all else. */
+  profile: string;
+  /** Gives the whole path for a file that a tab wants to save, or nothing to refuse it. */
+  onDownload(download: WebDownload): string | undefined;
+  /**
+   * A page has opened another one. It has its opener ("Sign in with …") and is there already; `asked` is what the page
+   * wanted: a tab in front, one behind, or a window of its own size.
+   */
+  onPopUp(tab: WebTab, popUp: { opener: WebTab; url: string; asked: 'front' | 'behind' | 'window' }): void;
+  /** Before the page gets a key. True takes it from the page. */
+  onKey(tab: WebTab, key: PressedKey): boolean;
+  /** The person asks for a menu, and the page has none of its own. Without this they get the browser's. */
+  onMenu?(tab: WebTab, place: MenuPlace): void;
+}
+
+/** What lies under the pointer. */
+export interface MenuPlace {
+  /** From the tab's left and top, in points of the window's page. */
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
+}
+
+export interface PressedKey {
+  key: string;
+  ctrl: boolean;
+  shift: boolean;
+  alt: boolean;
+  meta: boolean;
+  phase: 'down' | 'up';
+}
+
+export interface WebDownload {
+  tab: WebTab;
+  /** As the page or its server names it. */
+  name: string;
+  /** Once it is at the path that was given, or is not. */
+  done: Promise<'saved' | 'failed'>;
+}
+
+/** A document that a tab is about to load. */
+export interface AskedDocument {
+  /** The tab's top frame. */
+  frame: string;
+  /** That of the tab which opened this one. */
+  opener?: string;
+  url: string;
+}
+
+export interface WebTabs {
+  /** At once; what is asked of the tab waits until its page is there. */
+  open(): WebTab;
+  /** When their window closes, they go on out of sight, where agents may work in them. This is the next one. */
+  moveTo(window: ShellWindow): void;
+  /**
+   * From now on each document is asked about before a tab loads it: that of a redirect, and the first one of a tab that a
+   * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.
+   */
+  holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void>;
+  /** Ends the browser. */
+  close(): Promise<void>;
+}
+
+export interface WebTabState {
+  url: string;
+  title: string;
+  loading: boolean;
+  back: boolean;
+  forward: boolean;
+  audible: boolean;
+  focused: boolean;
+  /** Over the window, where the person sees it. */
+  shown: boolean;
+  developerTools: boolean;
+  /** Addresses of its icons, the best first. */
+  icons: readonly string[];
+  /** It was closed, or its page crashed; a crashed one comes back by `load` or `reload`. */
+  gone?: 'closed' | 'crashed';
+}
+
+export type WebTabChange = 'state' | 'navigated' | 'load failed' | 'gone';
+
+export interface WebTab {
+  readonly state: Readonly<WebTabState>;
+  readonly devtools: Devtools;
+  /** `navigated` is a new document of the top frame, or a move within it. */
+  onChange(listener: (what: WebTabChange) => void): () => void;
+  load(address: string): Promise<void>;
+  reload(hard?: boolean): void;
+  stop(): void;
+  /** Back or forward, where there is something. */
+  go(by: 1 | -1): void;
+  /** Over this part of the window's page, in points of that page. */
+  place(at: Rectangle): void;
+  /** Out of sight. It goes on painting, at this size, while `paints` is true: agents and other devices look at it. */
+  park(paints: boolean, size?: { width: number; height: number }): void;
+  focus(): void;
+  /** 1 is the page's own size. */
+  setZoom(factor: number): void;
+  setMuted(muted: boolean): void;
+  /** Gives how many there are, and which one is marked, from 1. */
+  find(text: string, options: { next?: boolean; forward?: boolean }): Promise<{ matches: number; active: number }>;
+  stopFind(): void;
+  /** What the person sees of it, as a JPEG. */
+  capture(): Promise<{ jpeg: Uint8Array; width: number; height: number }>;
+  toggleDeveloperTools(): void;
+  close(): void;
+}

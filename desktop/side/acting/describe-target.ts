@@ -1,0 +1,46 @@
+import type { ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { SideStep } from '../../../common/browser/side-request.ts';
+import { describeElement, type StepAim } from '../reading/touched-element.ts';
+import { SideError } from '../session/side-error.ts';
+import { aimPress } from './aim.ts';
+import { Hand, PageAsks, personText } from './hand.ts';
+import { focus } from './run-step.ts';
+import type { StepContext } from './step-context.ts';
+
+const presses = ['click', 'double_click', 'right_click', 'drag'];
+const keys = ['press', 'type'];
+
+/**
+ * What the step would press, or what its keys would go to; null when that is nothing, or when the page asks something in a
+ * window of its own (`tab.dialog`). The pointer or the keyboard goes there first, as in the step itself: some elements
+ * change then. So the person comes first here too.
+ */
+export async function describeTarget(
+  context: Pick<StepContext, 'tab' | 'group'>,
+  step: SideStep,
+): Promise<ElementFacts | null> {
+  const { tab } = context;
+  if (tab.dialog) return null;
+  if (tab.personActive()) throw new SideError(personText, { personActive: true });
+  await tab.cdp.ready();
+  const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
+  try {
+    const aim = await aimOf(hand, step);
+    return await hand.until(describeElement(tab.cdp, aim));
+  } catch (error) {
+    if (error instanceof PageAsks) return null;
+    throw error;
+  }
+}
+
+async function aimOf(hand: Hand, step: SideStep): Promise<StepAim> {
+  const { action, ref, x } = step;
+  if (presses.includes(action) && (ref !== undefined || x !== undefined)) {
+    const point = await aimPress(hand, step, 'click');
+    await hand.until(hand.arrived);
+    return { point };
+  }
+  if (ref !== undefined && !keys.includes(action)) return { element: await hand.until(hand.element(ref)) };
+  if (ref !== undefined) await focus(hand, ref);
+  return {};
+}

@@ -1,0 +1,16 @@
+import type { MotionStyle, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import type { SideTab } from '../session/side-tab.ts';
+
+export type PointerAction = 'click' | 'move' | 'type' | 'select' | 'scroll' | 'drag';
+
+/** Where a step runs, and whose it is. */
+export interface StepContext {
+  tab: SideTab;
+  agentId: string;
+  motion: MotionStyle;
+  pace?: number;
+  /** From `newStepGroup`: what the step holds of the page, until `releaseGroup`. */
+  group: string;
+  /** The agent's pointer sets off on this path. */
+  moved(path: TimedPoint[], action: PointerAction, ref?: string): void;
+}

@@ -1,0 +1,56 @@
+import type { SideRequest } from '../../common/browser/side-request.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
+import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
+import type { Look } from './reading/compare-looks.ts';
+import type { SideTab } from './session/side-tab.ts';
+
+const mostKept = 64;
+
+interface Memory {
+  look?: Look;
+  /** Sites that the agent was let through to in this tab. */
+  sites: string[];
+}
+
+type Asking = Pick<SideRequest, 'agent' | 'web'>;
+
+/** What each agent knows of a tab. */
+export class AgentMemory {
+  readonly #memories = new Map<string, Memory>();
+
+  lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
+    return this.#memories.get(keyOf(agent.id, tab))?.look;
+  }
+
+  keepLook({ agent }: Asking, tab: SideTab, look: Look): void {
+    this.#of(agent.id, tab).look = look;
+  }
+
+  letIn({ agent }: Asking, tab: SideTab, address: string): void {
+    this.#of(agent.id, tab).sites.push(urlHost(address));
+  }
+
+  /** The site that the tab shows, when the agent may not see it. The person may have gone there, or the page by itself. */
+  closedSite({ agent, web }: Asking, tab: SideTab): string | undefined {
+    const site = urlHost(tab.cdp.mainUrl);
+    const { sites = [] } = this.#memories.get(keyOf(agent.id, tab)) ?? {};
+    return !web || !site || domainAllowed([...web.sites, ...sites], site) ? undefined : site;
+  }
+
+  forget(tab: SideTab): void {
+    for (const key of this.#memories.keys()) if (key.endsWith(`|${tab.id}`)) this.#memories.delete(key);
+  }
+
+  #of(agentId: string, tab: SideTab): Memory {
+    const key = keyOf(agentId, tab);
+    const memory = this.#memories.get(key) ?? { sites: [] };
+    this.#memories.delete(key);
+    this.#memories.set(key, memory);
+    keepNewest(this.#memories, mostKept);
+    return memory;
+  }
+}
+
+function keyOf(agentId: string, { id }: SideTab): string {
+  return `${agentId}|${id}`;
+}

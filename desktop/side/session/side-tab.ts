@@ -1,0 +1,71 @@
+import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { ConsoleLog } from '../logs/console-log.ts';
+import type { NetworkLog } from '../logs/network-log.ts';
+import type { DevtoolsSession } from './devtools-session.ts';
+
+/** What a page wrote to its console and asked of the network. Texts come out without what stands in secret fields. */
+export interface PageLog {
+  text(options: { pattern?: string; errorsOnly?: boolean; limit?: number }, redact: (text: string) => string): string;
+}
+
+export interface PageDialog {
+  /** "alert", "confirm", "prompt" or "beforeunload". */
+  type: string;
+  message: string;
+}
+
+export interface ShownElement {
+  role: string;
+  name: string;
+  /** In which it is. */
+  frame?: string;
+}
+
+/** One of the person's tabs, as agents and other devices work in it. */
+export interface SideTab {
+  readonly id: string;
+  readonly cdp: DevtoolsSession;
+  /** What stands in its secret fields. */
+  readonly hidden: HiddenBySite;
+  readonly console: ConsoleLog;
+  readonly network: NetworkLog;
+  /** Grows with each new document. */
+  readonly doc: number;
+  /** It is the answer to a form: loading it again would send that again. */
+  readonly answersForm: boolean;
+  readonly navigating: boolean;
+  /** Whoever loads another document here sets it to false first. */
+  domReady: boolean;
+  dialog?: PageDialog;
+  /** When somebody last pressed or entered something in it, an agent too; 0 for never. */
+  usedAt: number;
+  /** When the person last used it, here or on another device; 0 for never. */
+  personAt: number;
+  /** When somebody on another device last used it. */
+  watcherAt: number;
+  watcherView?: { width: number; height: number };
+  /** The person pressed or typed in it on this PC. */
+  localPress?: () => void;
+  /** Of this document's outlines, with what they showed. */
+  readonly refs: Map<string, ShownElement>;
+  /** Where each agent's pointer is. */
+  readonly cursors: Map<string, Point>;
+  personActive(withinMs?: number): boolean;
+  refreshHidden(): Promise<void>;
+  /** Each gives the function that ends it. */
+  onEvent(listener: () => void): () => void;
+  onMutation(listener: () => void): () => void;
+  /** Counts those who need to hear of changes of the page. */
+  watch(on: boolean): void;
+  /**
+   * A key ("char" for any that types one) or "wheel" of an agent is on its way, and the page will tell of it as if it were
+   * the person's. Gives what to call with the page's answer, or without one. Agents' mouse needs none of it: its `twist`
+   * is 1.
+   */
+  agentSends(what: string): (answered: boolean) => void;
+  setPicking(on: boolean): Promise<boolean>;
+  /** The person's element picker rests while others act. */
+  holdPicking(hold: boolean): Promise<void>;
+  dispose(): void;
+}
