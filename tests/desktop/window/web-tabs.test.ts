@@ -78,7 +78,7 @@ test('a website stands beside the chat, saves into the workspace, and is there a
 
   app.kill();
   await app.ended;
-  asked.length = 0;
+  requests.length = 0;
   const again = await playApp(screen.display, { data: app.data });
   await again.sees('atChat', id);
   await expect.poll(() => requests.map(({ path }) => path)).toContain('/popup');
