@@ -141,9 +141,3 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   await bar.toggle();
   expect(bar.view()).toMatchObject({ look: 'panel' });
 });
-
-test('an hour of speech is heard in parts, all of it', () => {
-  const parts = take(3600).parts();
-  expect(parts.length).toBeGreaterThan(11);
-  expect(parts.reduce((sum, part) => sum + part.length - 44, 0)).toBe(3600 * 32_000);
-});

@@ -63,6 +63,10 @@ export class LinuxFloating implements FloatingWindow {
     void this.frame.hide().catch(() => {});
   }
 
+  setClear(isClear: boolean): void {
+    this.frame.setClear(isClear);
+  }
+
   async run(expression: string): Promise<unknown> {
     const options = { awaitPromise: true, returnByValue: true, userGesture: true };
     const { result, exceptionDetails } = await this.page.call('Runtime.evaluate', { expression, ...options });

@@ -25,6 +25,8 @@ export class FloatingFrame {
   /** Who had the keyboard before this window took it. */
   #before?: number;
   place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  #isRound = false;
+  #isClear = false;
 
   static async open(desk: Desk, window: number, title: string): Promise<FloatingFrame> {
     const frame = new FloatingFrame(desk, window, await desk.ask<Shape>('require', 'shape'));
@@ -49,8 +51,9 @@ export class FloatingFrame {
   async move(place: Place, isRound: boolean): Promise<void> {
     const { x, y, width, height } = place;
     this.place = place;
+    this.#isRound = isRound;
     this.desk.do('MoveResizeWindow', this.#id, x, y, width, height);
-    this.shape.Rectangles(set, bounding, this.#id, 0, 0, isRound ? pill(width, height) : [[0, 0, width, height]]);
+    this.#reshape();
     await this.#view.setPlace({ x: 0, y: 0, width, height });
   }
 
@@ -71,6 +74,12 @@ export class FloatingFrame {
     this.desk.do('UnmapWindow', this.#id);
   }
 
+  /** A window that is hidden would lose the keyboard, and the page a press that is still held. */
+  setClear(isClear: boolean): void {
+    this.#isClear = isClear;
+    this.#reshape();
+  }
+
   /** While its own menu is open, which lies over it. */
   setBelow(isBelow: boolean): void {
     this.#isBelow = isBelow;
@@ -81,6 +90,12 @@ export class FloatingFrame {
     clearTimeout(this.#raise);
     this.#stop();
     this.desk.do('DestroyWindow', this.#id);
+  }
+
+  #reshape(): void {
+    const { width, height } = this.place;
+    const whole = this.#isRound ? pill(width, height) : [[0, 0, width, height]];
+    this.shape.Rectangles(set, bounding, this.#id, 0, 0, this.#isClear ? [] : whole);
   }
 
   async #giveBack(): Promise<void> {

@@ -26,6 +26,7 @@ test('a floating window stays over the program that the person works in, and tak
     title: 'To-do',
     address,
     records: true,
+    scale: 1,
     serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body }),
   });
   floating.place({ x: 600, y: 380, width: 44, height: 44 }, true);
