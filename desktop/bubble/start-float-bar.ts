@@ -12,7 +12,7 @@ import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { FloatRequests, floatAddress } from './float-requests.ts';
 import { BubbleWork } from './model/bubble-work.ts';
 import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/float-bar.ts';
-import type { Look, Point } from './model/looks.ts';
+import { type Look, type Point, panelRadius } from './model/looks.ts';
 
 const shortcut = 'Control+Alt+N';
 /** Until the desktop has drawn what lay below. */
@@ -103,7 +103,7 @@ class Frame implements FloatFrame {
   }
 
   setBounds(place: Rectangle, look: Look): void {
-    this.window.place(scaled(place, this.scale), look !== 'panel');
+    this.window.place(scaled(place, this.scale), look === 'panel' ? panelRadius * this.scale : Infinity);
   }
 
   workArea(point: Point): Rectangle {

@@ -122,8 +122,8 @@ export interface FloatingOptions {
 /** In front of every program, without a frame, and not in the taskbar. Its places are pixels of the screen. */
 export interface FloatingWindow {
   readonly bounds: Rectangle;
-  /** `round` cuts the corners off until the window is a circle, or a pill. */
-  place(at: Rectangle, round: boolean): void;
+  /** Its corners are cut off by this radius, at most until it is a circle or a pill. */
+  place(at: Rectangle, radius: number): void;
   /** Takes what the person types only with `focus`, or their program would lose it. */
   show(focus: boolean): void;
   hide(): void;

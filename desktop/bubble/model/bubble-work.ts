@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { newId } from '../../../common/ids.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import { pcm16Wav } from '../../../common/sound/wav.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
@@ -76,7 +76,7 @@ export class BubbleWork {
       const file = { name, mime, dataBase64: bytes.toString('base64') };
       return (await this.rpc.call('files.upload', file, uploadMs)).id;
     }
-    const uploadId = `up_${randomUUID()}`;
+    const uploadId = newId('up');
     for (let index = 0; ; index++) {
       const end = (index + 1) * chunkBytes;
       const final = end >= bytes.length;

@@ -1,3 +1,5 @@
+import { panelRadius } from '../model/looks.ts';
+
 const drawings = {
   todo: 'M4 4h16v16H4zM8 12l3 3 5-6',
   shot: 'M4 8h4l2-3h4l2 3h4v11H4zM12 10a3 3 0 1 0 0 6a3 3 0 1 0 0-6',
@@ -40,12 +42,12 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
     &::before { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--green); content: ""; animation: live 2s infinite } }
   #end { width: 32px; margin-left: 2px; background: var(--red); color: #fff } }
 @keyframes live { 50% { opacity: 0.4 } }
-#panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px;
+#panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px; border-radius: ${panelRadius}px;
   > div { display: flex; gap: 2px; align-items: center } button { flex: none; width: 30px; height: 28px; border-radius: 7px; &:hover { background: var(--hover) } &.on { color: var(--red) } }
   #grip { touch-action: none } #fold { margin-left: auto } #fold svg { width: 16px } #close svg { width: 14px }
   #note { overflow: hidden; max-height: 30px; padding: 0 7px; color: var(--muted); font-size: 12px; line-height: 15px }
-  textarea { resize: none; padding: 0 7px; border: 0; background: none; color: inherit; font: 14px/20px inherit; font-family: inherit; user-select: text; outline: 0 }
-  #shots { flex: 1; overflow: hidden; button { width: 46px; height: 26px; border: 1px solid var(--border); border-radius: 4px; overflow: hidden } img { width: 100%; height: 100%; object-fit: cover } }
+  textarea { resize: none; padding: 0 7px; border: 0; background: none; color: inherit; font: 14px/20px inherit; font-family: inherit; user-select: text; outline: 0; &::placeholder { color: var(--muted) } }
+  #shots { display: flex; flex: 1; gap: 4px; min-width: 0; padding-left: 5px; button { flex: 0 1 46px; width: 46px; min-width: 0; height: 26px; border: 1px solid var(--border); border-radius: 4px; overflow: hidden } img { width: 100%; height: 100%; object-fit: cover } }
   #send { width: 28px; border-radius: 50%; background: var(--blue); color: #fff } }
 `;
 

@@ -51,8 +51,8 @@ export class LinuxFloating implements FloatingWindow {
     return this.frame.place;
   }
 
-  place(at: Rectangle, round: boolean): void {
-    void this.frame.move(at, round).catch(() => {});
+  place(at: Rectangle, radius: number): void {
+    void this.frame.move(at, radius).catch(() => {});
   }
 
   show(focus: boolean): void {

@@ -25,7 +25,7 @@ export class FloatingFrame {
   /** Who had the keyboard before this window took it. */
   #before?: number;
   place: Place = { x: 0, y: 0, width: 1, height: 1 };
-  #isRound = false;
+  #radius = 0;
   #isClear = false;
 
   static async open(desk: Desk, window: number, title: string): Promise<FloatingFrame> {
@@ -48,10 +48,10 @@ export class FloatingFrame {
     this.#stop = desk.onEvent((event) => this.#hear(event));
   }
 
-  async move(place: Place, isRound: boolean): Promise<void> {
+  async move(place: Place, radius: number): Promise<void> {
     const { x, y, width, height } = place;
     this.place = place;
-    this.#isRound = isRound;
+    this.#radius = radius;
     this.desk.do('MoveResizeWindow', this.#id, x, y, width, height);
     this.#reshape();
     await this.#view.setPlace({ x: 0, y: 0, width, height });
@@ -93,9 +93,8 @@ export class FloatingFrame {
   }
 
   #reshape(): void {
-    const { width, height } = this.place;
-    const whole = this.#isRound ? pill(width, height) : [[0, 0, width, height]];
-    this.shape.Rectangles(set, bounding, this.#id, 0, 0, this.#isClear ? [] : whole);
+    const rows = this.#isClear ? [] : roundedRows(this.place, this.#radius);
+    this.shape.Rectangles(set, bounding, this.#id, 0, 0, rows);
   }
 
   async #giveBack(): Promise<void> {
@@ -129,9 +128,8 @@ export class FloatingFrame {
   }
 }
 
-/** Its rows: a circle where it is as high as wide. */
-function pill(width: number, height: number): number[][] {
-  const radius = Math.min(width, height) / 2;
+function roundedRows({ width, height }: Place, wanted: number): number[][] {
+  const radius = Math.min(wanted, width / 2, height / 2);
   return Array.from({ length: height }, (_, row) => {
     const fromMiddle = Math.max(radius - (row + 0.5), row + 0.5 - (height - radius), 0);
     const inset = Math.round(radius - Math.sqrt(radius ** 2 - fromMiddle ** 2));
