@@ -1,3 +1,4 @@
+import { deferred } from '../../../common/deferred.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { PageTake } from './page-take.ts';
 
@@ -10,25 +11,19 @@ interface Panel {
   changed(): void;
 }
 
-/** Takes whose words are still to come. Whoever waits for them hears false once they are cancelled. */
-class Round {
-  takes = 0;
-  isWanted = true;
-  readonly cancelled = new Promise<false>((resolve) => {
-    this.cancel = () => {
-      this.isWanted = false;
-      resolve(false);
-    };
-  });
-  cancel!: () => void;
-}
+/** Takes whose words are still to come, in the order in which they were said. */
+const newRound = () => ({
+  queue: new SerialQueue(),
+  takes: 0,
+  last: Promise.resolve(true),
+  isWanted: true,
+  cancelled: deferred<false>(),
+});
+type Round = ReturnType<typeof newRound>;
 
 /** What the person says into the open panel. */
 export class Dictation {
-  /** One take may be recorded while others are being heard: their words come in the order in which they were said. */
-  readonly #queue = new SerialQueue();
-  #round = new Round();
-  #last: Promise<boolean> = Promise.resolve(true);
+  #round = newRound();
   #take?: PageTake;
   /** Opening a microphone takes a moment, in which the person may think better of it. */
   #opening = false;
@@ -63,10 +58,12 @@ export class Dictation {
     const round = this.#round;
     if (take) {
       round.takes++;
-      this.#last = this.#queue.run(() => this.#hear(take, round));
+      // At once, for the others may take long.
+      const finished = take.finish();
+      round.last = round.queue.run(async () => this.#hear(take, await finished, round));
       this.panel.changed();
     }
-    return Promise.race([this.#last, round.cancelled]);
+    return Promise.race([round.last, round.cancelled.promise]);
   }
 
   /** False when nothing was recorded or about to be heard. */
@@ -76,17 +73,16 @@ export class Dictation {
     this.#take = undefined;
     take?.drop();
     if (isHeard) {
-      this.#round.cancel();
-      this.#round = new Round();
-      this.#last = Promise.resolve(true);
+      this.#round.isWanted = false;
+      this.#round.cancelled.resolve(false);
+      this.#round = newRound();
       this.panel.unhear();
     }
     this.panel.changed();
     return wasOpening || take !== undefined || isHeard;
   }
 
-  async #hear(take: PageTake, round: Round): Promise<boolean> {
-    const isWhole = await take.finish();
+  async #hear(take: PageTake, isWhole: boolean, round: Round): Promise<boolean> {
     if (round.isWanted) await this.panel.hear(take.number);
     else take.drop();
     round.takes--;

@@ -34,7 +34,12 @@ export class LinuxFloating implements FloatingWindow {
     ]);
     const frame = await FloatingFrame.open(desk, await windows.first, options.title);
     const floating = new LinuxFloating(browser, page, frame);
-    await page.call('Page.navigate', { url: options.address });
+    // Until then it would not feel a press.
+    const loaded = new Promise<void>((resolve, reject) => {
+      page.on('Page.loadEventFired', () => resolve());
+      void pipe.ended.then(() => reject(new Error('The browser has ended.')));
+    });
+    await Promise.all([loaded, page.call('Page.navigate', { url: options.address })]);
     return floating;
   }
 

@@ -34,7 +34,7 @@ test('two companies show one bubble, and it outlives the one that showed it', as
   await expect.poll(first.log).toContain('bubble lock held: this company');
   const second = await playApp(display, { bubble: true, home });
   await expect.poll(second.log).toContain('bubble lock held by another company');
-  expect(bubbles()).toBe(1);
+  await expect.poll(bubbles).toBe(1);
   first.kill();
   await second.sees('shows', '.bubble-home');
   await expect.poll(bubbles).toBe(1);

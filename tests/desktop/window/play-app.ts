@@ -13,7 +13,10 @@ const plainTypescript = new URL('../../support/plain-typescript.mjs', import.met
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, { data = tempFolder(), home = join(data, '.home'), bubble = false } = {}) {
+export async function playApp(
+  display: string,
+  { data = tempFolder(), home = join(data, '.home'), bubble = false } = {},
+) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
