@@ -13,13 +13,16 @@ const plainTypescript = new URL('../../support/plain-typescript.mjs', import.met
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, { data = tempFolder(), bubble = false } = {}) {
+export async function playApp(
+  display: string,
+  { data = tempFolder(), home = join(data, '.home'), bubble = false } = {},
+) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
     execArgv: ['--import', plainTypescript],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: emptyEnvironment(join(data, '.home'), {
+    env: emptyEnvironment(home, {
       DISPLAY: display,
       TEST_COMPANY: data,
       ...(bubble && { OSTREL_TEST_BUBBLE: '1' }),
