@@ -95,7 +95,8 @@ function buttonParams({ type, button = 'left', buttons, clicks = 1 }: MouseInput
 
 function keyParams({ type, key, code, keyCode, modifiers = 0, repeat }: KeyInput): Record<string, unknown> {
   const number = keyCode || codeOfKey(key);
-  const codes = { key, code, windowsVirtualKeyCode: number, nativeVirtualKeyCode: number };
+  // With a native code too, the browser would take Control+T for its own shortcut.
+  const codes = { key, code, windowsVirtualKeyCode: number };
   if (type === 'up') return { type: 'keyUp', ...codes, modifiers };
   const text = typedText(key, modifiers);
   const again = repeat ? { autoRepeat: true } : {};

@@ -34,7 +34,7 @@ test.each([
   ],
   [
     { ...key, key: 'Enter', keyCode: 0 },
-    { type: 'keyDown', text: '\r', nativeVirtualKeyCode: 13 },
+    { type: 'keyDown', text: '\r', windowsVirtualKeyCode: 13 },
   ],
   [{ ...key, key: 'Enter', modifiers: 4 }, { type: 'rawKeyDown' }],
   [
