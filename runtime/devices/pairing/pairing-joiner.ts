@@ -51,7 +51,7 @@ export class PairingJoiner {
   #current?: Current;
   #last?: OutgoingRequest;
   #isStarting = false;
-  /** Keys of companies that the person here said no to. */
+  /** Keys of the devices that the person here said no to, and of their companies. */
   readonly #refused = new Set<string>();
 
   constructor(private readonly parts: JoinerParts) {}
@@ -70,9 +70,10 @@ export class PairingJoiner {
       const code = codeIn(typed);
       const reason = refusal();
       if (reason) throw new OstrelError('conflict', reason);
-      // Who only says it is the company would be the first to answer again.
-      const isRefused = ({ proof }: FoundDevice) => Number(this.#refused.has(proof.company));
-      const found = (await find(code)).toSorted((a, b) => isRefused(a) - isRefused(b));
+      // Who only says it is the company would be the first to answer again. A member's PC can prove it is of the company.
+      const refusals = ({ proof, pub }: FoundDevice) =>
+        [proof.company, pub].filter((key) => this.#refused.has(key)).length;
+      const found = (await find(code)).toSorted((a, b) => refusals(a) - refusals(b));
       this.cancel();
       const release = await holdListener();
       try {
@@ -120,7 +121,10 @@ export class PairingJoiner {
     if (current?.view.status === 'joining')
       throw new OstrelError('conflict', 'This device is joining the company already.');
     const hadOne = current ?? this.#last;
-    if (current?.view.status === 'compare') this.#refused.add(current.asked.exchange.companyKey);
+    if (current?.view.status === 'compare') {
+      const { companyKey, info } = current.asked.exchange;
+      this.#refused.add(companyKey).add(info.pub);
+    }
     if (current) {
       current.asked.tellCancelled();
       this.#end(current, 'cancelled');
