@@ -4,6 +4,7 @@ import type { DesktopFacts } from '../common/desktop/port-messages.ts';
 import { errorText } from '../common/errors.ts';
 import { appQuit } from './assembly/app-quit.ts';
 import { closeByPerson } from './assembly/close-window.ts';
+import { CompanyBubble } from './assembly/company-bubble.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { joinWebsites } from './assembly/join-websites.ts';
@@ -100,6 +101,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       channel.send('runtime:status', link.status);
       channel.send('update:state', updates.service.state);
       refreshTitle();
+      bubble.begin();
     },
   });
   const pictures = new ScreenCapture(
@@ -126,6 +128,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const websites = joinWebsites({
     ...{ shell, services, data: paths.data, link, settings, channel, log: line },
     openWindow: () => window.loadForOthers(),
+  });
+  const bubble = new CompanyBubble({
+    ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
+    ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },
   });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
@@ -199,8 +205,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       developerTools: !app.packaged,
     },
     channel,
-    // Until the bubble is there, nothing else would show that a call goes on.
-    keepsCallsBy: 'minimize',
+    // Without the bubble, nothing else would show that a call goes on.
+    keepsCallsBy: bubble.isOffered ? 'hide' : 'minimize',
     state: readWindowState(paths.data),
     saveState: (state) => writeWindowState(paths.data, state),
     openOutside,
@@ -218,6 +224,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         window,
         websites: websites?.browser,
         broker,
+        bubble,
         online: () => link.power('online'),
       });
     },
@@ -227,7 +234,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       void updates.service.focused();
       start.housekeeping?.focused();
     },
-    onClosed: () => arming.disarm(),
+    onClosed() {
+      arming.disarm();
+      bubble.pageGone();
+    },
     log: line,
   });
   followSettings(settings, { refreshTitle, applyTheme: (theme) => window.applyTheme(theme) });
@@ -247,14 +257,20 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     quit: () => void quit.quit(),
     log: line,
   });
-  const cleanup = [() => workStop.dispose(), () => workers.dispose(), () => websites?.dispose()];
+  const cleanup = [
+    () => workStop.dispose(),
+    () => workers.dispose(),
+    () => websites?.dispose(),
+    () => bubble.dispose(),
+  ];
   const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 
   start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
   tray.create();
   updates.service.start();
-  if (!start.background) await window.show();
+  if (start.background) bubble.begin();
+  else await window.show();
   broker.start();
   return { show, quit: () => quit.quit(), isShown: () => window.isShown, isDraining: () => updates.draining };
 }

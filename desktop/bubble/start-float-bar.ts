@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { WindowTarget } from '../../common/desktop/desktop-bridge.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
@@ -13,6 +14,8 @@ import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/f
 import type { Look, Point } from './model/looks.ts';
 
 const shortcut = 'Control+Alt+N';
+/** Until the desktop has drawn what lay below. */
+const goneMs = 60;
 
 interface FloatStart {
   openFloating: NonNullable<Shell['openFloating']>;
@@ -27,6 +30,8 @@ interface FloatStart {
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
   shownChanged(shown: boolean): void;
+  /** Its window has ended by itself. */
+  onGone(): void;
   log(line: string): void;
 }
 
@@ -46,9 +51,11 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
     serve: requests.serve,
     records: true,
   });
+  window.onGone(start.onGone);
   const frame = new Frame(window, all, screens, () => bar?.view());
   const made = new FloatBar({
     ...start,
+    shot: (at) => frame.aside(() => start.shot(at)),
     frame,
     work: new BubbleWork(start.rpc),
     recording: (take) => requests.recording(take),
@@ -77,6 +84,9 @@ function readPlace(value: unknown): FloatPlace | undefined {
 }
 
 class Frame implements FloatFrame {
+  /** Whether it was shown with the focus; nothing while it is hidden. */
+  #shown?: boolean;
+
   constructor(
     private readonly window: FloatingWindow,
     private all: Screen[],
@@ -111,12 +121,26 @@ class Frame implements FloatFrame {
   }
 
   show(look: Look, focus: boolean): void {
-    this.window.show(focus && look === 'panel');
+    this.#shown = focus && look === 'panel';
+    this.window.show(this.#shown);
     this.redraw();
   }
 
   hide(): void {
+    this.#shown = undefined;
     this.window.hide();
+  }
+
+  /** Out of sight while a picture of the screen is made. */
+  async aside<Value>(work: () => Promise<Value>): Promise<Value> {
+    if (this.#shown === undefined) return work();
+    this.window.hide();
+    await delay(goneMs);
+    try {
+      return await work();
+    } finally {
+      if (this.#shown !== undefined) this.window.show(this.#shown);
+    }
   }
 
   redraw(): void {

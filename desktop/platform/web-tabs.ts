@@ -103,6 +103,7 @@ export interface WebTab {
   readonly devtools: Devtools;
   /** `navigated` is a new document of the top frame, or a move within it. */
   onChange(listener: (what: WebTabChange) => void): () => void;
+  /** Stays on the page that is there where the address is a file to save, or one that may not load. */
   load(address: string): Promise<void>;
   reload(hard?: boolean): void;
   stop(): void;

@@ -19,7 +19,7 @@ export class AgentMemory {
   readonly #memories = new Map<string, Memory>();
 
   lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
-    return this.#memories.get(keyOf(agent.id, tab))?.look;
+    return this.#memories.get(keyOf(agent.id, tab.id))?.look;
   }
 
   keepLook({ agent }: Asking, tab: SideTab, look: Look): void {
@@ -31,10 +31,14 @@ export class AgentMemory {
   }
 
   /** The site that the tab shows, when the agent may not see it. The person may have gone there, or the page by itself. */
-  closedSite({ agent, web }: Asking, tab: SideTab): string | undefined {
-    const site = urlHost(tab.cdp.mainUrl);
-    const { sites = [] } = this.#memories.get(keyOf(agent.id, tab)) ?? {};
-    return !web || !site || domainAllowed([...web.sites, ...sites], site) ? undefined : site;
+  closedSite(asking: Asking, { id, cdp }: SideTab): string | undefined {
+    return this.isClosed(asking, id, cdp.mainUrl) ? urlHost(cdp.mainUrl) : undefined;
+  }
+
+  isClosed({ agent, web }: Asking, tabId: string, address: string): boolean {
+    const site = urlHost(address);
+    const { sites = [] } = this.#memories.get(keyOf(agent.id, tabId)) ?? {};
+    return Boolean(web && site && !domainAllowed([...web.sites, ...sites], site));
   }
 
   forget(tab: SideTab): void {
@@ -42,7 +46,7 @@ export class AgentMemory {
   }
 
   #of(agentId: string, tab: SideTab): Memory {
-    const key = keyOf(agentId, tab);
+    const key = keyOf(agentId, tab.id);
     const memory = this.#memories.get(key) ?? { sites: [] };
     this.#memories.delete(key);
     this.#memories.set(key, memory);
@@ -51,6 +55,6 @@ export class AgentMemory {
   }
 }
 
-function keyOf(agentId: string, { id }: SideTab): string {
-  return `${agentId}|${id}`;
+function keyOf(agentId: string, tabId: string): string {
+  return `${agentId}|${tabId}`;
 }

@@ -5,7 +5,8 @@ import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
 import type { PageReport } from './page/side-page.ts';
 import { realTabs } from './real-tabs.test-support.ts';
-import { type PersonInput, SideTabSession } from './session/side-tab-session.ts';
+import type { PersonInput } from './session/person-input.ts';
+import { SideTabSession } from './session/side-tab-session.ts';
 
 /** A page of a real browser. "//other/…" in a page leads to another site, which has the same pages. */
 export async function openSideTab(pages: Record<string, string>) {

@@ -24,11 +24,6 @@ export function realTabs() {
       const { targetId } = await browser.call('Target.createTarget', { url: 'about:blank', newWindow: true });
       const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
       const tab = await realTab(devtoolsOf(browser, asText(sessionId)));
-      browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-        const { targetId: changed, title } = asObject(targetInfo);
-        if (changed === targetId && title !== tab.state.title) tab.move({ title: asText(title) });
-      });
-      await browser.call('Target.setDiscoverTargets', { discover: true });
       if (url !== 'about:blank') await tab.load(url);
       return tab;
     },
@@ -43,6 +38,13 @@ async function realTab(devtools: Devtools) {
   devtools.on('Page.frameNavigated', ({ frame }) => {
     const { parentId, url } = asObject(frame);
     if (!parentId) tab.move({ url: asText(url) }, 'navigated');
+  });
+  // The browser does not always tell of the title that a page comes with.
+  devtools.on('Page.loadEventFired', async () => {
+    const { result } = await devtools
+      .call('Runtime.evaluate', { expression: 'document.title' })
+      .catch(() => ({}) as JsonObject);
+    tab.move({ title: asText(asObject(result).value) || tab.state.title });
   });
   await devtools.call('Page.enable');
   async function load(url: string): Promise<void> {

@@ -18,9 +18,10 @@ import { onCancel } from './waits/wait-for-page.ts';
 const longestMs = 35_000;
 const loadMs = 10_000;
 const betweenMs = 40;
+const mayHaveRunText = 'It may have had its effect all the same, so I look before I repeat it.';
 const entering = ['fill', 'type', 'select'];
 
-type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp'> & { done: number };
+type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun'> & { done: number };
 
 /** One after another, until one fails, the person uses the tab, or the time for one call is up. What was done stands. */
 export async function runSteps(tab: SideTab, request: SideRequest, work: SideWork): Promise<StepsDone> {
@@ -46,7 +47,9 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
       await checkPlace(tab, request, work.memory);
       // What the step sends away is known before it is gone.
       if (!tab.dialog) await tab.refreshHidden();
+      context.hasPressed = false;
       await runStep(context, step);
+      context.hasPressed = false;
       done++;
       if (entering.includes(step.action) && !tab.dialog) await tab.refreshHidden();
       await sleep(betweenMs);
@@ -55,7 +58,11 @@ export async function runSteps(tab: SideTab, request: SideRequest, work: SideWor
     await comeToRest(tab, before);
     return { done };
   } catch (error) {
-    return { done, ...failureOf(error, tab, { done, step: steps[done] }) };
+    const failure = failureOf(error, tab, { done, step: steps[done] });
+    // Filled in again, a field is no other than before.
+    return context.hasPressed && !failure.mayHaveRun && !['fill', 'select'].includes(steps[done]?.action ?? '')
+      ? { done, ...failure, error: `${failure.error} ${mayHaveRunText}`, mayHaveRun: true }
+      : { done, ...failure };
   } finally {
     forget();
     // A page that asks something in a window of its own answers neither.
@@ -68,12 +75,16 @@ function failureOf(
   error: unknown,
   { hidden, cdp }: SideTab,
   { done, step }: { done: number; step?: SideStep },
-): Pick<StepsDone, 'error' | 'personActive'> {
+): Pick<StepsDone, 'error' | 'personActive' | 'mayHaveRun'> {
   const message = firstChars(hidden.redact(errorText(error), cdp.mainUrl), 400);
   const name = `Step ${done + 1} (${step?.action})`;
   if (!(error instanceof SideError)) return { error: `${name} failed: ${message}` };
   const isPlain = done === 0 || /^Step \d/.test(message);
-  return { error: isPlain ? message : `${name}: ${message}`, ...(error.personActive && { personActive: true }) };
+  return {
+    error: isPlain ? message : `${name}: ${message}`,
+    ...(error.personActive && { personActive: true }),
+    ...(error.mayHaveRun && { mayHaveRun: true }),
+  };
 }
 
 function timeUpText(done: number, total: number): string {

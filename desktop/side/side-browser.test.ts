@@ -44,7 +44,9 @@ test('an agent works in a tab of the person, who comes first there', async () =>
 
   const opened = await ask({ action: 'open', url: at('2', '/next') });
   expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Second page') });
-  expect((await ask({ action: 'tabs' })).text).toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
+  await expect
+    .poll(async () => (await ask({ action: 'tabs' })).text)
+    .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
 });
 
 test('a tab shows an agent no site that is closed to it, however it came there', async () => {
@@ -60,6 +62,7 @@ test('a tab shows an agent no site that is closed to it, however it came there',
     expect(answer, action).toMatchObject({ ok: false, closedSite: '127.0.0.2' });
     expect(JSON.stringify(answer), action).not.toContain('Mail');
   }
+  expect((await ask({ action: 'tabs', web })).text).toBe('web-1 · (no title) · 127.0.0.2');
   expect(await ask({ action: 'text', web: { sites: ['127.0.0.2'] } })).toMatchObject({ ok: true });
 
   const opened = await ask({ action: 'open', url: at('4'), newTab: true, web });

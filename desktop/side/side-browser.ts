@@ -1,21 +1,20 @@
-import { shownAddress } from '../../common/browser/shown-address.ts';
-import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
+import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { surfaceName } from '../../common/pointer/surface.ts';
 import type { PointerActor } from '../../common/records/pointer.ts';
-import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTabs } from '../tabs/person-tabs.ts';
 import { AgentMemory } from './agent-memory.ts';
 import { ClosedSiteError, checkPlace } from './guard/check-place.ts';
 import { SiteGuard } from './guard/site-guard.ts';
+import { listTabs } from './list-tabs.ts';
 import { guardTab, openPage } from './open-page.ts';
+import type { PersonInput } from './session/person-input.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
-import type { PersonInput } from './session/side-tab-session.ts';
 import type { PointerReport } from './show-motion.ts';
 import { SideTabs } from './side-tabs.ts';
 import type { SideWork } from './side-work.ts';
@@ -98,11 +97,11 @@ export class SideBrowser {
 
   async #answer(request: SideRequest): Promise<SideAnswer> {
     const { action } = request;
-    if (action === 'tabs') return this.#list(request);
+    if (action === 'tabs') return listTabs(request, this.#work);
     if (action === 'open') return openPage(request, this.#work);
     if (action === 'close') {
       this.#work.tabs.inWindow.close(request.tab ?? '');
-      return this.#list(request);
+      return listTabs(request, this.#work);
     }
     const { tabs, guard, memory } = this.#work;
     const tab = tabs.choose(request);
@@ -112,27 +111,6 @@ export class SideBrowser {
     const answer = await tabActions[action](tab, request, this.#work);
     const site = memory.closedSite(request, tab);
     return site === undefined ? answer : withoutPage(answer, site);
-  }
-
-  #list({ space = GLOBAL_SPACE }: SideRequest): SideAnswer {
-    const { inWindow } = this.#work.tabs;
-    const shown = inWindow.shownIn(space);
-    const tabs = inWindow
-      .list()
-      .filter((tab) => tab.space === space)
-      .map(({ id, url, title, by }): SideTabLine => {
-        const address = shownAddress(url, { longest: 2000 });
-        return { id, url: address, title, active: id === shown, ...(by && { by: by.name || by.id }) };
-      });
-    const lines = tabs.map(({ id, url, title, active, by }) =>
-      [
-        `${id}${active ? ' (the person looks at it)' : ''}`,
-        title || '(no title)',
-        url,
-        ...(by ? [`opened by ${by}`] : []),
-      ].join(' · '),
-    );
-    return { ok: true, tabs, text: lines.join('\n') || 'This browser has no open tab.' };
   }
 
   #personActs(tab: SideTab, { action, x, y, target }: PersonInput): void {

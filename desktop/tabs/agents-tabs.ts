@@ -12,6 +12,7 @@ interface Parts {
   tabs: OpenTabs;
   /** The app's page. */
   tell(key: WebTabKey): void;
+  onChange(): void;
   clock?: Clock;
 }
 
@@ -73,6 +74,7 @@ export class AgentsTabs implements PersonTabs {
 
   keep(id: string): void {
     this.#tabs.marks.keep(id);
+    this.parts.onChange();
   }
 
   release(id: string): void {
@@ -93,7 +95,10 @@ export class AgentsTabs implements PersonTabs {
     if (element) {
       const url = cleanAddress(page.tab.state.url) ?? '';
       this.parts.tell({ id, action: 'pick', pick: { ...element, tab: id, url } });
-    } else page.controls.isPicking = false;
+      return;
+    }
+    page.controls.isPicking = false;
+    this.parts.onChange();
   }
 }
 

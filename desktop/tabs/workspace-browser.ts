@@ -19,9 +19,9 @@ import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { AgentsTabs } from './agents-tabs.ts';
 import { Downloads } from './downloads.ts';
 import { TabKeys } from './keys/tab-keys.ts';
-import { fillLogin } from './login/fill-login.ts';
 import { OpenTabs } from './open-tabs.ts';
 import type { OpenPage } from './page/open-page.ts';
+import { steerPage } from './page/steer-page.ts';
 import { BrowserHistory } from './past/browser-history.ts';
 import { SiteZoom } from './past/site-zoom.ts';
 import type { PersonTabs, TabWorkers } from './person-tabs.ts';
@@ -76,12 +76,14 @@ export class WorkspaceBrowser {
     this.forOthers = new AgentsTabs({
       tabs: this.#tabs,
       clock,
+      onChange,
       tell: (key) => parts.send('workspace-browser:key', key),
     });
     this.#keys = new TabKeys({
       isMac: parts.platform === 'darwin',
       send: parts.send,
       focusApp: () => this.#window?.focus(),
+      lendKeys: (id) => this.#lendKeys(id),
       run: (command) => void this.command(command).catch(() => {}),
     });
   }
@@ -106,7 +108,9 @@ export class WorkspaceBrowser {
         onPopUp: popUp,
         onMenu: (tab, spot) => {
           const id = pages.idOf(tab);
-          if (id) this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
+          if (!id) return;
+          this.#lendKeys(id);
+          this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
         },
         onKey: (tab, key) => {
           const id = pages.idOf(tab);
@@ -200,48 +204,15 @@ export class WorkspaceBrowser {
         return this.#downloads.reveal(command.id);
       default: {
         const page = tabs.page(command.id);
-        if (page) await this.#steer(page, command);
+        if (page) await steerPage(page, command, this.parts);
         this.#tellSoon();
       }
     }
   }
 
-  async #steer(page: OpenPage, command: WebTabCommand): Promise<void> {
-    const { tab, controls } = page;
-    switch (command.action) {
-      case 'back':
-        return tab.go(-1);
-      case 'forward':
-        return tab.go(1);
-      case 'reload':
-      case 'hard-reload':
-        return page.reload(command.action === 'hard-reload');
-      case 'stop':
-        return tab.stop();
-      case 'focus':
-        return tab.focus();
-      case 'devtools':
-        return tab.toggleDeveloperTools();
-      case 'copy':
-      case 'paste':
-        tab.focus();
-        await tab.devtools.call('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command.action] });
-        await tab.devtools.call('Input.dispatchKeyEvent', { type: 'keyUp' });
-        return;
-      case 'mute':
-        return controls.toggleSound();
-      case 'zoom':
-        return controls.zoomBy(command.step);
-      case 'find':
-        return controls.find(command.text, command);
-      case 'fill':
-        return fillLogin(command.login, tab, this.parts.rpc);
-      case 'find-stop':
-        return controls.stopFind();
-      case 'pick':
-        controls.isPicking = command.on && (await this.parts.workers()?.pick(page.id, true)) === true;
-        if (!command.on) await this.parts.workers()?.pick(page.id, false);
-    }
+  #lendKeys(id: string): void {
+    this.#tabs.pages.lendKeys(id);
+    this.#window?.focus();
   }
 
   #tellSoon(): void {

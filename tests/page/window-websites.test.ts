@@ -144,6 +144,13 @@ test('the toolbar, the menu and the keys work the website', async () => {
     { action: 'close', id },
     { action: 'reopen', space: 'global' },
   ]);
+
+  await button('New tab').click();
+  await field.fill('g');
+  await page.getByRole('option').first().waitFor();
+  await page.evaluate(() => {
+    globalThis.ostrel!.workspaceBrowser!.history = () => new Promise(() => {});
+  });
   await goTo('https://oldfoundry.example/');
 });
 

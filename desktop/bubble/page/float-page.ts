@@ -192,6 +192,10 @@ text.addEventListener('keydown', (event) => {
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape' && !cancelTake()) void post({ act: 'close' });
 });
+// The window comes back after each picture of the screen.
+addEventListener('focus', () => {
+  if (view.look === 'panel') text.focus();
+});
 addEventListener('contextmenu', (event) => {
   event.preventDefault();
   if (event.target !== text) void post({ act: 'menu' });

@@ -71,7 +71,7 @@ export class LinuxShell {
     const websiteScript = `const takesMenus = ${options.onMenu !== undefined}; ${this.#script('website')}`;
     const tabs = new LinuxWebTabs(
       asLinuxWindow(window),
-      () => TabsBrowser.start({ ...this.#place(), profile: options.profile, websiteScript }),
+      (signal) => TabsBrowser.start({ ...this.#place(), profile: options.profile, websiteScript, signal }),
       options,
     );
     this.#tabs.add(tabs);

@@ -15,7 +15,7 @@ export async function changeField<Given, Result>(
   change: Change<Given, Result>,
   given: Given,
 ): Promise<Awaited<Result>> {
-  hand.checkFree();
+  hand.acts();
   hand.isDone = true;
   if (!agreed) return hand.until(session.callOn(objectId, change, given));
   const run = session.callOn(objectId, changeIfAgreed, change, given, agreed, guardPress, readTouched, pageParts);

@@ -1,12 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
 import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { Hand, PageAsks, personText } from './hand.ts';
+import { inTurn } from './in-turn.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
 
+type Place = Pick<StepContext, 'tab' | 'group'>;
+
+const patienceMs = 4000;
+const lookMs = 50;
 const presses = ['click', 'double_click', 'right_click', 'drag'];
 const keys = ['press', 'type'];
 
@@ -15,10 +21,14 @@ const keys = ['press', 'type'];
  * window of its own (`tab.dialog`). The pointer or the keyboard goes there first, as in the step itself: some elements
  * change then. So the person comes first here too.
  */
-export async function describeTarget(
-  context: Pick<StepContext, 'tab' | 'group'>,
-  step: SideStep,
-): Promise<ElementFacts | null> {
+export async function describeTarget(context: Place, step: SideStep): Promise<ElementFacts | null> {
+  const { tab } = context;
+  // They may just have come from the tab to the app, to say yes to this very step.
+  for (let waited = 0; tab.personActive() && waited < patienceMs; waited += lookMs) await sleep(lookMs);
+  return inTurn(tab, () => describe(context, step));
+}
+
+async function describe(context: Place, step: SideStep): Promise<ElementFacts | null> {
   const { tab } = context;
   if (tab.dialog) return null;
   if (tab.personActive()) throw new SideError(personText, { personActive: true });
@@ -30,6 +40,9 @@ export async function describeTarget(
   } catch (error) {
     if (error instanceof PageAsks) return null;
     throw error;
+  } finally {
+    // The pointer was nobody's.
+    tab.cursors.delete('');
   }
 }
 

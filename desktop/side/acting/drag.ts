@@ -81,7 +81,8 @@ function isPersons(error: unknown): boolean {
 
 function dragPath({ context: { motion, pace } }: Hand, from: Point, { point: to, size }: Place): TimedPoint[] {
   const seed = motionSeed(from, to);
-  if (motion === 'human') return planDrag(from, to, { seed, pace: pointerPace('side-browser', pace) });
+  if (motion === 'human')
+    return planDrag(from, to, { seed, pace: pointerPace('side-browser', pace), targetSize: Math.max(4, size) });
   return planMotion(from, to, { style: 'glide', seed, targetSize: size });
 }
 

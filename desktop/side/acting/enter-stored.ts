@@ -40,7 +40,7 @@ export async function enterStored(
   const field = await hand.until(hand.element(ref));
   const { session, frame, objectId } = field;
   if (hostOf(field) !== secret.host) throw new SideError(movedText);
-  hand.checkFree();
+  hand.acts();
   const covers = secret.care !== 'shown';
   if (covers) tab.hidden.learnStored(value, session.siteOf(frame));
   const entered = session.callOn(objectId, enterCovered, secret.care, writeInto, {

@@ -24,7 +24,7 @@ export async function fill(hand: Hand, { ref = '', value = '', expect }: SideSte
   await goToField(hand, field);
   if (!field.direct) return enter(hand, field, { text: value, replaces: true, expect });
   if (await changeField(hand, field, expect, setFieldValue, value)) return;
-  throw new SideError(`The field ${ref} did not take the value ${JSON.stringify(firstChars(value, 60))}.`);
+  throw refusedError(field, value);
 }
 
 /** Types where the keyboard is, or into the element of a ref. */
@@ -71,6 +71,7 @@ async function enter(hand: Hand, field: PageElement, { text, replaces, expect }:
   const given = { text, replaces, hasKeyboard };
   const written = await changeField(hand, field, expect, writeInto, given);
   if (written === 'written') return;
+  if (written === 'refused') throw refusedError(field, text);
   if (written === 'lost') throw lostError(field);
   hand.isDone = false;
   await takeKeyboard(hand, field);
@@ -85,6 +86,10 @@ async function takeKeyboard(hand: Hand, field: PageElement): Promise<void> {
   hand.checkFree();
   await hand.until(session.send('DOM.focus', { backendNodeId }));
   if (!(await hand.until(session.callOn(objectId, writesHere, hasKeyboard)))) throw lostError(field);
+}
+
+function refusedError({ ref }: PageElement, value: string): SideError {
+  return new SideError(`The field ${ref} did not take the value ${JSON.stringify(firstChars(value, 60))}.`);
 }
 
 function lostError({ ref }: PageElement): SideError {

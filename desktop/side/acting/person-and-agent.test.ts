@@ -101,3 +101,34 @@ test('a touch of the person in the middle of a drag lets go at once', async () =
   expect(await evaluate(`count('pointerup', 1)`)).toBe(1);
   expect(tab.personActive()).toBe(true);
 }, 60_000);
+
+test('no page passes an agent’s keys off as the person’s, or hides the person’s hand', async () => {
+  const hanging = `<script>hang = () => { for (const end = Date.now() + 1500; Date.now() < end; ); }</script>
+    <div role="application" tabindex="0" aria-label="Pad" onkeydown="if (event.key === 'b') setTimeout(hang)">pad</div>`;
+  const { named, run, heard, evaluate, click, press } = await openActingTab({ '/': hanging });
+  expect(await run(await named('type', { on: 'Pad', value: 'ab' }))).toBe('done');
+  // What it tells of "b" comes when it goes on.
+  await sleep(1000);
+  await evaluate('new Promise((next) => setTimeout(next, 300))');
+  expect(heard).toEqual([]);
+
+  await evaluate(`document.open(), document.write('<input>'), document.close()`);
+  await sleep(300);
+  await click({ x: 30, y: 20 });
+  await press('x');
+  await expect.poll(() => heard.map(({ action }) => action)).toEqual(expect.arrayContaining(['click', 'type']));
+}, 60_000);
+
+test('two agents take turns with the pointer, and a person who comes from the tab to say yes is waited for', async () => {
+  const { named, run, describe, evaluate, click } = await openActingTab({ '/': page });
+  const drag = await named('drag', { on: "Agent's slider", toX: 300, toY: 300 });
+  const button = await named('click', { on: "Agent's button" });
+  expect(await Promise.all([run(drag, { motion: 'glide' }), run(button, { agentId: 'bob' })])).toEqual([
+    'done',
+    'done',
+  ]);
+  expect(await evaluate('log.map(([type]) => type.slice(7)).join()')).toBe('down,up,down,up');
+  await click({ x: 550, y: 220 });
+  await sleep(50);
+  expect(await describe(button)).toMatchObject({ name: "Agent's button" });
+}, 60_000);

@@ -7,7 +7,7 @@ type Case = [action: SideStep['action'], step: NamedStep, shown: string, value: 
 const shop = `<body style="margin: 0"><script>log = []; take = () => log.splice(0).join()</script>
   <button onclick="log.push('bought')">Buy <b>now</b></button> <input aria-label="Name" id="name">
   <textarea aria-label="Note" id="note">old</textarea> <div contenteditable role="textbox" aria-label="Story" id="story">Once</div>
-  <input type="date" aria-label="Day" id="day">
+  <input type="date" aria-label="Day" id="day"> <input type="number" aria-label="Count">
   <select aria-label="Fruit" id="fruit"><option>Pear</option><option value="a"> Apple </option></select>
   <label><input type="checkbox" id="gift">Gift</label>
   <div role="switch" aria-checked="false" aria-label="Dark" id="dark"
@@ -56,6 +56,7 @@ test('what a step can’t do is said, and nothing is pressed in its place', asyn
     ['click', { x: 5000, y: 3 }, 'The point 5000,3 is outside the visible page'],
     ['fill', { on: 'Buy now', value: 'x' }, 'is not a text field – click it, or use select or check.'],
     ['fill', { on: 'Day', value: 'soon' }, 'did not take the value "soon".'],
+    ['fill', { on: 'Count', value: 'two' }, 'did not take the value "two".'],
     ['select', { on: 'Fruit', value: 'Plum' }, 'No option matches "Plum" (options: "Pear", "Apple").'],
     ['check', { on: 'Buy now' }, 'is not a checkbox, switch or radio button – click it instead.'],
     ['press', { key: 'Hyper' }, 'Unknown key "Hyper"'],
@@ -93,4 +94,15 @@ test('the answer to a form is not sent again', async () => {
   await expect.poll(() => evaluate('document.body.textContent')).toBe('Thank you');
   expect(await run({ action: 'reload' })).toContain('loading it again would send the form again');
   expect(await run({ action: 'back' })).toBe('done');
+}, 60_000);
+
+test('a step that loses its tab may have run', async () => {
+  const page = `<button onclick="go()">Pay</button>`;
+  const { tab, named, run, evaluate } = await openActingTab({ '/': page });
+  const pay = await named('click', { on: 'Pay' });
+  await evaluate('go = () => { for (;;); }');
+  const running = run(pay);
+  await expect.poll(() => tab.usedAt).toBeGreaterThan(0);
+  tab.cdp.tab.close();
+  expect(await running).toBe('The tab closed during this step, so it may have run. I look before I repeat it.');
 }, 60_000);

@@ -8,6 +8,7 @@ import { drag } from './drag.ts';
 import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
+import { inTurn } from './in-turn.ts';
 import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
@@ -41,10 +42,14 @@ const acts: Record<SideStepAction, Act> = {
  * touch on, the agent only lets go of what it holds.
  */
 export async function runStep(context: StepContext, step: SideStep): Promise<void> {
-  const { tab } = context;
+  const asked = Date.now();
+  await inTurn(context.tab, () => takeStep(new Hand(context, asked), step));
+}
+
+async function takeStep(hand: Hand, step: SideStep): Promise<void> {
+  const { tab } = hand;
   if (tab.dialog && step.action !== 'press') throw new SideError(openDialogText(tab.dialog));
   await tab.cdp.ready();
-  const hand = new Hand(context);
   try {
     if (step.secret) await enterStored(hand, step, step.secret);
     else await acts[step.action](hand, step);

@@ -10,7 +10,7 @@ export async function goThroughHistory(hand: Hand, by: 1 | -1): Promise<void> {
   const { currentIndex, entries } = await hand.until(cdp.send('Page.getNavigationHistory'));
   const entry = asObjects(entries)[Number(currentIndex) + by];
   if (!entry) throw new SideError(`There is no page to go ${by === 1 ? 'forward' : 'back'} to.`);
-  hand.checkFree();
+  hand.acts();
   hand.isDone = true;
   await hand.until(cdp.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
 }
@@ -18,7 +18,7 @@ export async function goThroughHistory(hand: Hand, by: 1 | -1): Promise<void> {
 export async function reload(hand: Hand): Promise<void> {
   const { cdp, answersForm } = hand.tab;
   if (answersForm) throw new SideError(sendsAgain);
-  hand.checkFree();
+  hand.acts();
   hand.isDone = true;
   await hand.until(cdp.send('Page.reload'));
 }

@@ -9,16 +9,16 @@ interface Writing {
 
 /**
  * Writes into a field in one go: nobody can take its keyboard away meanwhile. "rich": it is no plain field, and an editor
- * follows only what comes by the keyboard. "lost": the page passed the keyboard on. Runs in the page.
+ * follows only what comes by the keyboard. "refused": it takes no such text, as a field for numbers. "lost": the page passed the keyboard on. Runs in the page.
  */
 export function writeInto(
   field: Element | null,
   { text, replaces, hasKeyboard: has }: Writing,
-): 'written' | 'rich' | 'lost' {
+): 'written' | 'refused' | 'rich' | 'lost' {
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return 'rich';
   field.focus();
   if (!has(field)) return 'lost';
   if (replaces) field.select();
   document.execCommand('insertText', false, text);
-  return 'written';
+  return text && !field.value ? 'refused' : 'written';
 }

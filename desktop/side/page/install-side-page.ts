@@ -41,14 +41,14 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
     pick: picker.set,
     secrets: secrets.values,
     fields: secrets.count,
-    async places() {
-      const first = secrets.places();
+    async places(known) {
+      const first = secrets.places(known);
       // A picture may be of any moment, so what moves from one to the next can't be covered.
       await new Promise((next) => {
         requestAnimationFrame(next);
         setTimeout(next, 100);
       });
-      const places = secrets.places();
+      const places = secrets.places(known);
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,

@@ -20,7 +20,7 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
       .concat('treeitem', 'gridcell')
       .map((role) => `[role=${role}]`)
       .join(', ');
-  let waiting: { report: InputReport; element?: unknown } | undefined;
+  let waiting: { report: Omit<InputReport, 'ago'>; since: number; element?: unknown } | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let last = Number.NEGATIVE_INFINITY;
   /** Agents' mouse is twisted, which a person's never is. Each event of a mouse follows one of its pointer. */
@@ -39,17 +39,21 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
     clearTimeout(timer);
     timer = undefined;
     if (!waiting) return;
-    const { report, element } = waiting;
+    const { report, since, element } = waiting;
     waiting = undefined;
     last = performance.now();
     const target = isTop && describe(element);
-    tell({ ...report, ...(target && { target }) });
+    tell({ ...report, ago: Math.round(last - since), ...(target && { target }) });
   };
   const queue = (e: InputReport['e'], event: Event, element?: unknown, key?: string, now = false) => {
     if (isAgents && event.type.startsWith('mouse')) return;
     if (!event.isTrusted || (e === 'move' && waiting && waiting.report.e !== 'move')) return;
     const at = isTop && event instanceof MouseEvent && { x: Math.round(event.clientX), y: Math.round(event.clientY) };
-    waiting = { report: { k: 'in', e, ...at, ...(!isTop && { frame: 1 }), ...(key && { key }) }, element };
+    waiting = {
+      report: { k: 'in', e, ...at, ...(!isTop && { frame: 1 }), ...(key && { key }) },
+      since: event.timeStamp,
+      element,
+    };
     const left = last + pauseMs - performance.now();
     if (now || left <= 0) send();
     else timer ??= setTimeout(send, left);

@@ -36,14 +36,16 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
   const unseen = new Set<Element>();
 
   const textOf = (element: Element) => (isPageField(element) ? element.value : (element.textContent ?? '')).trim();
-  const remember = (element: Element) => {
-    were.add(element);
-    const text = textOf(element);
+  const keep = (text: string) => {
     if (text.length < leastRemembered || text.length > longest) return;
     stood.delete(text);
     stood.add(text);
     const [oldest = ''] = stood;
     if (stood.size > mostRemembered) stood.delete(oldest);
+  };
+  const remember = (element: Element) => {
+    were.add(element);
+    keep(textOf(element));
   };
   /** A short value stands in many words. */
   const repeats = (text: string) =>
@@ -83,7 +85,9 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
       const found = fields(pageRoots(document)).map((field) => judge(field).value ?? '');
       return [...new Set(found.filter(Boolean))].slice(0, 256);
     },
-    places(): SecretPlaces {
+    /** `known`: what stood in fields of the site before this document. */
+    places(known: readonly string[]): SecretPlaces {
+      for (const value of known.slice(-mostRemembered)) keep(value.trim());
       const roots = pageRoots(document);
       const covered: (Element | Range)[] = fields(roots).filter((field) => judge(field).isSecret);
       for (const root of stood.size > 0 ? roots : []) {

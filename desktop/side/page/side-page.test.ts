@@ -22,7 +22,7 @@ test('the page tells who uses it, and what the person pins, while it hears nothi
   await click(buy);
   await expect.poll(() => evaluate('document.title')).toBe('!');
   const target = { role: 'button', name: 'Buy now', sel: 'main.shop > button.buy' };
-  expect(await told('in')).toContainEqual({ k: 'in', e: 'click', ...buy, target });
+  expect(await told('in')).toContainEqual({ k: 'in', e: 'click', ago: expect.any(Number), ...buy, target });
 
   await evaluate('delete document.body.dataset.heard');
   expect(await cdp.ask('pick', [true, false])).toBe(true);

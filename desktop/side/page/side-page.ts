@@ -22,7 +22,8 @@ export interface SidePage {
   secrets(): string[];
   /** How many fields there are, as far as scripts see them. */
   fields(): number;
-  places(): Promise<SecretPlaces & { isMoving: boolean }>;
+  /** `known`: what stood in secret fields of the site before. */
+  places(known: readonly string[]): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
   /** A stored value goes there. */
@@ -62,6 +63,8 @@ export type PageReport =
   | {
       k: 'in';
       e: 'move' | 'click' | 'scroll' | 'type' | 'up';
+      /** So many milliseconds before this was told. */
+      ago: number;
       x?: number;
       y?: number;
       frame?: 1;

@@ -2,6 +2,8 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
+export const crashedText = 'The page crashed – reload it (act with a reload step).';
+
 /** While a page asks something in a window of the browser's own, it answers nothing else. */
 export function dialogError({ dialog, hidden, cdp }: SideTab): SideError | undefined {
   if (!dialog) return undefined;
@@ -13,8 +15,7 @@ export function dialogError({ dialog, hidden, cdp }: SideTab): SideError | undef
 
 /** Refuses what a page can't answer now. */
 export function requireAnswering(tab: SideTab): void {
-  if (tab.cdp.tab.state.gone === 'crashed')
-    throw new SideError('The page crashed – reload it (act with a reload step).');
+  if (tab.cdp.tab.state.gone === 'crashed') throw new SideError(crashedText);
   const error = dialogError(tab);
   if (error) throw error;
 }

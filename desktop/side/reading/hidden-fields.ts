@@ -1,4 +1,5 @@
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
@@ -22,20 +23,27 @@ export async function learnHidden(cdp: DevtoolsSession, hidden: HiddenBySite): P
   return hasAny;
 }
 
-/** Marks the fields of an outline into which nobody may see, wherever the page keeps them. */
-export async function markSecrets(root: PageNode, hidden: HiddenBySite): Promise<void> {
+/**
+ * Marks the fields of an outline into which nobody may see, wherever the page keeps them. Gives what stands in those that
+ * only may be secret: what is around a field can say it again.
+ */
+export async function markSecrets(root: PageNode, hidden: HiddenBySite): Promise<HiddenValues> {
   const fields = fieldsIn(root, false);
+  const doubtful = new HiddenValues();
   for (let at = 0; at < fields.length; at += atOnce) {
     await Promise.all(
       fields.slice(at, at + atOnce).map(async (field) => {
         const judged = await judge(field).catch(() => undefined);
         if (judged?.value) hidden.learn([judged.value], field.of.url);
-        if (judged?.isSecret !== false) field.isSecret = true;
+        if (judged?.isSecret === false) return;
+        field.isSecret = true;
+        doubtful.learn([field.value]);
       }),
     );
   }
   const sessions = new Set(fields.map(({ of }) => of.session));
   for (const session of sessions) void session.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+  return doubtful;
 }
 
 /** Whatever holds a text that somebody wrote or chose. */

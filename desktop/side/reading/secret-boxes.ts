@@ -2,9 +2,11 @@ import { asNumber } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { boxesOf } from '../page/boxes-of.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
+import type { SideTab } from '../session/side-tab.ts';
 import { findUnseenFields } from './unseen-fields.ts';
 
 const answerMs = 2000;
+const mostKnown = 50;
 const objectGroup = 'ot-side-cover';
 
 interface Frame {
@@ -16,7 +18,7 @@ interface Frame {
  * Where a picture of the tab has to be black: left, top, right, bottom, in points of the page. A frame with a secret
  * field in it, or into which nobody can look, is black as a whole. Nothing while any of it moves.
  */
-export async function secretBoxes(cdp: DevtoolsSession): Promise<number[][] | undefined> {
+export async function secretBoxes({ cdp, hidden }: SideTab): Promise<number[][] | undefined> {
   await cdp.ready();
   const sessions = cdp.all();
   const searched = new Set<DevtoolsSession>();
@@ -30,7 +32,8 @@ export async function secretBoxes(cdp: DevtoolsSession): Promise<number[][] | un
   const childrenOf = ({ id }: Frame) => frames.filter((one) => one.session.worlds.parentOf(one.id) === id);
   const placesIn = async ({ session, id }: Frame) => {
     if (!searched.has(session)) throw new Error('a frame hangs');
-    return session.ask('places', [], { frame: id, timeoutMs: answerMs });
+    const known = hidden.valuesAt(session.siteOf(id)).slice(-mostKnown);
+    return session.ask('places', [known], { frame: id, timeoutMs: answerMs });
   };
   const isClean = async (frame: Frame): Promise<boolean> => {
     const inner = childrenOf(frame);

@@ -13,6 +13,7 @@ const bank = `${red}<title>Bank</title>
   <input id=typed type=password> <button onclick="typed.type = 'text'">Show password</button> <span class=copy id=copy></span>
   <input aria-label="Your name" style="-webkit-text-security: disc" value="secret-dots-1">
   <div contenteditable id=pin>secret-written-2</div>
+  <h2>Ends <input name=cardExpDateField value="12/2031"></h2>
   <div id=open></div> <div id=closed></div> <iframe id=blank></iframe>
   <iframe sandbox=allow-scripts srcdoc="${red}<input type=password value=secret-sandbox-3>"></iframe>
   <iframe src=/frame></iframe> <iframe src=//other/frame></iframe>
@@ -37,6 +38,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
     '/': bank,
     '/frame': '<p>Around</p> <iframe src=/inner></iframe>',
     '/inner': `${red}<input type=password value=secret-inner-7>`,
+    '/welcome': `${red}<p>Your password is <span class=copy>correct horse/9</span>`,
     '/echo': '{"password": "another-8", "said": "correct horse/9"}',
   });
   const logs = [tab.console, tab.network] as const;
@@ -60,15 +62,18 @@ test('what stands in secret fields leaves the page in no text and in no picture'
   ].join('\n');
   expect(texts).toContain('[log]');
   expect(texts).toContain('"said": "[hidden field value]"');
-  expect(texts).not.toMatch(/secret-|another-8|4242|horse|corr/);
+  expect(texts).not.toMatch(/secret-|another-8|4242|12.2031|horse|corr/);
   await expect(evaluateExpression(tab, '[...typed.value].reverse()')).rejects.toThrow('no script runs here');
 
-  const { image, text } = await takePicture(tab);
-  expect(text).toContain('Black areas cover');
   const isRed = ([r = 0, g = 0]: number[]) => r > 150 && g < 100;
-  const { data } = await cdp.send('Page.captureScreenshot');
-  expect((await pixels(String(data))).some(isRed)).toBe(true);
-  expect((await pixels(image.data)).filter(isRed)).toEqual([]);
+  for (const path of ['', '/welcome']) {
+    if (path) await load(path);
+    const { image, text } = await takePicture(tab);
+    expect(text).toContain('Black areas cover');
+    const { data } = await cdp.send('Page.captureScreenshot');
+    expect((await pixels(String(data))).some(isRed)).toBe(true);
+    expect((await pixels(image.data)).filter(isRed)).toEqual([]);
+  }
 }, 60_000);
 
 test('a picture waits for no field that keeps moving, and for no frame that hangs', async () => {

@@ -65,7 +65,7 @@ async function captureSteadily(tab: SideTab, pinch: number): Promise<{ picture: 
   let reason = '';
   const measure = async () => {
     reason = 'its fields kept moving or changing';
-    return secretBoxes(tab.cdp).catch((error: unknown) => {
+    return secretBoxes(tab).catch((error: unknown) => {
       // A page that just moves on can be read a moment later.
       reason = `the page's fields could not be checked (${firstChars(errorText(error), 160)})`;
       return undefined;

@@ -36,8 +36,12 @@ async function readOnce(tab: SideTab, longest: number): Promise<TakenSnapshot> {
   const { cdp, hidden, doc } = tab;
   await tab.refreshHidden();
   const tree = await readPageTree(cdp, longest);
-  if (tree.root) await markSecrets(tree.root, hidden);
-  const snapshot = snapshotText({ ...tree, longest, redact: (text, { url }) => hidden.redactWords(text, url) });
+  const doubtful = tree.root && (await markSecrets(tree.root, hidden));
+  const redact = (text: string, { url }: { url: string }) => {
+    const shown = hidden.redactWords(text, url);
+    return doubtful?.redactWords(shown) ?? shown;
+  };
+  const snapshot = snapshotText({ ...tree, longest, redact });
   if (tab.doc === doc) for (const [ref, shown] of snapshot.refs) tab.refs.set(ref, shown);
   keepNewest(tab.refs, mostRefs);
   const { lines } = snapshot;

@@ -1,28 +1,36 @@
-/** A page may tell of something so long after it said that it has taken it. */
-const lateMs = 800;
-/** A page that hangs says nothing, and tells when it goes on. */
+/** A page's word for when it happened, and ours for when it was sent, differ by so much. */
+const slackMs = 250;
+/** A page that hangs takes it when it goes on. */
 const hungMs = 60_000;
+const mostKept = 20;
+
+interface Sending {
+  from: number;
+  until: number;
+}
 
 /**
- * What agents' keys and wheel turns look like to a page, which tells of them as it does of the person's. Their mouse
- * needs no such list: its events carry a mark.
+ * Agents' keys and wheel turns, which a page tells of as it does of the person's. When each was on its way says whose it
+ * was: a page may tell late, even on purpose, but not of another time. Agents' mouse carries a mark instead.
  */
 export class AgentInput {
-  readonly #sent = new Map<string, { underway: number; until: number }>();
+  readonly #sent = new Map<string, Sending[]>();
 
   /** `what`: "wheel", "char" or a key's name. Gives what to call with the page's answer, or without one. */
   begin(what: string): (answered: boolean) => void {
-    const sent = this.#sent.get(what) ?? { underway: 0, until: 0 };
-    this.#sent.set(what, sent);
-    sent.underway++;
+    const from = performance.now();
+    const sending = { from, until: Number.POSITIVE_INFINITY };
+    const before = this.#sent.get(what)?.slice(1 - mostKept) ?? [];
+    this.#sent.set(what, [...before, sending]);
     return (answered) => {
-      sent.underway--;
-      sent.until = Math.max(sent.until, performance.now() + (answered ? lateMs : hungMs));
+      sending.until = performance.now() + (answered ? 0 : hungMs);
     };
   }
 
-  has(what: string): boolean {
-    const sent = this.#sent.get(what);
-    return sent !== undefined && (sent.underway > 0 || performance.now() < sent.until);
+  /** `ago`: how many milliseconds before now it happened. */
+  has(what: string, ago = 0): boolean {
+    const at = performance.now() - ago;
+    const isThen = ({ from, until }: Sending) => from - slackMs <= at && at <= until + slackMs;
+    return this.#sent.get(what)?.some(isThen) === true;
   }
 }

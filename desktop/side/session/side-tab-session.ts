@@ -6,23 +6,15 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
 import { ConsoleLog } from '../logs/console-log.ts';
 import { NetworkLog } from '../logs/network-log.ts';
-import { reportBinding } from '../page/side-page-script.ts';
+import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
 import { learnHidden } from '../reading/hidden-fields.ts';
 import { AgentInput } from './agent-input.ts';
 import { DevtoolsSession } from './devtools-session.ts';
+import { ElementPicking } from './element-picking.ts';
+import { followLoading } from './follow-loading.ts';
+import { type PersonInput, readInput } from './person-input.ts';
 import { pickedElement } from './picked-element.ts';
 import type { PageDialog, SideTab } from './side-tab.ts';
-
-/** What the person did in a page. */
-export interface PersonInput {
-  action: 'click' | 'type' | 'scroll' | 'move';
-  /** In a frame of the page. */
-  frame: boolean;
-  /** Of the page itself only. */
-  x?: number;
-  y?: number;
-  target?: { role?: string; name?: string; selector?: string };
-}
 
 export interface SideTabListeners {
   onPerson(tab: SideTab, input: PersonInput): void;
@@ -34,6 +26,7 @@ const longestReport = 4000;
 const longestHidden = 1_000_000;
 /** A viewer's input reaches the page so soon. */
 const viewerMs = 1000;
+const renewMs = 30;
 
 /** What a tab's page says of itself, and who uses it. */
 export class SideTabSession implements SideTab {
@@ -56,13 +49,9 @@ export class SideTabSession implements SideTab {
   readonly #agentInput = new AgentInput();
   readonly #listeners = new Set<() => void>();
   readonly #mutationListeners = new Set<() => void>();
-  /** How the last document of the top frame was asked for. */
-  #request = { loader: '', method: 'GET' };
+  readonly #renewing = new Set<string>();
   #watchers = 0;
-  #picking = false;
-  #picks = 0;
-  #holds = 0;
-  #held: Promise<unknown> = Promise.resolve();
+  readonly #picking: ElementPicking;
 
   constructor(
     readonly id: string,
@@ -70,10 +59,14 @@ export class SideTabSession implements SideTab {
     private readonly heard: SideTabListeners,
   ) {
     this.cdp = new DevtoolsSession(tab);
+    this.#picking = new ElementPicking(this.cdp);
+    tab.onChange((what) => {
+      if (what === 'gone') this.#kick();
+    });
     this.console = new ConsoleLog(this.cdp);
     this.network = new NetworkLog(this.cdp);
     this.#hearPage();
-    this.#hearLoading();
+    followLoading(this, () => this.#kick());
     this.cdp.onAll('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
       if (name === reportBinding && typeof payload === 'string') this.#told(payload, session, executionContextId);
     });
@@ -108,19 +101,12 @@ export class SideTabSession implements SideTab {
     return this.#agentInput.begin(what);
   }
 
-  async setPicking(on: boolean): Promise<boolean> {
-    const change = ++this.#picks;
-    this.#picking = on;
-    const taken = await this.#applyPicking();
-    if (on && !taken && change === this.#picks) this.#picking = false;
-    return taken;
+  setPicking(on: boolean): Promise<boolean> {
+    return this.#picking.set(on);
   }
 
-  async holdPicking(hold: boolean): Promise<void> {
-    const before = this.#holds;
-    this.#holds = Math.max(0, before + (hold ? 1 : -1));
-    if (this.#picking && before > 0 !== this.#holds > 0) this.#held = this.#applyPicking();
-    if (hold) await this.#held;
+  holdPicking(hold: boolean): Promise<void> {
+    return this.#picking.hold(hold);
   }
 
   dispose(): void {
@@ -138,64 +124,35 @@ export class SideTabSession implements SideTab {
       this.dialog = undefined;
       this.#kick();
     });
+    // A page that writes its document anew takes every listener from it, ours too.
+    this.cdp.onAll('Page.documentOpened', ({ frame }, session) => this.#renew(session, asText(asObject(frame).id)));
     this.cdp.onAll('Runtime.executionContextCreated', ({ context }, session) => {
       const world = asObject(context).id;
       const frame = session.worlds.frameOf(world);
       if (frame && this.#watchers > 0) this.#tellWatch(session, frame);
-      if (this.#picking && this.cdp.isTopWorld(world) && session === this.cdp) void this.#applyPicking();
+      if (this.#picking.isOn && this.cdp.isTopWorld(world) && session === this.cdp) void this.#picking.tell();
     });
-  }
-
-  #hearLoading(): void {
-    const set = (navigating: boolean) => () => {
-      this.navigating = navigating;
-      this.domReady = !navigating;
-      this.#kick();
-    };
-    const ofPage = (act: () => void) => (params: JsonObject) => {
-      if (params.frameId === this.cdp.mainFrame) act();
-    };
-    this.cdp.on('Page.frameStartedLoading', ofPage(set(true)));
-    this.cdp.on('Page.frameStoppedLoading', ofPage(set(false)));
-    this.cdp.on('Page.domContentEventFired', set(false));
-    this.cdp.on('Page.loadEventFired', set(false));
-    this.cdp.on(
-      'Page.navigatedWithinDocument',
-      ofPage(() => this.#kick()),
-    );
-    this.cdp.on('Page.frameNavigated', ({ frame }) => {
-      const { parentId, loaderId } = asObject(frame);
-      if (parentId) return;
-      this.doc++;
-      this.domReady = false;
-      this.refs.clear();
-      this.dialog = undefined;
-      this.answersForm = this.#request.loader === loaderId && this.#request.method !== 'GET';
-      this.#kick();
-    });
-    this.cdp.onAll('Network.requestWillBeSent', ({ type, frameId, loaderId, request }) => {
-      if (type === 'Document' && frameId === this.cdp.mainFrame) {
-        this.#request = { loader: asText(loaderId), method: asText(asObject(request).method) };
-      }
-      this.#kick();
-    });
-    for (const ended of ['Network.loadingFinished', 'Network.loadingFailed']) this.cdp.onAll(ended, () => this.#kick());
   }
 
   #kick(): void {
     for (const listener of [...this.#listeners]) listener();
   }
 
-  #tellWatch(session: DevtoolsSession, frame: string): void {
-    session.ask('watch', [this.#watchers > 0], { frame }).catch(() => {});
+  #renew(session: DevtoolsSession, frame: string): void {
+    if (this.#renewing.has(frame)) return;
+    this.#renewing.add(frame);
+    const renew = async () => {
+      this.#renewing.delete(frame);
+      await session.inWorld(`delete globalThis.__otSide; ${sidePageScript}`, { frame });
+      if (this.#watchers > 0) this.#tellWatch(session, frame);
+      if (this.#picking.isOn && frame === this.cdp.mainFrame) await this.#picking.tell();
+    };
+    // It may do so all the time.
+    setTimeout(() => void renew().catch(() => {}), renewMs);
   }
 
-  async #applyPicking(): Promise<boolean> {
-    const wanted = this.#picking;
-    return this.cdp.ask('pick', [wanted, this.#holds > 0]).then(
-      (isOn) => isOn === wanted,
-      () => false,
-    );
+  #tellWatch(session: DevtoolsSession, frame: string): void {
+    session.ask('watch', [this.#watchers > 0], { frame }).catch(() => {});
   }
 
   #told(payload: string, session: DevtoolsSession, world: unknown): void {
@@ -218,7 +175,7 @@ export class SideTabSession implements SideTab {
 
   #picked(report: JsonObject): void {
     if (report.off === 1) {
-      this.#picking = false;
+      this.#picking.isOn = false;
       this.heard.onPick(this, null);
       return;
     }
@@ -229,40 +186,18 @@ export class SideTabSession implements SideTab {
   }
 
   #used(report: JsonObject, isTop: boolean): void {
-    const { e, key } = report;
     const isHere = Date.now() - this.watcherAt > viewerMs;
-    if (e === 'up') {
+    if (report.e === 'up') {
       if (isHere) this.localPress?.();
       return;
     }
-    const action = e === 'click' || e === 'type' || e === 'scroll' ? e : 'move';
-    if (action === 'type' && this.#agentInput.has(asText(key))) return;
-    if (action === 'scroll' && this.#agentInput.has('wheel')) return;
+    const input = readInput(report, isTop, (name) => this.hidden.redact(name, this.cdp.mainUrl));
+    const { action } = input;
+    const told = action === 'type' ? asText(report.key) : action === 'scroll' ? 'wheel' : undefined;
+    if (told !== undefined && this.#agentInput.has(told, asNumber(report.ago))) return;
     this.personAt = Date.now();
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type' && isHere) this.localPress?.();
-    const [x, y] = isTop ? [asNumber(report.x), asNumber(report.y)] : [];
-    const target = isTop ? targetOf(asObject(report.target)) : undefined;
-    this.heard.onPerson(this, {
-      action,
-      frame: !isTop,
-      ...(x !== undefined && { x }),
-      ...(y !== undefined && { y }),
-      ...(target && { target }),
-    });
+    this.heard.onPerson(this, input);
   }
-}
-
-function targetOf({ role, name, sel }: JsonObject): PersonInput['target'] {
-  const [shownRole, shownName, selector] = [
-    firstChars(asText(role), 40),
-    firstChars(asText(name), 80),
-    firstChars(asText(sel), 100),
-  ];
-  if (!shownRole && !shownName && !selector) return undefined;
-  return {
-    ...(shownRole && { role: shownRole }),
-    ...(shownName && { name: shownName }),
-    ...(selector && { selector }),
-  };
 }

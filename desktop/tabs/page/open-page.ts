@@ -38,6 +38,7 @@ export class OpenPage {
   /** How large somebody on another device wants it. */
   viewerSize?: { width: number; height: number };
   #icon?: { address: string; data?: string };
+  #wanted = '';
   #wasLoading = false;
   #stood = '';
   readonly #stop: () => void;
@@ -89,6 +90,9 @@ export class OpenPage {
   }
 
   async load(address: string): Promise<void> {
+    // The app's page asks for a new tab, and to see it, in any order.
+    if (this.#wanted === address && this.tab.state.loading && this.error === undefined) return;
+    this.#wanted = address;
     this.error = undefined;
     try {
       await this.tab.load(address);

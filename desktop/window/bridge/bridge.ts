@@ -84,6 +84,12 @@ export function install(shell: PageShell): void {
     ...(has.websites && { workspaceBrowser: workspaceBrowser(ask, heard) }),
     voiceLive: (live) => shell.send('voice:live', live === true),
     bubbleState: () => ask('bubble:state-get') as Promise<BubbleState>,
+    onBubbleState: (listener) => heard.on('bubble:state', listener),
+    bubbleHandle: (gesture) => shell.send('bubble:handle', gesture),
+    bubbleCall: (call) =>
+      shell.send('bubble:call', call && { conversationId: String(call.conversationId), title: String(call.title) }),
+    onEndCall: (listener) =>
+      heard.on('bubble:end-call', (chat: unknown) => void (typeof chat === 'string' && listener(chat))),
     broker: {
       state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
       setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,

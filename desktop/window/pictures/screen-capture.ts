@@ -7,6 +7,7 @@ import type { Rectangle, ShellPage } from '../../platform/shell.ts';
 import { asPixels, joinPictures, type Part } from './join-pictures.ts';
 
 const defaultEdge = 1600;
+const thumbHeight = 64;
 const notCaptured = 'The screen could not be captured.';
 
 interface Wanted {
@@ -47,6 +48,19 @@ export class ScreenCapture {
     const places = screens.map((screen, index) => ({ index, ...screen.area, primary: index === 0 }));
     const { width, height } = picture;
     return { data: await encodePng(picture), mime: 'image/png', width, height, area, screens: places };
+  }
+
+  /** The screen at this place, and a small picture of it. */
+  async screenAt({ x, y }: { x: number; y: number }): Promise<{ data: Uint8Array; mime: string; thumb: string }> {
+    const screens = await this.#ordered();
+    const isAt = ({ area }: Screen) =>
+      x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
+    const screen = screens.find(isAt) ?? screens[0] ?? throwUnavailable(notCaptured);
+    const picture = await this.#capture(screen.area);
+    const width = Math.max(1, Math.round((picture.width * thumbHeight) / picture.height));
+    const place = { x: 0, y: 0, width, height: thumbHeight };
+    const small = await joinPictures([{ picture, place }], width, thumbHeight);
+    return { data: await encodePng(picture), mime: 'image/png', thumb: dataUrl(await encodePng(small)) };
   }
 
   async windowDataUrl(): Promise<string> {

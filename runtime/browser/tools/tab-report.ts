@@ -20,7 +20,9 @@ const labels: Record<Where, string> = { own: 'my own browser', chat: "this chat'
 
 /** What every tool says of a page: where it is, what stands there, and who else points on it. */
 export function tabReport({ services, agent }: ToolContext, page: PageFacts, text: string, head?: string): string {
-  const { tab, where, snapshot } = page;
+  const { tab, url, where, snapshot } = page;
+  // Nothing was read when the person was using the tab.
+  if (!url && !text && head) return head;
   const isTaken = !where && services.browsers.takeovers.active(agent.id);
   const surface = where ? surfaceName('side', tab) : surfaceName('agent', agent.id, tab);
   const others = isTaken ? '' : services.pointers.line(surface, agent.id);

@@ -5,7 +5,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, sliceMs } from './announce.ts';
+import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
@@ -34,6 +34,7 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 
+  await pauseForMany(waiting);
   await records.settleMany();
   records.refuseOtherNumbers(from);
   const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);

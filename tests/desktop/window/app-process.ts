@@ -1,6 +1,7 @@
 // The desktop process as a test starts it: its window is real, and the test plays the desktop around it.
 import { join } from 'node:path';
 import { LinuxShell } from '../../../desktop/platform/linux/linux-shell.ts';
+import { X11Screens } from '../../../desktop/platform/linux/services/screen/screens.ts';
 import { startRuntimeChild } from '../../../desktop/platform/node/start-runtime-child.ts';
 import type { DesktopServices, MenuEntry } from '../../../desktop/platform/services.ts';
 import type { Shell, ShellPage } from '../../../desktop/platform/shell.ts';
@@ -17,6 +18,7 @@ let menu: Exclude<MenuEntry, 'line'>[] = [];
 
 const tell = (event: string, text = '') => process.send?.([event, text]);
 
+const desk = await Desk.connect(env.DISPLAY ?? '');
 const services: DesktopServices = {
   opener: { link: async (address) => void tell('link', address), path: async () => {} },
   dialogs: { ask: async ({ cancel }) => cancel, choose: async () => [] },
@@ -41,7 +43,8 @@ const services: DesktopServices = {
     setMenu: (entries) => (menu = entries.filter((entry) => entry !== 'line')),
     isSeen: async () => true,
   },
-  shortcuts: playedShortcuts(await Desk.connect(env.DISPLAY ?? '')),
+  shortcuts: playedShortcuts(desk),
+  screens: env.OSTREL_TEST_BUBBLE ? new X11Screens(desk) : undefined,
 };
 
 /** Lets the test see what the page shows. Its content policy keeps it from running other code. */
@@ -87,6 +90,7 @@ const shell: Shell = {
     return window;
   },
   webTabs: (window, options) => linux.webTabs(window, options),
+  openFloating: (options) => linux.openFloating(options),
   openWorkshop: (options) => linux.openWorkshop(options),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),

@@ -9,18 +9,20 @@ import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
+const plainTypescript = new URL('../../support/plain-typescript.mjs', import.meta.url).href;
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, data = tempFolder()) {
+export async function playApp(display: string, { data = tempFolder(), bubble = false } = {}) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
-    execArgv: ['--import', 'tsx'],
+    execArgv: ['--import', plainTypescript],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     env: emptyEnvironment(join(data, '.home'), {
       DISPLAY: display,
       TEST_COMPANY: data,
+      ...(bubble && { OSTREL_TEST_BUBBLE: '1' }),
       OSTREL_FAKE_ENGINE: '1',
       OSTREL_PERSON_TOKEN: personToken,
       OSTREL_WORKSPACE: join(data, 'workspace'),

@@ -56,6 +56,14 @@ test('a website stands in its place over the app, and the person works in it as 
   await expect.poll(() => saved).toEqual(['saved plan.txt']);
   expect(readFileSync(join(folder, 'plan.txt'), 'utf8')).toBe('Monday');
 
+  // An agent at work in it may not go everywhere.
+  site.pages['/detour'] = (response) => response.writeHead(302, { location: '/closed' }).end();
+  await tabs.holdDocuments(({ url }) => !url.endsWith('/closed'));
+  for (const path of ['/closed', '/detour', '/next']) await inPage(tab, `void open('${path}')`);
+  await expect.poll(() => popUps.length).toBe(2);
+  expect(site.requests.map(({ path }) => path)).toContain('/detour');
+  expect(site.requests.map(({ path }) => path)).not.toContain('/closed');
+
   window.move({ x: 100, y: 150, width: 900, height: 600 });
   await expect.poll(() => [screen.color(502, 252), screen.color(496, 252)]).toEqual([green, blue]);
   tab.park(false);

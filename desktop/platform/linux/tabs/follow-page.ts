@@ -15,12 +15,14 @@ export function isWebsite(address: string): boolean {
 export async function followPage(page: Tab, tell: Tell): Promise<void> {
   const blank = 'about:blank';
   let home = blank;
-  const moved = async (url: string, what: WebTabChange) => {
+  const ways = async () => {
     const history = await page.call('Page.getNavigationHistory').catch(() => ({}));
     const { currentIndex, entries } = history as { currentIndex?: unknown; entries?: unknown };
     const at = asNumber(currentIndex) ?? 0;
-    tell({ url, back: at > 0, forward: at < asObjects(entries).length - 1, gone: undefined }, what);
+    const all = asObjects(entries);
+    return { back: at > (all[0]?.url === blank ? 1 : 0), forward: at < all.length - 1 };
   };
+  const moved = async (url: string, what: WebTabChange) => tell({ url, ...(await ways()), gone: undefined }, what);
   page.on('Page.frameNavigated', ({ frame }) => {
     const { parentId, url, urlFragment, unreachableUrl } = asObject(frame);
     if (parentId) return;
@@ -35,6 +37,10 @@ export async function followPage(page: Tab, tell: Tell): Promise<void> {
   });
   page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === page.targetId) void moved(asText(url), 'navigated');
+  });
+  // The page may know of its move before its history does.
+  page.on('Page.frameStoppedLoading', async ({ frameId }) => {
+    if (frameId === page.targetId) tell(await ways());
   });
   page.on('Inspector.targetCrashed', () => tell({ gone: 'crashed', loading: false, audible: false }, 'gone'));
   await Promise.all([page.call('Page.enable'), page.call('Inspector.enable')]);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { asObject, asText } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { DocumentHold } from '../../chromium/document-hold.ts';
 import type { ShellWindow } from '../../shell.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
@@ -10,6 +11,9 @@ import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
 import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
 
+/** Without a tab, its browser is not worth its memory for longer. */
+const restMs = minuteMs;
+
 type MayLoad = (document: AskedDocument) => boolean;
 
 /** The person's websites over the app's window. Their browser starts with the first, and anew after a crash. */
@@ -18,11 +22,14 @@ export class LinuxWebTabs implements WebTabs {
   #browser?: Promise<TabsBrowser>;
   #hold?: DocumentHold;
   #mayLoad?: MayLoad;
-  #isClosed = false;
+  readonly #closing = new AbortController();
+  #rest?: NodeJS.Timeout;
+  /** A download outlasts its tab. */
+  #isSaving = () => false;
 
   constructor(
     private window: LinuxWindow,
-    private readonly start: () => Promise<TabsBrowser>,
+    private readonly start: (signal: AbortSignal) => Promise<TabsBrowser>,
     private readonly options: WebTabsOptions,
   ) {
     this.#leaveWith(window);
@@ -44,9 +51,16 @@ export class LinuxWebTabs implements WebTabs {
   }
 
   async close(): Promise<void> {
-    this.#isClosed = true;
+    this.#closing.abort();
     for (const tab of this.#tabs) tab.hasClosed();
-    await this.#browser?.then(
+    clearTimeout(this.#rest);
+    await this.#end();
+  }
+
+  async #end(): Promise<void> {
+    const ending = this.#browser;
+    this.#browser = undefined;
+    await ending?.then(
       (browser) => browser.close(),
       () => {},
     );
@@ -62,9 +76,18 @@ export class LinuxWebTabs implements WebTabs {
     const tab = new LinuxWebTab(parts, first);
     this.#tabs.add(tab);
     tab.onChange(() => {
-      if (tab.state.gone === 'closed') this.#tabs.delete(tab);
+      if (tab.state.gone === 'closed' && this.#tabs.delete(tab)) this.#restSoon();
     });
     return tab;
+  }
+
+  #restSoon(): void {
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => {
+      if (this.#isSaving()) this.#restSoon();
+      else if (this.#tabs.size === 0) void this.#end();
+    }, restMs);
+    this.#rest.unref();
   }
 
   #leaveWith(window: LinuxWindow): void {
@@ -74,19 +97,28 @@ export class LinuxWebTabs implements WebTabs {
   }
 
   #running(): Promise<TabsBrowser> {
-    if (this.#isClosed) return Promise.reject(new Error('The websites were closed.'));
-    this.#browser ??= this.#begin().catch((error) => {
-      this.#browser = undefined;
-      throw error;
-    });
+    if (this.#closing.signal.aborted) return Promise.reject(new Error('The websites were closed.'));
+    this.#browser ??= this.#startOnce();
     return this.#browser;
   }
 
-  async #begin(): Promise<TabsBrowser> {
-    const browser = await this.start();
+  #startOnce(): Promise<TabsBrowser> {
+    const forget = () => {
+      if (this.#browser === starting) this.#browser = undefined;
+    };
+    const starting: Promise<TabsBrowser> = this.#begin(forget).catch((error) => {
+      forget();
+      throw error;
+    });
+    return starting;
+  }
+
+  async #begin(forget: () => void): Promise<TabsBrowser> {
+    const browser = await this.start(this.#closing.signal);
     const { pipe, windows } = browser;
+    // Before the tabs hear of it, which may come back at once.
     void pipe.ended.then(() => {
-      this.#browser = undefined;
+      forget();
       void browser.close();
     });
     windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
@@ -99,14 +131,12 @@ export class LinuxWebTabs implements WebTabs {
       else if (tab) this.options.onMenu?.(tab, event.place);
     });
     this.#hold = new DocumentHold(pipe);
-    await Promise.all([
-      this.#mayLoad && this.#hold.set(this.#mayLoad),
-      saveDownloads(pipe, {
-        folder: join(this.options.profile, 'tamsel-downloads'),
-        tabOf: (frame) => this.#ownerOf(browser, frame),
-        onDownload: this.options.onDownload,
-      }),
-    ]);
+    if (this.#mayLoad) await this.#hold.set(this.#mayLoad);
+    this.#isSaving = await saveDownloads(pipe, {
+      folder: join(this.options.profile, 'tamsel-downloads'),
+      tabOf: (frame) => this.#ownerOf(browser, frame),
+      onDownload: this.options.onDownload,
+    });
     return browser;
   }
 

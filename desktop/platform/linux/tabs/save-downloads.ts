@@ -19,8 +19,11 @@ interface Running {
   end(how: 'saved' | 'failed'): void;
 }
 
-/** The browser saves under names of its own; each file moves to its place once it is whole. */
-export async function saveDownloads(pipe: BrowserPipe, { folder, tabOf, onDownload }: Parts): Promise<void> {
+/**
+ * The browser saves under names of its own; each file moves to its place once it is whole. Gives what says whether any is
+ * still on its way.
+ */
+export async function saveDownloads(pipe: BrowserPipe, { folder, tabOf, onDownload }: Parts): Promise<() => boolean> {
   const running = new Map<string, Running>();
   // What a killed browser left.
   await rm(folder, { recursive: true, force: true });
@@ -56,6 +59,7 @@ export async function saveDownloads(pipe: BrowserPipe, { folder, tabOf, onDownlo
     downloadPath: folder,
     eventsEnabled: true,
   });
+  return () => running.size > 0;
 }
 
 async function moved(from: string, to: string): Promise<boolean> {

@@ -9,6 +9,8 @@ import { profileFree } from '../window-browser.ts';
 import { type HomeEvent, HomePage } from './home-page.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
+/** On a busy PC. One that hangs gets a successor when the next tab opens. */
+const startMs = 90_000;
 const height = 600;
 /** No two windows that wait to be found are of one width. All of them fit on a small screen. */
 const widths = { least: 280, step: 4, count: 40 };
@@ -47,6 +49,8 @@ interface Options {
   env: NodeJS.ProcessEnv;
   /** Runs beside each website. */
   websiteScript: string;
+  /** Nobody waits for it any more. */
+  signal: AbortSignal;
 }
 
 /** The browser of the person's websites, each in a window to itself. */
@@ -57,7 +61,7 @@ export class TabsBrowser {
   readonly #own = new Set<number>();
   #opened = 0;
 
-  static async start({ chromium, profile, display, env, websiteScript }: Options): Promise<TabsBrowser> {
+  static async start({ chromium, profile, display, env, websiteScript, signal }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     await Promise.all([desk.settled(), profileFree(profile)]);
@@ -70,16 +74,29 @@ export class TabsBrowser {
       '--host-resolver-rules=MAP *.invalid ~NOTFOUND',
       'about:blank',
     ];
+    signal.throwIfAborted();
     const pipe = startChromium({ program: chromium, profile, env, args });
+    const stop = AbortSignal.any([signal, AbortSignal.timeout(startMs)]);
+    const giveUp = () => void pipe.close();
+    stop.addEventListener('abort', giveUp);
     const died = pipe.ended.then(() => Promise.reject(new Error('The browser ended as it started.')));
     // Nobody has opened a tab yet.
     let hear: HomeEvent = () => {};
-    const extension = writeHomePage(profile, websiteScript);
-    const home = HomePage.open(pipe, extension, (name, args) => hear(name, args));
-    const browser = new TabsBrowser(desk, windows, pipe, await Promise.race([home, died]), await ViewKeys.open(desk));
-    await pipe.call('Target.setDiscoverTargets', { discover: true });
-    hear = (name, args) => browser.#hear(name, args);
-    return browser;
+    const home = HomePage.open(pipe, writeHomePage(profile, websiteScript), (name, args) => hear(name, args));
+    try {
+      const parts = await Promise.race([Promise.all([home, ViewKeys.open(desk)]), died]);
+      const browser = new TabsBrowser(desk, windows, pipe, ...parts);
+      await pipe.call('Target.setDiscoverTargets', { discover: true });
+      hear = (name, args) => browser.#hear(name, args);
+      return browser;
+    } catch (error) {
+      windows.stop();
+      await pipe.close();
+      desk.close();
+      throw error;
+    } finally {
+      stop.removeEventListener('abort', giveUp);
+    }
   }
 
   private constructor(

@@ -46,7 +46,9 @@ export function settleProfile(profile: string): void {
   const file = join(folder, 'Preferences');
   mkdirSync(folder, { recursive: true });
   const before = asObject(tryParseJson(attempt(() => readFileSync(file, 'utf8')) ?? ''));
-  writeFileSync(file, JSON.stringify(merged(before, settings)));
+  // Found again, our extension would load twice, and the second time closes the pages of the first.
+  const extensions = { ...asObject(before.extensions), settings: {} };
+  writeFileSync(file, JSON.stringify(merged({ ...before, extensions }, settings)));
 }
 
 /**

@@ -37,7 +37,7 @@ export function environmentSection(services: Services, reach: Reach, os = osFact
     notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
     ...folderLines(services, reach, os.platform),
     webLine(reach),
-    ...screenLines(reach),
+    ...screenLines(services, reach),
     browserPlacesLine(services, reach),
     'My instructions are all in this prompt; an AGENTS.md or CLAUDE.md in a folder is a file I read when its content helps.',
   ]);

@@ -32,7 +32,7 @@ const icons: Record<Suggestion['kind'], IconName> = {
 };
 
 const pastSearched = 40;
-const noOffers = { list: [] as readonly Suggestion[], active: 0, moved: false };
+const noOffers = { typed: '', list: [] as readonly Suggestion[], active: 0, moved: false };
 
 /** The address field, with what the typed text may mean. */
 export function Omnibox(props: OmniboxProps) {
@@ -40,7 +40,7 @@ export function Omnibox(props: OmniboxProps) {
   const id = useId();
   const [offers, setOffers] = useState(noOffers);
   const asked = useRef(0);
-  const { list, active, moved } = offers;
+  const { typed, list, active, moved } = offers;
 
   async function offer(text: string): Promise<void> {
     const request = ++asked.current;
@@ -48,7 +48,11 @@ export function Omnibox(props: OmniboxProps) {
     const query = { query: text.trim(), limit: pastSearched };
     const history = await windowBrowser.history(query).catch(() => []);
     if (request !== asked.current) return;
-    setOffers({ ...noOffers, list: buildSuggestions(text, { history, tabs: openWebsites(), now: Date.now() }) });
+    setOffers({
+      ...noOffers,
+      typed: text,
+      list: buildSuggestions(text, { history, tabs: openWebsites(), now: Date.now() }),
+    });
   }
 
   function close(): void {
@@ -63,9 +67,11 @@ export function Omnibox(props: OmniboxProps) {
 
   function submit(): void {
     const chosen = list[active];
+    // Whoever types fast presses Enter before the list has followed.
+    const isLate = typed !== value;
     const isMeant = moved || ['go', 'search'].includes(list[0]?.kind ?? '') || list[1]?.kind === 'search';
     close();
-    if (chosen && isMeant) onChoose(chosen);
+    if (chosen && isMeant && !isLate) onChoose(chosen);
     else onSubmit();
   }
 
@@ -75,7 +81,7 @@ export function Omnibox(props: OmniboxProps) {
     if (event.key === 'Escape') onEscape?.();
     if (!step || event.isComposing) return;
     event.preventDefault();
-    if (list.length > 0) setOffers({ list, active: (active + step + list.length) % list.length, moved: true });
+    if (list.length > 0) setOffers({ typed, list, active: (active + step + list.length) % list.length, moved: true });
     else if (step > 0) void offer(value);
   }
 
@@ -125,7 +131,7 @@ export function Omnibox(props: OmniboxProps) {
               aria-selected={place === active}
               tabIndex={-1}
               class={classes('menu-item', place === active && 'active')}
-              onPointerMove={() => place !== active && setOffers({ list, active: place, moved })}
+              onPointerMove={() => place !== active && setOffers({ typed, list, active: place, moved })}
               onClick={() => choose(one)}
             >
               <Icon name={icons[one.kind]} size={16} />
