@@ -70,13 +70,22 @@ export function inputCommand(input: LiveInput, geometry: PictureGeometry | undef
       const { deltaX, deltaY, modifiers = 0 } = input;
       return mouseCommand({ type: 'mouseWheel', ...pagePoint(input, geometry), deltaX, deltaY, modifiers });
     }
-    case 'mouse':
-      return mouseCommand({ ...pagePoint(input, geometry), ...buttonParams(input), modifiers: input.modifiers ?? 0 });
+    case 'mouse': {
+      const press = withoutMiddle(input);
+      return mouseCommand({ ...pagePoint(press, geometry), ...buttonParams(press), modifiers: press.modifiers ?? 0 });
+    }
   }
 }
 
 function mouseCommand(params: Record<string, unknown>): InputCommand {
   return { method: 'Input.dispatchMouseEvent', params };
+}
+
+/** In a field, the middle button pastes what the person at the PC has marked. With Control, the left one opens links alike. */
+function withoutMiddle(input: MouseInput): MouseInput {
+  const { type, button, modifiers = 0 } = input;
+  if (type === 'move' || button !== 'middle') return input;
+  return { ...input, button: 'left', buttons: undefined, modifiers: modifiers | control };
 }
 
 function buttonParams({ type, button = 'left', buttons, clicks = 1 }: MouseInput): Record<string, unknown> {

@@ -13,6 +13,10 @@ test.each([
     { button: 'right', buttons: 2 },
   ],
   [
+    { ...mouse, button: 'middle', buttons: 4 },
+    { button: 'left', buttons: 1, modifiers: 2 },
+  ],
+  [
     { ...mouse, type: 'up', button: 'right' },
     { type: 'mouseReleased', buttons: 0 },
   ],
