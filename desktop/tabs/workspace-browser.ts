@@ -68,7 +68,11 @@ export class WorkspaceBrowser {
     this.#history = new BrowserHistory(join(data, 'browser-history.json'), { log, clock, timers });
     this.#zoom = new SiteZoom(join(data, 'workspace-zoom.json'), { log, timers });
     const onChange = () => this.#tellSoon();
-    this.#downloads = new Downloads({ workspace: () => this.#workspace, reveal, onChange, log });
+    this.#downloads = new Downloads({
+      ...{ reveal, onChange, log },
+      workspace: () => this.#workspace,
+      usedAt: (id) => workers()?.usedAt(id) ?? 0,
+    });
     this.#tabs = new OpenTabs({
       ...{ rpc, workers, onChange, clock, timers },
       ...{ history: this.#history, zoom: this.#zoom, downloads: this.#downloads },
