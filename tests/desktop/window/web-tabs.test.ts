@@ -15,7 +15,8 @@ async function website() {
   const login = `<form oninput="fetch('/typed', { method: 'POST', body: user.value + ':' + secret.value })">
     <input id="user" autocomplete="username"><input id="secret" type="password"></form>`;
   const page = (path: string) =>
-    `<!doctype html><title>At ${path}</title><style>body { margin: 0 } a { display: block; height: 60px }</style>
+    `<!doctype html><title>At ${path}</title><style>body { margin: 0 } a { display: block; height: 60px }
+     @media (prefers-color-scheme: dark) { body { background: url(/dark) } }</style>
      ${links.map(bar).join('')}${login}`;
   const pages = Object.fromEntries(['/', '/next', '/popup', '/login'].map((path) => [path, page(path)]));
   const site = await standInSite({
@@ -75,13 +76,17 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   follow('/report.txt');
   const saved = join(app.data, 'workspace', 'downloads', 'personal', 'report.txt');
   await expect.poll(() => attempt(() => readFileSync(saved, 'utf8'))).toBe('All is well.');
+  const paths = () => requests.map(({ path }) => path);
+  expect(paths()).not.toContain('/dark');
+  await app.call('settings.update', { preferences: { theme: 'dark' } });
+  await expect.poll(paths).toContain('/dark');
 
   app.kill();
   await app.ended;
   requests.length = 0;
   const again = await playApp(screen.display, { data: app.data });
   await again.sees('atChat', id);
-  await expect.poll(() => requests.map(({ path }) => path)).toContain('/popup');
+  await expect.poll(paths).toContain('/popup');
   expect(tabs()).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
 });
 
@@ -103,6 +108,12 @@ test('a website gets a login of the company from our menu, and is seen from anot
   await app.sees('shows', '[role=menu]');
   await app.sees('pressed', '[role=menu] [role=menuitem]');
   await expect.poll(() => requests.at(-1)?.body).toBe('ada:pa55word');
+
+  // The picture that it left under our menu stays where it is.
+  const [left = 0, top = 0, width = 0] = screen.place();
+  await screen.drag([left + width - 363, top + 300], [left + width - 500, top + 300]);
+  const paneWidth = async () => (await app.call('settings.get')).preferences.workspaceWidth;
+  await expect.poll(paneWidth).toBeGreaterThan(450);
 
   const { tab = '' } = await app.call('side.open', { url: at('/next') });
   const seen = () => app.call('side.pull', { tab, waitMs: 1000 });

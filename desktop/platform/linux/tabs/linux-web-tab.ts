@@ -6,7 +6,7 @@ import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../we
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, findText } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
-import { type Stand, TabView } from './tab-view.ts';
+import { type Stand, TabView, withRoomToAsk } from './tab-view.ts';
 import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
 
 interface OpenPage extends PageWindow {
@@ -45,6 +45,8 @@ export class LinuxWebTab implements WebTab {
   readonly #listeners = new Set<(what: WebTabChange) => void>();
   #opening: Promise<OpenPage>;
   #stand: Stand = { paints: false };
+  /** The page waits for an answer of the person. */
+  #asks = false;
   #zoom = 1;
   #muted = false;
 
@@ -197,10 +199,16 @@ export class LinuxWebTab implements WebTab {
     });
     const page = { ...opened, browser, session, view };
     if (this.state.gone === 'closed') return page;
+    const ask = (asks: boolean) => {
+      this.#asks = asks;
+      this.#setStand(this.#stand);
+    };
+    session.on('Page.javascriptDialogOpening', () => ask(true));
+    session.on('Page.javascriptDialogClosed', () => ask(false));
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
-    view.stand(this.#stand);
     this.page = page;
+    this.#setStand(this.#stand);
     return page;
   }
 
@@ -214,6 +222,8 @@ export class LinuxWebTab implements WebTab {
   /** Gives whether the page had to begin anew. */
   #revive(): boolean {
     if (this.state.gone !== 'crashed' || this.page) return false;
+    // Asked again before its page is there, it would open a second one.
+    this.#tell({ gone: undefined });
     this.#opening = this.#open(this.parts.another);
     this.#opening.catch(() => this.#browserEnded());
     if (this.#muted) this.setMuted(true);
@@ -222,7 +232,7 @@ export class LinuxWebTab implements WebTab {
 
   #setStand(where: Stand): void {
     this.#stand = where;
-    this.page?.view.stand(where);
+    this.page?.view.stand(this.#asks ? withRoomToAsk(where) : where);
   }
 
   async #applyMuted({ browser, id }: OpenPage): Promise<void> {
