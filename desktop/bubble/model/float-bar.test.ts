@@ -108,6 +108,14 @@ test('what is said to the closed bubble goes out alone, and a to-do that is bein
   expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
 });
 
+test('words that come while somebody types stand behind what is typed', async () => {
+  const { bar, takes } = bubble();
+  takes.set(1, take());
+  await bar.act({ act: 'hear', take: 1 });
+  expect(await bar.act({ act: 'text', text: 'Today ', added: 0 })).toMatchObject({ text: 'Today call the baker' });
+  expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
+});
+
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {
   const { bar, takes, work } = bubble();
   const sound = take();
